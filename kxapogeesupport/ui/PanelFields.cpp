@@ -7,6 +7,7 @@
 #include <QSlider>
 
 #include "platform/ui/Form.h"
+#include "platform/ui/tabToChosen.h"
 
 namespace {
 
@@ -56,6 +57,7 @@ RadioButtons::RadioButtons(const QString& name, const QStringList& titles) : m_b
     }
     row->addStretch();
     connect(m_buttons, &QButtonGroup::idClicked, this, &RadioButtons::taken);
+    tabToChosen(*m_buttons);
 }
 
 void RadioButtons::showChoice(int index)

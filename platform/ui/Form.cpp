@@ -111,24 +111,28 @@ void setRowVisible(QFormLayout& layout, QWidget* field, bool isVisible)
 
 FormRow& FormRow::enabled(const QString& key)
 {
-    const bool isNegated = key.startsWith('!');
-    m_form->bind(isNegated ? key.mid(1) : key, [this, key, isNegated](const QVariant& value) {
-        if (holds(value, isNegated))
-            m_unmetKeys.remove(key);
-        else
-            m_unmetKeys.insert(key);
-        m_field->setEnabled(m_unmetKeys.isEmpty());
+    return require(key, m_disablingKeys, [this] {
+        m_field->setEnabled(m_disablingKeys.isEmpty());
         if (m_label)
             m_label->setEnabled(m_field->isEnabled());
     });
-    return *this;
 }
 
 FormRow& FormRow::shown(const QString& key)
 {
+    return require(key, m_hidingKeys, [] {});
+}
+
+FormRow& FormRow::require(const QString& key, QSet<QString>& unmetKeys, const std::function<void()>& update)
+{
     const bool isNegated = key.startsWith('!');
-    m_form->bind(isNegated ? key.mid(1) : key,
-        [this, isNegated](const QVariant& value) { m_isShown = holds(value, isNegated); });
+    m_form->bind(isNegated ? key.mid(1) : key, [key, isNegated, &unmetKeys, update](const QVariant& value) {
+        if (holds(value, isNegated))
+            unmetKeys.remove(key);
+        else
+            unmetKeys.insert(key);
+        update();
+    });
     return *this;
 }
 
@@ -364,7 +368,7 @@ void Form::showChanges()
 void Form::updateRows()
 {
     const auto isVisible = [this](const std::unique_ptr<FormRow>& row) {
-        return m_object && row->m_isShown && m_object->hasKey(row->m_key);
+        return m_object && row->m_hidingKeys.isEmpty() && m_object->hasKey(row->m_key);
     };
     for (const auto& row : m_rows)
         setRowVisible(*m_layout, row->m_field, isVisible(row));

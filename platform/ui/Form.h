@@ -29,7 +29,7 @@ class QLabel;
 // Options of a row. They refer to keys of the object; "!isLocked" negates "isLocked".
 class FormRow {
 public:
-    // If called several times, all keys must be true.
+    // If one of these is called several times, all its keys must be true.
     FormRow& enabled(const QString& key);
     FormRow& shown(const QString& key);
     FormRow& titleFrom(const QString& key);
@@ -40,12 +40,15 @@ public:
 
 private:
     friend class Form;
+
+    FormRow& require(const QString& key, QSet<QString>& unmetKeys, const std::function<void()>& update);
+
     Form* m_form = nullptr;
     QString m_key;
     QWidget* m_field = nullptr;
     QLabel* m_label = nullptr;
-    QSet<QString> m_unmetKeys;  // keys for enabled() that are currently false
-    bool m_isShown = true;
+    QSet<QString> m_disablingKeys;  // keys for enabled() that are currently false
+    QSet<QString> m_hidingKeys;     // the same for shown()
 };
 
 class Form : public QWidget {

@@ -6,10 +6,12 @@
 #include <thread>
 
 #include "corvina/Source/Controllers/Document/AutosavedConcerts.h"
+#include "corvina/Source/Controllers/Document/RecentConcerts.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
+#include "corvina/Source/Patchlist/Templates/WsFanshowConcertItem.h"
 #include "corvina/Source/registerClasses.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "platform/model/files/DiskWork.h"
@@ -128,44 +130,106 @@ TEST_F(HangingDisks, areNotChosenForACopyAgainstTheUsersWill)
 }
 
 // As with a server that is gone: not even reading returns.
-TEST(HangingServers, doNotHoldUpWhatLooksForAFile)
-{
-    const TemporaryFolder folder;
-    const auto at = [&](const char* name) { return (folder.path() / name).string(); };
-    folder.write("real/script");
-    const auto local = QString::fromStdString(folder.write("Local.concert"));
-    const EnvironmentVariable dataHome("XDG_DATA_HOME", folder.path());
-    registerClasses();
-    WsDocumentController documents;
-    documents.setTemplatePath(keyboardTemplate());
-    std::filesystem::create_directory(at("disk"));
-    const auto run = [](const std::string& command) { return std::system((command + " 2>/dev/null").c_str()) == 0; };
-    // The server answers again and ends with this process, even if it crashes.
-    auto* server = popen(("exec 2>/dev/null; bindfs -f " + at("real") + ' ' + at("disk") + " & echo $! > " + at("pid")
-                             + "; read end; kill -CONT $!; umount -l " + at("disk") + "; kill $!")
-                             .c_str(),
-        "we");
-    ASSERT_TRUE(server);
-    const auto isThere = [disk = QString::fromStdString(at("disk"))] { return isFileIn(disk, "script"); };
-    const bool isMounted = run("command -v bindfs && test -w /dev/fuse") && eventually(isThere);
-    if (isMounted) {
-        auto* concert = documents.openUntitledDocumentAndDisplay(false);
-        const auto path = QString::fromStdString(at("disk/Live.concert"));
-        EXPECT_TRUE(concert && concert->saveToURLForSaveOperation(path, SaveOperation::SaveAs));
-        EXPECT_TRUE(run("kill -STOP $(cat " + at("pid") + ")"));
-        std::this_thread::sleep_for(std::chrono::milliseconds(1100));  // an answer counts for a second
-        EXPECT_FALSE(isThere());
-        EXPECT_FALSE(isThere());
-        concert->followMove(path);  // as when its window comes to the front
-        EXPECT_FALSE(documents.documentAt(local));
-        EXPECT_EQ(documents.documentAt(path), concert);
-        EXPECT_TRUE(run("kill -CONT $(cat " + at("pid") + ")"));
-        EXPECT_TRUE(eventually(isThere));
-        concert->close();
+class HangingServer {
+public:
+    explicit HangingServer(const TemporaryFolder& folder) : path((folder.path() / "disk").string())
+    {
+        const auto real = (folder.path() / "real").string(), pid = (folder.path() / "pid").string();
+        std::filesystem::create_directory(real);
+        std::filesystem::create_directory(path);
+        m_pidFile = pid;
+        // Answers again and ends with this process, even if it crashes.
+        m_guard = popen(("exec 2>/dev/null; bindfs -f " + real + ' ' + path + " & echo $! > " + pid
+                            + "; read end; kill -CONT $!; umount -l " + path + "; kill $!")
+                            .c_str(),
+            "we");
+        folder.write("real/script");
+        isThere = run("command -v bindfs && test -w /dev/fuse") && eventually([this] { return answers(); });
     }
-    pclose(server);
-    if (!isMounted)
-        GTEST_SKIP() << "nothing can be mounted here";
+    ~HangingServer() { pclose(m_guard); }
+    HangingServer(const HangingServer&) = delete;
+    HangingServer& operator=(const HangingServer&) = delete;
+
+    bool answers() const { return isFileIn(QString::fromStdString(path), "script"); }
+    void hang() const
+    {
+        EXPECT_TRUE(run("kill -STOP $(cat " + m_pidFile + ")"));
+        std::this_thread::sleep_for(std::chrono::milliseconds(1100));  // an answer counts for a second
+    }
+    void answer() const
+    {
+        EXPECT_TRUE(run("kill -CONT $(cat " + m_pidFile + ")"));
+        EXPECT_TRUE(eventually([this] { return answers(); }));
+    }
+
+    const std::string path;
+    bool isThere = false;
+
+private:
+    static bool run(const std::string& command) { return std::system((command + " 2>/dev/null").c_str()) == 0; }
+
+    std::string m_pidFile;
+    std::FILE* m_guard = nullptr;
+};
+
+struct HangingServers : testing::Test {
+    HangingServers()
+    {
+        registerClasses();
+        documents.setTemplatePath(keyboardTemplate());
+    }
+    void SetUp() override
+    {
+        if (!server.isThere)
+            GTEST_SKIP() << "nothing can be mounted here";
+        concert = documents.openUntitledDocumentAndDisplay(false);
+        ASSERT_TRUE(concert && concert->saveToURLForSaveOperation(path, SaveOperation::SaveAs));
+    }
+    ~HangingServers() override
+    {
+        for (auto* document : documents.documents())
+            document->close();
+    }
+
+    const TemporaryFolder folder;
+    const EnvironmentVariable dataHome {"XDG_DATA_HOME", folder.path()};
+    const HangingServer server {folder};
+    const QString path = QString::fromStdString(server.path + "/Live.concert");
+    WsDocumentController documents;
+    WsDocument* concert = nullptr;
+};
+
+TEST_F(HangingServers, doNotHoldUpWhatLooksForAFile)
+{
+    server.hang();
+    EXPECT_FALSE(server.answers());
+    EXPECT_FALSE(server.answers());
+    concert->followMove(path);  // as when its window comes to the front
+    EXPECT_FALSE(documents.documentAt(QString::fromStdString(folder.write("Local.concert"))));
+    EXPECT_EQ(documents.documentAt(path), concert);
+    server.answer();
+}
+
+TEST_F(HangingServers, keepTheirConcertsAmongTheRecentOnes)
+{
+    noteRecentConcert(path);
+    const FoundConcert kept {QString::fromStdString((folder.path() / "Kept.concert").string()), path, {}};
+    std::filesystem::copy(path.toStdString(), kept.copy.toStdString(), std::filesystem::copy_options::recursive);
+    concert->close();
+    server.hang();
+    EXPECT_TRUE(recentConcerts().contains(path));
+    EXPECT_EQ(WsFanshowConcertItem(path, false).imageTitle(), "Live");
+    EXPECT_FALSE(wasSavedSince(kept));
+    DocumentError error;
+    {
+        const AlertAnswer answer("Cancel");
+        EXPECT_FALSE(documents.openDocumentWithContentsOfURLDisplay(path, false, &error));
+        EXPECT_EQ(answer.messages().size(), 1);
+    }
+    WsDocument copy;
+    EXPECT_TRUE(copy.readFromAutosavedConcert(kept, &error));
+    documents.setCurrentDocument(nullptr);
+    server.answer();
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <QDropEvent>
 #include <QMessageBox>
 #include <QMimeData>
+#include <QRadioButton>
 
 #include "corvina/Source/Foundation/WsPluginIdentity.h"
 #include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
@@ -131,6 +132,10 @@ TEST_F(ChannelCommands, theSheetCorrectsTheNumberAndKeepsTheSocketsOfTheOtherFor
     };
     auto* count = qobject_cast<QLineEdit*>(field("Number of Channel Strips"));
     ASSERT_TRUE(count);
+    count->setFocus();
+    QTest::keyClick(count, Qt::Key_Backtab);
+    const auto* chosen = qobject_cast<QRadioButton*>(sheet.focusWidget());
+    EXPECT_TRUE(chosen && chosen->isChecked());
     const auto most = QString::number(mixer()->countOfAvailableChannelsOfType(WsChannelType::Audio));
     for (const auto& [typed, corrected] :
         {std::pair<QString, QString>("0", "1"), {"-", "1"}, {"99999", most}, {"2x", "2"}, {"3", "3"}}) {

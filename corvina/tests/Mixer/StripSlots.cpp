@@ -95,7 +95,7 @@ TEST_F(StripSlots, aShortClickMarksThePlugInForTheLibrary)
     addSampler(patch);
     settle();
     click("Insert 1");
-    EXPECT_TRUE(pane.selectedChannels().isEmpty()) << "it may be the first of two clicks";
+    EXPECT_EQ(pane.selectedPlugIn(), nullptr) << "it may be the first of two clicks";
     EXPECT_TRUE(eventually([&] { return pane.selectedPlugIn() == piano->currentPlugInForSlot(1); }));
     EXPECT_EQ(pane.selectedChannel(), piano);
     EXPECT_FALSE(hasWindow() || QApplication::activePopupWidget());

@@ -136,6 +136,7 @@ struct LongSitting : testing::Test {
         program.click("Velocity Graph");
         click("Fixed");
         program.press("Escape");
+        program.click({"mixer", "Channel Strip Setting"});  // the library showed the last plug-in
         program.click({inspector, "Channel Strip Library"});
         load("Drum Kit");
     }

@@ -6,13 +6,16 @@
 #include <QFileInfo>
 #include <QPointer>
 #include <QThreadPool>
+#include <algorithm>
 #include <condition_variable>
 #include <cstdio>
+#include <iterator>
 #include <map>
 #include <mutex>
 #include <optional>
 #include <thread>
 #include <utility>
+#include <vector>
 
 #include "platform/base/Log.h"
 
@@ -88,10 +91,12 @@ DiskWork::Ending::~Ending()
     _exit(EXIT_SUCCESS);
 }
 
-bool doesDiskAnswer(const QString& folder)
+bool doesDiskAnswer(const QString& folder) { return foldersThatHang({folder}).isEmpty(); }
+
+QStringList foldersThatHang(const QStringList& folders)
 {
     using Clock = std::chrono::steady_clock;
-    constexpr std::chrono::seconds patience(1);
+    constexpr std::chrono::milliseconds patience(1000);
     struct Disk {
         std::optional<DiskWork> question;
         Clock::time_point answered;
@@ -99,17 +104,27 @@ bool doesDiskAnswer(const QString& folder)
     static std::mutex mutex;
     static std::map<QString, Disk> disks;  // by folder
     const std::scoped_lock lock(mutex);
-    auto& disk = disks[folder];
-    if (disk.question && !disk.question->hasEnded())
-        return false;
-    if (disk.question || Clock::now() - disk.answered > patience) {
+    std::vector<Disk*> asked;
+    const auto start = Clock::now();
+    for (const auto& folder : folders) {
+        auto& disk = disks[folder];
+        const bool isPending = disk.question && !disk.question->hasEnded();
+        if (isPending || (!disk.question && start - disk.answered <= patience))
+            continue;
         disk.question.emplace([folder] { (void)QFileInfo::exists(folder); });
-        if (!disk.question->hasEnded(patience))
-            return false;
-        disk.question.reset();
-        disk.answered = Clock::now();
+        asked.push_back(&disk);
     }
-    return true;
+    for (auto* disk : asked) {
+        const auto passed = std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start);
+        if (!disk->question->hasEnded(std::max(patience - passed, std::chrono::milliseconds(0))))
+            continue;
+        disk->question.reset();
+        disk->answered = Clock::now();
+    }
+    QStringList hanging;
+    std::ranges::copy_if(
+        folders, std::back_inserter(hanging), [](const auto& folder) { return disks[folder].question.has_value(); });
+    return hanging;
 }
 
 bool isFileIn(const QString& folder, const QString& file)

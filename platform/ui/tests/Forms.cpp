@@ -316,6 +316,18 @@ TEST_F(Forms, DropRowsAndTitlesThatTheObjectHasNoUseFor)
     EXPECT_FALSE(isShown("Channel"));
 }
 
+TEST_F(Forms, ShowARowOnlyWhileAllItsKeysAreTrue)
+{
+    auto* row = form.text("Reason:", "name").shown("muted").shown("!locked").field();
+    edit({piano});
+    for (const auto& [isMuted, isLocked] : {std::pair(true, false), {false, false}, {true, true}, {false, true}}) {
+        piano->setValueForKey(isMuted, "muted");
+        piano->setValueForKey(isLocked, "locked");
+        wait();
+        EXPECT_EQ(row->isVisible(), isMuted && !isLocked);
+    }
+}
+
 TEST_F(Forms, GiveRowsThatTakeTurnsTheirFullHeight)
 {
     QList<QWidget*> menus, numbers;

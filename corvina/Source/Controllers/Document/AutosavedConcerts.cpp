@@ -12,6 +12,7 @@
 #include "corvina/Source/Models/WsPreferences.h"
 #include "platform/base/Log.h"
 #include "platform/model/archives/PropertyList.h"
+#include "platform/model/files/DiskWork.h"
 #include "platform/model/files/FileWrapper.h"
 #include "platform/model/files/PropertyListFile.h"
 
@@ -152,5 +153,6 @@ QList<FoundConcert> autosavedConcerts()
 bool wasSavedSince(const FoundConcert& found)
 {
     const auto time = [](const QString& package) { return QFileInfo(package + "/concert.plist").lastModified(); };
-    return !found.concertPath.isEmpty() && time(found.concertPath) > time(found.copy);
+    return !found.concertPath.isEmpty() && doesDiskAnswer(found.concertPath)
+        && time(found.concertPath) > time(found.copy);
 }

@@ -5,6 +5,7 @@
 #include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "platform/model/application/UserSettings.h"
+#include "platform/model/files/DiskWork.h"
 
 namespace {
 
@@ -19,7 +20,9 @@ bool isInTrash(const QString& path) { return path.contains("/Trash/files/") || p
 QStringList recentConcerts()
 {
     auto paths = UserSettings::standard().value(key).toStringList();
-    paths.removeIf([](const QString& path) { return isInTrash(path) || !QFileInfo::exists(path); });
+    const auto hanging = foldersThatHang(paths);
+    paths.removeIf(
+        [&](const auto& path) { return isInTrash(path) || (!hanging.contains(path) && !QFileInfo::exists(path)); });
     return paths;
 }
 

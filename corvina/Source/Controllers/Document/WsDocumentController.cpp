@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
+#include "corvina/Source/Controllers/Document/DiskWaiting.h"
 #include "corvina/Source/Controllers/Document/RecentConcerts.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Help/WsSplashPanel.h"
@@ -145,6 +146,8 @@ WsDocument* WsDocumentController::openDocumentWithContentsOfURLDisplay(
             show(*open, m_templatePicker.get());
         return open;
     }
+    if (!waitForDiskOf(path, nullptr, DiskUse::Reads))
+        return nullptr;
     const bool hasLayout = QFileInfo(path + "/workspace.layout").exists();
     return read(path, hasLayout ? Purpose::Open : Purpose::Copy, display, error);
 }

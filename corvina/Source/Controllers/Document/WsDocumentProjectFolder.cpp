@@ -160,7 +160,9 @@ bool WsDocument::cleanUpProject(DocumentError* error)
         return false;
     std::vector<PnStoredProject> others;
     const auto add = [&](const fs::path& package, const fs::path& path) {
-        const auto data = concertPackage::pelionDataOfConcert(package).value_or(QByteArray());
+        const auto data = doesDiskAnswer(QString::fromStdString(package.string()))
+            ? concertPackage::pelionDataOfConcert(package).value_or(QByteArray())
+            : QByteArray();
         others.push_back({{data.begin(), data.end()}, path});
     };
     std::error_code problem;

@@ -24,6 +24,7 @@
 #include "pelionpro/ui/PnAlertCollector.h"
 #include "platform/base/Log.h"
 #include "platform/model/application/UserSettings.h"
+#include "platform/model/files/DiskWork.h"
 #include "platform/model/observing/NotificationCenter.h"
 #include "platform/ui/Alert.h"
 
@@ -162,7 +163,8 @@ bool WsDocument::readFromAutosavedConcert(const FoundConcert& found, DocumentErr
     std::error_code ignored;
     if (!found.folders.isEmpty() && !wasSavedSince(found))
         m_userFiles.moveTo(found.folders);
-    else if (const auto original = concertPackage::read(found.concertPath, ignored))
+    else if (const auto original =
+                 doesDiskAnswer(found.concertPath) ? concertPackage::read(found.concertPath, ignored) : nullptr)
         m_userFiles.moveTo(*original);
     m_autosavedConcert.adopt(found.copy);
     setDirty(true);

@@ -181,16 +181,19 @@ void WsDocument::moveTo(const QString& path)
 
 void WsDocument::rememberPlace()
 {
-    m_disk = diskOf(filePath());
-    m_identity = ConcertIdentity::of(filePath());
+    const bool isKnown = doesDiskAnswer(filePath());
+    m_disk = isKnown ? diskOf(filePath()) : std::nullopt;
+    m_identity = isKnown ? ConcertIdentity::of(filePath()) : std::nullopt;
 }
 
 bool WsDocument::isAt(const QString& path) const
 {
-    if (!filePath().isEmpty() && !doesDiskAnswer(filePath()))
+    if (filePath().isEmpty())
+        return false;
+    if (!foldersThatHang({filePath(), path}).isEmpty())
         return path == filePath();
     const auto canonical = QFileInfo(path).canonicalFilePath();
-    return !filePath().isEmpty() && !canonical.isEmpty()
+    return !canonical.isEmpty()
         && (QFileInfo(filePath()).canonicalFilePath() == canonical
             || (m_identity && ConcertIdentity::of(path) == m_identity && diskOf(path) == m_disk));
 }

@@ -19,6 +19,7 @@
 #include "corvina/Source/UI/Menus/WsRadioMenu.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "platform/model/values/Formatter.h"
+#include "platform/ui/tabToChosen.h"
 
 namespace {
 
@@ -96,6 +97,7 @@ void NewChannelSheet::makeTypes(QLayout& layout)
         row->addWidget(type);
     }
     connect(m_types, &QButtonGroup::idClicked, this, &NewChannelSheet::switchType);
+    tabToChosen(*m_types);
     static_cast<QVBoxLayout&>(layout).addLayout(row);
 }
 

@@ -109,9 +109,7 @@ WsChannelStripView* WsMixerView::newStrip(const std::shared_ptr<WsChannelStripDa
         [this, strip] { setSelectionIndexes({int(tiles().indexOf(strip))}); });
     // Else the inspector would show that nothing is selected.
     connect(strip, &WsChannelStripView::wasUsed, this, [this, strip] {
-        const auto* last = window()->focusWidget();
-        const bool isLeft = last && last != this && !isAncestorOf(last);  // the user already works elsewhere
-        if (!isLeft && selectionIndexes().isEmpty())
+        if (selectionIndexes().isEmpty())
             emit strip->selectionWanted();
     });
     connect(strip, &WsChannelStripView::jumpWanted, this, &WsMixerView::jumpWanted);

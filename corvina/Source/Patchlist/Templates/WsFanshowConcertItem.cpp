@@ -3,6 +3,7 @@
 #include <QFileInfo>
 #include <QLocale>
 
+#include "platform/model/files/DiskWork.h"
 #include "platform/model/files/PropertyListFile.h"
 
 namespace {
@@ -12,6 +13,8 @@ constexpr qint64 maxDescriptionSize = 1 << 20;
 // In the user's language, where the template has a folder for it.
 QVariantMap descriptionOf(const QString& package)
 {
+    if (!doesDiskAnswer(package))
+        return {};
     const auto language = QLocale().name().section('_', 0, 0);
     for (const auto& folder : {package + '/' + language + ".lproj", package}) {
         const QFileInfo file(folder + "/template.plist");

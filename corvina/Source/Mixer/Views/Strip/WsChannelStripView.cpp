@@ -274,8 +274,8 @@ void WsChannelStripView::mousePressEvent(QMouseEvent* event)
     const bool isRight = event->button() == Qt::RightButton
         || (event->button() == Qt::LeftButton && event->modifiers() & Qt::MetaModifier);
     if (!isRight) {
-        constexpr double afterLibrarySelection = 0.3;
-        m_delayed.perform("wasUsed", afterLibrarySelection, [this] { emit wasUsed(); });
+        m_wasSelectedBefore = m_isSelected;
+        emit wasUsed();
         return CellView::mousePressEvent(event);
     }
     const auto cell = cellAt(event->position());
@@ -312,11 +312,11 @@ void WsChannelStripView::layOutLibraryIndicator()
     m_libraryIndicator->setHidden(!isShown);
 }
 
-// Clicking an item that the library can show marks it. On a strip that is not selected, this waits for a possible
+// Clicking an item that the library can show marks it. On a strip that was not selected, this waits for a possible
 // second click, which opens a window and marks nothing.
 void WsChannelStripView::selectForLibrary(LibraryIndicator indicator)
 {
-    if (m_isSelected)
+    if (m_isSelected && m_wasSelectedBefore)
         return editor().setLibraryIndicator(indicator);
     m_delayed.perform("selectForLibrary", 0.25, [this, indicator] {
         emit selectionWanted();

@@ -124,7 +124,7 @@ public:
 signals:
     // The strip should be selected.
     void selectionWanted();
-    // A moment after the user has clicked one of its parts, which does not always select the strip.
+    // The mouse was pressed on one of its parts, which does not always select the strip.
     void wasUsed();
     // The strips behind this output or bus should be shown.
     void jumpWanted(int outputIndex, bool isBus);
@@ -199,6 +199,7 @@ private:
     int m_numShownPlugInSlots = 2;
     int m_numShownSendSlots = 2;
     bool m_isSelected = false;
+    bool m_wasSelectedBefore = true;  // when the mouse was last pressed
     bool m_showsLibraryIndicator = false;
     quint32 m_sendShowsVolumeMask = 0;  // a bit for each send that shows its volume instead of its name
     std::optional<float> m_msecLatency;
