@@ -88,10 +88,18 @@ TEST(MidiEventQueue, putsTheEndsOfNotesInOrder)
     EXPECT_EQ(queue.first(), nullptr);
     EXPECT_EQ(queue.noteChannels[60], 0);
     EXPECT_EQ(queue.noteChannels[64], 1);
+}
 
-    queue.push(note(64, 0), start + 2000);
-    queue.push(note(72, 0), start + 2000);
-    queue.push(note(72, 100), start + 2000);
+TEST(MidiEventQueue, endsOnlyNotesThatSoundWhenItIsCleared)
+{
+    MidiEventQueue queue(MidiEventQueue::Timed);
+    queue.push(note(64, 100), 500);
+    ASSERT_NE(queue.first(), nullptr);
+    queue.pop(true);
+
+    queue.push(note(64, 0), 2000);
+    queue.push(note(72, 0), 2000);
+    queue.push(note(72, 100), 2000);
     EXPECT_EQ(queue.keepOnlyNoteEnds(), 1U);
     ASSERT_NE(queue.first(), nullptr);
     EXPECT_EQ(queue.first()->data1, 64);

@@ -12,6 +12,8 @@
 #include "corvina/Source/Controllers/Support/NotificationTracer.h"
 #include "corvina/Source/Controllers/WsAppDelegate.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Foundation/WsPluginIdentity.h"
+#include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/registerClasses.h"
@@ -82,6 +84,10 @@ TEST_F(DebugMenu, printsWhatTheConcertIsMadeOf)
 {
     const auto patch = concert->currentNode()->name().toStdString();
     const auto channel = concert->currentNode()->channels().first()->name().toStdString();
+    const Key knob = std::make_shared<WsPluginIdentity>("knob");
+    concert->currentNode()->setMappingAtIndexForPluginIdentity(
+        WsActionParameterMapping::actionMappingWithIndexReferenceDocument(int32_t(WsAction::NextPatch), {}, concert), 0,
+        knob);
     const struct {
         const char* item;
         std::string text;
@@ -89,16 +95,16 @@ TEST_F(DebugMenu, printsWhatTheConcertIsMadeOf)
         {"Print Concert Hierarchy", patch},
         {"Print Mixer State", channel},
         {"Print Tracks", "Slot 0 : "},
-        {"Print Signal Flow Channels", "\""},
+        {"Print Signal Flow Channels", "\"Master 1\""},
         {"Print Keyboard Layers Map", channel},
         {"Print Effective Keyboard Layers Map", channel},
         {"Print Unused Keyboard Ranges", "0: "},
-        {"Print Hardware Mappings", "\n"},
-        {"Print Hardware Controllers", "\n"},
-        {"Print Keyboard Identities", "\n"},
-        {"Print Parameter Mappings", "\n"},
-        {"Print Effective Parameter Mappings", "\n"},
-        {"Print Plug-in Mappings", "\n"},
+        {"Print Hardware Mappings", "Keyboard Range"},
+        {"Print Hardware Controllers", "Keyboard Range"},
+        {"Print Keyboard Identities", "Identity: "},
+        {"Print Parameter Mappings", "Identity: knob"},
+        {"Print Effective Parameter Mappings", "Identity: knob"},
+        {"Print Plug-in Mappings", "Action: Next Patch = Identity: knob"},
         {"Print OpenGL Extensions", "GL_"},
     };
     for (const auto& [item, text] : cases)

@@ -346,7 +346,11 @@ TEST_F(Scripted, aMessageComesBackInTheNextPeriod)
 TEST(ControllerScripts, endWhilePortsChange)
 {
     for (int i = 0; i < 3000; ++i) {
-        ControllerScripts scripts({.isUpToDate = [](bool) {}});
-        scripts.portsDidChange();
+        const auto hasEnded = std::make_shared<std::atomic<bool>>(false);
+        {
+            ControllerScripts scripts({.isUpToDate = [hasEnded](bool) { EXPECT_FALSE(*hasEnded); }});
+            scripts.portsDidChange();
+        }
+        *hasEnded = true;
     }
 }

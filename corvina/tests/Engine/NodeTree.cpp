@@ -166,11 +166,15 @@ TEST_F(NodeTree, stepsWhileTheTreeChanges)
 {
     std::atomic<bool> done = false;
     std::jthread player([&] {
-        while (!done)
+        while (!done) {
+            // Their set moves as a whole.
+            EXPECT_EQ(nameOf(engine->nextPatchAfterNode(nodes.value("A"))), "2");
+            EXPECT_EQ(nameOf(engine->nextPatchAfterNode(nodes.value("2"))), "3");
             for (const auto* name : {"2", "4", "A"}) {
-                engine->nextPatchAfterNode(nodes.value(name));
-                engine->previousSetAfterNode(nodes.value(name));
+                const auto set = engine->previousSetAfterNode(nodes.value(name));
+                EXPECT_TRUE(!set || std::dynamic_pointer_cast<WsFolderEngine>(set)) << name;
             }
+        }
     });
     const NodeEngines sets = {nodes.value("A"), nodes.value("C")};
     for (int i = 0; i < 500; ++i) {

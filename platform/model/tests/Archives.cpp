@@ -362,12 +362,16 @@ TEST_F(Archives, damageIsReportedNotFollowed)
 TEST_F(Archives, noChangedByteDoesHarm)
 {
     const auto data = KeyedArchiver::archivedData(variantOf(exampleGraph(nullptr)));
+    int refused = 0;
     for (qsizetype i = 0; i < data.size(); ++i) {
         auto damaged = data;
         damaged[i] = char(damaged[i] ^ (1 << (i % 8)));
         try {
             KeyedUnarchiver::unarchivedObject(damaged);
         } catch (const ArchiveError&) {
+            ++refused;
         }
     }
+    EXPECT_GT(refused, 0);
+    EXPECT_LT(refused, data.size()) << "a changed letter is only another text";
 }

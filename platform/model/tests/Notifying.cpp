@@ -121,14 +121,26 @@ TEST_F(Notifying, noCallComesAfterAnObservationOnAnotherThreadHasEnded)
         while (!stop)
             center.post(changed, nullptr, {});
     });
+    std::atomic<int> late = 0;
     for (int i = 0; i < 500; ++i) {
-        const auto alive = std::make_unique<std::atomic<int>>(0);
-        const auto observation = center.addObserver(changed, [state = alive.get()](const auto&) { ++*state; });
-        while (*alive == 0)
-            std::this_thread::yield();
+        struct State {
+            std::atomic<bool> isCalled = false, hasEnded = false;
+        };
+        const auto state = std::make_shared<State>();
+        {
+            const auto observation = center.addObserver(changed, [state, &late](const auto&) {
+                state->isCalled = true;
+                std::this_thread::yield();
+                late += state->hasEnded;
+            });
+            while (!state->isCalled)
+                std::this_thread::yield();
+        }
+        state->hasEnded = true;
     }
     stop = true;
     poster.join();
+    EXPECT_EQ(late, 0);
 }
 
 TEST_F(Notifying, aBoundCenterCallsOnItsThreadWhoeverPosts)

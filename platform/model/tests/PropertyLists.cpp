@@ -201,7 +201,7 @@ TEST(PropertyLists, noCutOrChangedByteDoesHarm)
 {
     const auto data = writePropertyList(everyKindOfValue(), PropertyListFormat::Binary);
     for (qsizetype i = 0; i < data.size(); ++i) {
-        readPropertyList(data.first(i));
+        EXPECT_FALSE(readPropertyList(data.first(i)).isValid()) << "cut after " << i << " bytes";
         for (const char change : { '\x01', '\x80', '\xff' }) {
             auto changed = data;
             changed[i] = char(changed[i] ^ change);

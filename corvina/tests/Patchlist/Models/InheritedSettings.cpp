@@ -434,16 +434,19 @@ TEST_F(InheritedSettings, externalMappingsKeepTheOverrides)
 TEST_F(InheritedSettings, otherThreadsReadWhileTheMainThreadEdits)
 {
     std::atomic<bool> done = false;
+    constexpr int edits = 300;
     std::vector<std::jthread> readers;
     for (int i = 0; i < 3; ++i)
         readers.emplace_back([&] {
             while (!done) {
-                patch->dictForIdentity(fader)->effectiveObjectForKey("label");
-                patch->parameterMappingMap()->effectiveReverseKeysForObject(std::make_shared<Mapping>("volume"));
+                const auto label = patch->dictForIdentity(fader)->effectiveObjectForKey("label");
+                EXPECT_TRUE(label.isNull() || label.toInt() < edits) << label.toInt();
+                const auto mapping = std::make_shared<Mapping>("volume");
+                EXPECT_LE(patch->parameterMappingMap()->effectiveReverseKeysForObject(mapping).size(), 1);
                 std::this_thread::sleep_for(std::chrono::microseconds(20));
             }
         });
-    for (int i = 0; i < 300; ++i) {
+    for (int i = 0; i < edits; ++i) {
         const auto node = i % 2 ? std::shared_ptr<WsNodeEngine>(set) : patch;
         node->parameterMappingMap()->setOverrideForKey(i % 3 == 0, fader);
         add(node, fader, "volume");
