@@ -121,9 +121,11 @@ std::string ControlledPlugIn::GetControlValueText(int32_t control, int32_t value
 
 std::optional<int32_t> ControlledPlugIn::ParseValueText(int32_t control, const std::string& text) const
 {
-    for (int32_t value = 0; described(control).scale == Scale::Switch && value <= 1; ++value) {
-        if (strcasecmp(text.c_str(), GetControlValueText(control, value).c_str()) == 0)
-            return value;
+    if (described(control).scale == Scale::Switch) {
+        for (const int32_t value : {0, 1}) {
+            if (strcasecmp(text.c_str(), GetControlValueText(control, value).c_str()) == 0)
+                return value;
+        }
     }
     const auto number = numberIn(text);
     return number && described(control).limit > 0 ? std::optional(described(control).valueOf(*number)) : std::nullopt;

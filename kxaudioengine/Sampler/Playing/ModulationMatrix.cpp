@@ -10,6 +10,8 @@
 namespace {
 
 constexpr Long kMost = 127;
+constexpr Long kWhole = 128;  // the amount with which a source covers its whole destination: sums are shifted by 7 bits
+constexpr Long kMostDecibels = 48;
 
 bool isLFO(Long source) { return source == kSourceLFO1 || source == kSourceLFO2 || source == kSourceLFO3; }
 
@@ -88,15 +90,15 @@ void ModulationMatrix::take(const SamplerValues& values, double sampleRate)
     const auto milliseconds = [](Long position) { return CalcVolumeADRFrames(position, kMost); };
     const Long pitcher = values[kControlPitcher];
     const Long viaVelocity = values[kControlPitcherVelocity];
-    m_nodes[kNodeSelect].amount = 128;
+    m_nodes[kNodeSelect].amount = kWhole;
     m_nodes[kNodePitcher].amount
         = pitcher == 0 ? viaVelocity : pitcher < 0 && viaVelocity <= 0 ? pitcher - viaVelocity : viaVelocity - pitcher;
     m_nodes[kNodeKeyToCutoff].amount = 2 * values[kControlFilterKey];
-    m_nodes[kNodeLevel].amount = 128;
+    m_nodes[kNodeLevel].amount = kWhole;
     m_nodes[kNodeAttack1].amount = later(kControlEnv1Attack, kControlEnv1AttackVelocity, frames);
     m_nodes[kNodeTime].amount = values[kControlTimeKey];
     m_nodes[kNodeAttack2].amount = later(kControlEnv2Attack, kControlEnv2AttackVelocity, milliseconds);
-    m_nodes[kNodeHold].amount = 128;
+    m_nodes[kNodeHold].amount = kWhole;
     for (int slot = 0; slot < kNumSlots; ++slot) {
         auto& node = m_nodes[size_t(kNodeFirstSlot + slot)];
         CalcModDestAmount(node, node, values.ofSlot(slot, kSlotAmount), sampleRate);
@@ -249,7 +251,7 @@ void ModulationMatrix::CalcModDestAmount(Node& node, const Node& slot, Long amou
     const Long sign = amount < 0 ? -1 : 1;
     node.startAmount = 0;
     switch (destination) {
-    case kDestSampleSelect: node.amount = amount * 128 / 1000; break;
+    case kDestSampleSelect: node.amount = amount * kWhole / 1000; break;
     case kDestSampleStart:
         node.amount = 0;
         node.startAmount = sign * std::pow(std::abs(scaled) / double(range), 3);
@@ -258,11 +260,13 @@ void ModulationMatrix::CalcModDestAmount(Node& node, const Node& slot, Long amou
     case kDestPitch: node.amount = CalcPitchMod(amount, 1000); break;
     case kDestCutoff: node.amount = slot.route.source == kSourceKey ? 2 * amount : amount; break;
     case kDestRelativeVolume:
-    case kDestRelativeVolumeAdjusted: node.amount = amount * 48 / 1000; break;
+    case kDestRelativeVolumeAdjusted: node.amount = amount * kMostDecibels / 1000; break;
     case kDestLFO1Delay: node.amount = Long((scaled < 0 ? -scaled - range - 1 : scaled) * sampleRate * 0.001); break;
     case kDestLFO1Speed:
     case kDestLFO2Speed:
-    case kDestLFO3Speed: node.amount = amount < 0 ? (amount / 10) >> 1 : amount / 10 * 2; break;
+    case kDestLFO3Speed:  // from -50, half the speed, to 200, four times the speed
+        node.amount = amount < 0 ? (amount / 10) >> 1 : amount / 10 * 2;
+        break;
     case kDestEnv1Attack:
     case kDestEnv1Decay:
     case kDestEnv1Release: node.amount = sign * CalcFilterADRFrames(std::abs(scaled), kMost, sampleRate); break;
@@ -270,7 +274,7 @@ void ModulationMatrix::CalcModDestAmount(Node& node, const Node& slot, Long amou
     case kDestEnv2Attack:
     case kDestEnv2Decay:
     case kDestEnv2Release: node.amount = sign * CalcVolumeADRFrames(std::abs(scaled), kMost); break;
-    case kDestHold: node.amount = std::abs(amount * 128 / 1000); break;
+    case kDestHold: node.amount = std::abs(amount * kWhole / 1000); break;
     default: node.amount = amount;
     }
 }

@@ -37,5 +37,5 @@ struct SamplerLFO {
 
 }  // namespace kxaudioengine
 
-// The period after speed modulation; positive values are faster.
+// The period after speed modulation: -50 halves the speed, 100 doubles it, and 200 doubles it again.
 Long modulatedPeriod(Long period, Long speed);

@@ -17,11 +17,33 @@ namespace {
 constexpr int highestInput = 127;
 constexpr QSize thumbnailSize(17, 17);
 
+// The mixer can move the first target beyond the range that the control covers. The control then stands at an end.
+float valueOfFirst(const WsParameterMapping& first) { return std::clamp(first.floatValue(), 0.F, 1.F); }
+
+// Whether the second of two switches has to be inverted to keep its state.
+bool needsFlip(const WsParameterMapping& first, const WsParameterMapping& other)
+{
+    const bool differs = valueOfFirst(first) != other.floatValue();
+    return differs != first.rangeIsFlipped() && !other.rangeIsFlipped();
+}
+
+// The graph with which a target follows the first one of its control.
+std::optional<TransformGraph> graphFromFirst(const WsParameterMapping& first, const TransformGraph& graphOfFirst,
+    const WsParameterMapping& other, MappingRelation relation)
+{
+    // Offset moves the first target's graph; the other relations start from where the control stands on it.
+    const bool startsFromValue = relation == MappingRelation::Offset || first.rangeIsFlipped();
+    const float start = startsFromValue ? valueOfFirst(first) : first.inputFloatValue();
+    const auto graph = relationGraph(relation, start, other.floatValue(), graphOfFirst);
+    // The graph leads from the first target's value, which falls as the control rises if its range is inverted.
+    return graph && first.rangeIsFlipped() ? xInvert(*graph) : graph;
+}
+
 }  // namespace
 
 bool WsPMappingController::hasGraphPanel() const { return WsGraphPanelController::graph().delegate() == this; }
 
-// The panel may have shown the graph of a channel since.
+// All graphs share one panel, so it may show that of a channel.
 void WsPMappingController::openGraphPanel()
 {
     if (!canOpenGraph())
@@ -127,7 +149,7 @@ void WsPMappingController::editableGraphDidChange(const TransformGraph& graph)
     rememberValueChange(mapping, before, mapping->longValue());
 }
 
-// One for each action of the user, such as a drag.
+// Undo has one step for each drag, from the first value to the last.
 void WsPMappingController::rememberValueChange(
     const std::shared_ptr<WsParameterMapping>& mapping, int32_t before, int32_t after)
 {
@@ -143,7 +165,7 @@ void WsPMappingController::rememberValueChange(
     registerUndoOf(m_valueChange, *document());
 }
 
-// A target that was moved since, perhaps to silence, stays there.
+// If the target has been moved after the edit, perhaps to silence it, undo does not change its value.
 void WsPMappingController::registerUndoOf(const std::shared_ptr<ValueChange>& change, WsDocument& document)
 {
     document.undoManager()->registerUndo(&document, [change](WsDocument& edited) {
@@ -202,19 +224,12 @@ void WsPMappingController::relateToFirstMapping(int index, MappingRelation relat
     if (index == 0 || !model || !first || !other || !first->supportsMappingRelation()
         || !other->supportsMappingRelation())
         return;
-    // The mixer can move the first target beyond the range that the control covers. The control then stands at an end.
-    const float firstValue = std::clamp(first->floatValue(), 0.F, 1.F), otherValue = other->floatValue();
-    // Offset moves the first target's graph; the other relations start from where the control stands on it.
-    const bool startsFromValue = relation == MappingRelation::Offset || first->rangeIsFlipped();
-    const float start = startsFromValue ? firstValue : first->inputFloatValue();
-    if (first->isBinary() || other->isBinary()) {
-        const bool standsOtherwise = (firstValue != otherValue) != first->rangeIsFlipped();
-        if (first->isBinary() && other->isBinary() && standsOtherwise && !other->rangeIsFlipped())
+    if (first->isBinary() && other->isBinary()) {
+        if (needsFlip(*first, *other))
             model->setRangeIsFlippedForMappingIndex(true, index);
-    } else if (const auto graph = relationGraph(relation, start, otherValue, scalingGraphForMapping(*first))) {
-        // The graph leads from the first target's value, which falls as the control rises if its range is inverted.
-        model->setGraphWithPresetIsRelativeGraphForMappingIndex(
-            first->rangeIsFlipped() ? xInvert(*graph) : *graph, {}, true, index);
+    } else if (!first->isBinary() && !other->isBinary()) {
+        if (const auto graph = graphFromFirst(*first, scalingGraphForMapping(*first), *other, relation))
+            model->setGraphWithPresetIsRelativeGraphForMappingIndex(*graph, {}, true, index);
     }
     other->setRelationType(int(relation));  // last, because undoing the graph also restores the relation
 }
