@@ -709,6 +709,32 @@ TEST_F(MappedControllers, aSharedStripWhoseFaderASetHasTakenOverKeepsItsLevelOnT
     EXPECT_EQ(volume(), 70) << "the set's fader was moved there";
 }
 
+TEST_F(MappedControllers, aSharedStripFollowsItsExpressionPedalAlsoWhenASetsFaderReturns)
+{
+    const auto set = ::make<WsSet>(&document);
+    document.concert()->addSet(set);
+    const auto song = WsPatch::patchWithNameAndDocument("Song", &document);
+    const auto sibling = WsPatch::patchWithNameAndDocument("Sibling", &document);
+    set->addPatch(song);
+    set->addPatch(sibling);
+    const auto share = [&](WsAbstractNode& node, int32_t controller) {
+        const auto alias = WsChannelAlias::aliasOfChannel(piano);
+        node.addChannelInteractively(alias, false);
+        addMapping(node, addControl(controller), valueOf(alias, kPnExpression))->setSavedValue(90);
+    };
+    share(*set, 20);
+    share(*sibling, 21);
+    changeTo(song);
+    turn(midi::Expression, 80);
+    changeTo(sibling);
+    deliver();
+    turn(midi::Expression, 30);
+    ASSERT_EQ(piano->expression(), 30);
+    changeTo(song);
+    deliver();
+    EXPECT_EQ(piano->expression(), 30);
+}
+
 TEST_F(MappedPlugIn, anotherSettingIsAnotherSoundInAllPatchesThatShareTheStrip)
 {
     constexpr int gain = 1;

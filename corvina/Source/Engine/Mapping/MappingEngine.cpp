@@ -119,6 +119,31 @@ Source sourceOf(const Control& control, const Record& record)
     return source;
 }
 
+using Nodes = std::vector<std::shared_ptr<WsNodeEngine>>;
+
+bool contains(const Nodes& nodes, const std::shared_ptr<WsNodeEngine>& node)
+{
+    return std::ranges::count(nodes, node) > 0;
+}
+
+// Also without those that have been deleted.
+Nodes without(Nodes nodes, const Nodes& others)
+{
+    std::erase_if(nodes, [&](const auto& node) { return !node || contains(others, node); });
+    return nodes;
+}
+
+// What the control does on a patch change, and the node that has chosen it; null for the user's preference.
+std::pair<PatchChangeBehavior, std::shared_ptr<WsNodeEngine>> behaviorOf(WsNodeEngine& node, const Key& identity)
+{
+    std::shared_ptr<WsNodeEngine> chooser;
+    const auto settings = node.dictForIdentity(identity);
+    const int own = settings->effectiveObjectForKeyReturnedOwner("patchChangeBehavior", chooser).toInt();
+    if (own != int(PatchChangeBehavior::Preference))
+        return {PatchChangeBehavior(own), chooser};
+    return {PatchChangeBehavior(UserSettings::standard().intForKey("PatchChangeBehavior")), nullptr};
+}
+
 bool canBeRestored(const Record& record)
 {
     const auto kind = record.target.kind;
@@ -136,6 +161,31 @@ bool startsSong(const Record& record)
         return false;
     const auto plugIn = static_cast<const WsPlugInParameterMapping&>(*record.parameter).plugIn();
     return plugIn && plugIn->plugInID() == kPnPlayback;
+}
+
+// A control whose values are set because its node, or the node that has chosen its behavior, is entered.
+struct Restoring {
+    const Control* control;
+    PatchChangeBehavior behavior;
+    // The mapping whose saved value each record gets, or null for a record that keeps its value.
+    std::vector<std::shared_ptr<WsParameterMapping>> savedIn {};
+};
+
+// Controls that belong to the concert or the set keep their values when patches change, unless the patch has its own.
+std::optional<Restoring> restoringOf(const Control& control, WsNodeEngine& node, const Nodes& entered)
+{
+    const auto [behavior, chooser] = behaviorOf(node, control.identity);
+    const bool isChosen = contains(entered, chooser);
+    if (behavior == PatchChangeBehavior::Keep || (!isChosen && !contains(entered, control.owner)))
+        return {};
+    Restoring restoring {&control, behavior};
+    for (const auto& record : control.records) {
+        Source source;
+        if (canBeRestored(record))
+            source = isChosen ? Source {chooser, record.parameter} : sourceOf(control, record);
+        restoring.savedIn.push_back(contains(entered, source.owner) ? source.mapping : nullptr);
+    }
+    return restoring;
 }
 
 bool isExpression(const Target& target)
@@ -354,75 +404,50 @@ void MappingEngine::keepValuesOf(const std::shared_ptr<WsNodeEngine>& node)
 
 void MappingEngine::restoreValues(const Table& table, const std::shared_ptr<WsNodeEngine>& node)
 {
-    const auto before = m_enteredNodes;
+    Nodes before, now;
+    for (const auto& each : m_enteredNodes)
+        before.push_back(each.lock());
     keepValuesOf(node);
-    std::vector<std::shared_ptr<WsNodeEngine>> entered;
-    for (auto each = node; each; each = each->parent()) {
-        if (std::ranges::none_of(before, [&](const auto& other) { return other.lock() == each; }))
-            entered.push_back(each);
-    }
-    const auto isEntered = [&](const auto& owner) { return std::ranges::count(entered, owner) > 0; };
-    for (const auto& each : before) {
-        const auto former = each.lock();
-        if (former && std::ranges::none_of(m_enteredNodes, [&](const auto& other) { return other.lock() == former; }))
-            leaveMovedValues(*former);
-    }
+    for (const auto& each : m_enteredNodes)
+        now.push_back(each.lock());
+    const auto entered = without(now, before), staying = without(now, entered);
+    for (const auto& left : without(before, now))
+        leaveMovedValues(*left);
     if (node)
         returnMovedValues(table, *node);
-    Nodes staying;
-    for (const auto& each : m_enteredNodes) {
-        if (!isEntered(each.lock()))
-            staying.push_back(each.lock());
-    }
-    returnLentValues(table, staying);
-    const int preferred = UserSettings::standard().intForKey("PatchChangeBehavior");
-    std::vector<std::function<void()>> matching;
-    // Controls that belong to the concert or the set keep their values when patches change, unless the patch has its
-    // own.
+    returnLentValues(table, entered, staying);
+
+    std::vector<Restoring> restored;
     for (const auto& control : table.controls()) {
-        if (entered.empty() || control->records.empty())
-            continue;
-        std::shared_ptr<WsNodeEngine> chooser;
-        const auto settings = node->dictForIdentity(control->identity);
-        const int own = settings->effectiveObjectForKeyReturnedOwner("patchChangeBehavior", chooser).toInt();
-        const bool hasOwn = own != int(PatchChangeBehavior::Preference);
-        const bool isChosen = hasOwn && isEntered(chooser);
-        if (!isChosen && !isEntered(control->owner))
-            continue;
-        std::vector<std::shared_ptr<WsParameterMapping>> savedIn;
+        if (auto restoring = restoringOf(*control, *node, entered))
+            restored.push_back(std::move(*restoring));
+    }
+    for (const auto& [control, behavior, savedIn] : restored) {
         for (const auto& record : control->records) {
-            if (!canBeRestored(record)) {
-                savedIn.push_back(nullptr);
-                continue;
-            }
-            const auto [owner, mapping] = isChosen ? Source {chooser, record.parameter} : sourceOf(*control, record);
-            savedIn.push_back(isEntered(owner) ? mapping : nullptr);
-        }
-        const auto behavior = PatchChangeBehavior(hasOwn ? own : preferred);
-        for (const auto& record : control->records) {
-            if (savedIn[indexIn(*control, record)] && behavior != PatchChangeBehavior::Keep)
+            if (savedIn[indexIn(*control, record)])
                 lend(table, staying, record);
         }
-        const auto restoreIt = [=, this] { restore(*control, behavior, savedIn); };
-        if (behavior == PatchChangeBehavior::MatchHardware)
-            matching.push_back(restoreIt);
-        else
-            restoreIt();
     }
     // Controls that match their hardware come last, as other controls have saved values for the same targets.
-    for (const auto& restoreIt : matching)
-        restoreIt();
+    std::ranges::stable_partition(
+        restored, [](const Restoring& each) { return each.behavior != PatchChangeBehavior::MatchHardware; });
+    for (const auto& [control, behavior, savedIn] : restored) {
+        if (behavior == PatchChangeBehavior::MatchHardware)
+            matchHardware(*control, savedIn);
+        else
+            restoreSavedValues(*control, savedIn);
+    }
 }
 
 namespace {
 
 // The record of that target in a control of one of these nodes, and the node.
 std::pair<const Record*, std::shared_ptr<WsNodeEngine>> findDriver(
-    const Table& table, const std::vector<std::shared_ptr<WsNodeEngine>>& owners, const Target& target)
+    const Table& table, const Nodes& owners, const Target& target)
 {
     for (const auto& control : table.controls()) {
         const auto record = std::ranges::find(control->records, target, &Record::target);
-        if (record != control->records.end() && std::ranges::count(owners, control->owner) > 0)
+        if (record != control->records.end() && contains(owners, control->owner))
             return {&*record, control->owner};
     }
     return {};
@@ -446,17 +471,12 @@ void MappingEngine::lend(const Table& table, const Nodes& staying, const Record&
     });
 }
 
-void MappingEngine::returnLentValues(const Table& table, const Nodes& staying)
+void MappingEngine::returnLentValues(const Table& table, const Nodes& entered, const Nodes& staying)
 {
-    Nodes entered;
-    for (const auto& node : m_enteredNodes) {
-        if (const auto each = node.lock(); std::ranges::count(staying, each) == 0)
-            entered.push_back(each);
-    }
     std::vector<std::pair<const Record*, int32_t>> returned;
     m_lentValues.update([&](std::vector<LentValue>& values) {
         std::erase_if(values, [&](const LentValue& lent) {
-            if (std::ranges::count(staying, lent.owner.lock()) == 0)
+            if (!contains(staying, lent.owner.lock()))
                 return true;  // the set restores its saved values when it is entered again
             const Record* record = findDriver(table, staying, lent.target).first;
             if (!record || findDriver(table, entered, lent.target).first)
@@ -466,7 +486,7 @@ void MappingEngine::returnLentValues(const Table& table, const Nodes& staying)
         });
     });
     for (const auto& [record, value] : returned)
-        send(*record, value, std::nullopt);
+        giveBack(record->target, [&] { send(*record, value, std::nullopt); });
 }
 
 // The strips of the node and the folders around it. The concert's own are never left: a volume of the whole hall must
@@ -486,10 +506,8 @@ void MappingEngine::leaveMovedValues(WsNodeEngine& left) const
 {
     const auto strips = changingStripsOf(left);
     const auto mappings = left.parameterMappingMap();
-    const int preferred = UserSettings::standard().intForKey("PatchChangeBehavior");
     const auto returns = [&](const Key& identity) {
-        const int own = left.dictForIdentity(identity)->effectiveObjectForKey("patchChangeBehavior").toInt();
-        const auto behavior = PatchChangeBehavior(own ? own : preferred);
+        const auto behavior = behaviorOf(left, identity).first;
         return behavior != PatchChangeBehavior::Keep && behavior != PatchChangeBehavior::MatchHardware
             && mappings->ownerForEffectiveObjectForKey(identity).get() == &left;
     };
@@ -519,65 +537,67 @@ void MappingEngine::returnMovedValues(const Table& table, const WsNodeEngine& no
             const Target target {Target::Kind::Parameter, {.strip = strip}, -1, midi::SetParameter, -1, index};
             const bool hasControl = std::ranges::any_of(table.controls(),
                 [&](const auto& control) { return std::ranges::count(control->records, target, &Record::target) > 0; });
-            if (hasControl || (isExpression(target) && PnHasReopenedExpression(project, strip)))
-                continue;
-            const int32_t former = PnStripGetParam(project, strip, -1, index);
-            m_outputs.send(target.destination, target.event(value), target.slot);
-            if (isExpression(target))
-                m_player.expressionWasRestored(target, former);
+            if (!hasControl)
+                giveBack(target, [&] { m_outputs.send(target.destination, target.event(value), target.slot); });
         }
     }
 }
 
-void MappingEngine::restore(const Control& control, PatchChangeBehavior behavior,
-    const std::vector<std::shared_ptr<WsParameterMapping>>& savedIn)
+void MappingEngine::giveBack(const Target& target, const std::function<void()>& send)
 {
-    if (behavior == PatchChangeBehavior::MatchHardware) {
-        const Position hardware = control.state->hardware;
-        const auto type = control.type();
-        if (hardware < 0 || (type != WsController::Absolute && type != WsController::ButtonAlternate))
+    if (!isExpression(target))
+        return send();
+    const auto project = m_engine.corvinaConfiguration().pelionDocument();
+    const int32_t strip = target.destination.strip;
+    // An organ stays where its pedal had it when the concert was saved, until that moves.
+    if (PnHasReopenedExpression(project, strip))
+        return;
+    const int32_t former = PnStripGetParam(project, strip, -1, kPnExpression);
+    send();
+    // What the pedal has set follows the pedal, not the earlier value.
+    m_player.expressionWasRestored(target, former);
+}
+
+void MappingEngine::matchHardware(const Control& control, const SavedIn& savedIn)
+{
+    const Position hardware = control.state->hardware;
+    const auto type = control.type();
+    if (hardware < 0 || (type != WsController::Absolute && type != WsController::ButtonAlternate))
+        return;
+    control.state->position = hardware;
+    control.eachRecord({.position = hardware}, [&](const Record& record, Position position) {
+        if (!savedIn[indexIn(control, record)])
             return;
-        control.state->position = hardware;
-        control.eachRecord({.position = hardware}, [&](const Record& record, Position position) {
-            if (!savedIn[indexIn(control, record)])
-                return;
-            setInput(record, control.controller, position);
-            restoreValue(control, record, record.output(position));
-        });
-    } else if (behavior != PatchChangeBehavior::Keep) {
-        control.state->leaveHardware();
-        for (const auto& record : control.records) {
-            const auto& source = savedIn[indexIn(control, record)];
-            if (!source)
-                continue;
-            int32_t value = source->savedValue();
-            if (value > record.maxLongValue)
-                value = -1;
-            if (auto* message = dynamic_cast<WsDirectToChannelMIDIParameterMapping*>(record.parameter.get());
-                message && value < 0) {
-                message->restoreExpression();
-                // Another patch may have sent its own value to the instrument.
-                value = message->currentValueToSave();
-            }
-            if (value < 0)
-                continue;
-            // An organ stays where its pedal had it when the concert was saved, until that moves.
-            if (isExpression(record.target)
-                && PnHasReopenedExpression(
-                    m_engine.corvinaConfiguration().pelionDocument(), record.target.destination.strip))
-                continue;
-            const int32_t former = record.parameter->longValue();
-            // A song that begins with its patch begins at its beginning, wherever it was stopped before.
-            if (value > 0 && former == 0 && startsSong(record)) {
-                Target start = record.target;
-                start.index = LoopPlugIn::ReturnToStart;
-                m_outputs.send(start.destination, start.event(1), start.slot);
-            }
-            restoreValue(control, record, value);
-            // What the pedal has set follows the pedal, not the saved value.
-            if (isExpression(record.target))
-                m_player.expressionWasRestored(record.target, former);
+        setInput(record, control.controller, position);
+        restoreValue(control, record, record.output(position));
+    });
+}
+
+void MappingEngine::restoreSavedValues(const Control& control, const SavedIn& savedIn)
+{
+    control.state->leaveHardware();
+    for (const auto& record : control.records) {
+        const auto& source = savedIn[indexIn(control, record)];
+        if (!source)
+            continue;
+        int32_t value = source->savedValue();
+        if (value > record.maxLongValue)
+            value = -1;
+        if (auto* message = dynamic_cast<WsDirectToChannelMIDIParameterMapping*>(record.parameter.get());
+            message && value < 0) {
+            message->restoreExpression();
+            // Another patch may have sent its own value to the instrument.
+            value = message->currentValueToSave();
         }
+        if (value < 0)
+            continue;
+        // A song that begins with its patch begins at its beginning, wherever it was stopped before.
+        if (value > 0 && record.parameter->longValue() == 0 && startsSong(record)) {
+            Target start = record.target;
+            start.index = LoopPlugIn::ReturnToStart;
+            m_outputs.send(start.destination, start.event(1), start.slot);
+        }
+        giveBack(record.target, [&] { restoreValue(control, record, value); });
     }
 }
 

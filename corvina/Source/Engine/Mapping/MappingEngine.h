@@ -90,11 +90,15 @@ private:
     // it restores that value, the former one is kept for the next patch that leaves it to the set.
     using Nodes = std::vector<std::shared_ptr<WsNodeEngine>>;
     void lend(const mapping::Table& table, const Nodes& staying, const mapping::Record& record);
-    void returnLentValues(const mapping::Table& table, const Nodes& staying);
+    void returnLentValues(const mapping::Table& table, const Nodes& entered, const Nodes& staying);
     std::set<int32_t> changingStripsOf(const WsNodeEngine& node) const;
-    // `savedIn` has the mapping whose saved value each record gets, or null for a record that keeps its value.
-    void restore(const mapping::Control& control, mapping::PatchChangeBehavior behavior,
-        const std::vector<std::shared_ptr<WsParameterMapping>>& savedIn);
+    // Calls `send`, which brings an earlier value of the target back. This decides for all of these functions when the
+    // expression of a strip follows its pedal instead.
+    void giveBack(const mapping::Target& target, const std::function<void()>& send);
+    // For each record, the mapping whose saved value it gets, or null if it keeps its value.
+    using SavedIn = std::vector<std::shared_ptr<WsParameterMapping>>;
+    void matchHardware(const mapping::Control& control, const SavedIn& savedIn);
+    void restoreSavedValues(const mapping::Control& control, const SavedIn& savedIn);
     void restoreValue(const mapping::Control& control, const mapping::Record& record, int32_t value);
     void send(const mapping::Record& record, int32_t value, const std::optional<WsController>& source);
 
