@@ -152,6 +152,8 @@ public:
                 ::chmod(to.c_str(), (item.st_mode | S_IRUSR | S_IWUSR) & 07777);
             return fail(given, error);
         }
+        if (m_how.leavesOutLinks && folder.hasTrap(given.filename()))
+            return {};
         const auto error = copySpecialItem(from, to, item);
         const bool hasDiskNone = error == std::errc::operation_not_permitted || error == std::errc::not_supported;
         return hasDiskNone && m_how.leavesOutLinks ? std::error_code() : fail(given, error);

@@ -17,7 +17,9 @@ void copyAttributes(const std::filesystem::path& from, const std::filesystem::pa
 struct ItemCopying {
     // use hard links where the disk supports them: instant, for an original that is about to be deleted
     bool sharesContents = false;
-    bool leavesOutLinks = false;  // skip links and pipes if the target disk does not support them, as USB sticks
+    // skip links and pipes if the target disk does not support them, as USB sticks, and links that are
+    // HeldFolder::hasTrap()
+    bool leavesOutLinks = false;
     bool unlocks = false;         // let the owner change the copy, even if the original is read-only
     // If the original is inside this folder: no link is followed on the way from there, as in packages of strangers.
     std::filesystem::path within = {};

@@ -43,6 +43,7 @@ struct Link {
     fs::path target;
     uid_t owner = 0;
     bool isOfSystem = false;  // in /proc, where the target is no real path
+    bool wasMoved = false;    // or renamed since it was made
 };
 
 std::optional<Link> linkAt(int folder, const fs::path& name)
@@ -54,15 +55,34 @@ std::optional<Link> linkAt(int folder, const fs::path& name)
     const auto length = link.isOpen() ? ::readlinkat(link.get(), "", text, sizeof(text)) : -1;
     if (length <= 0 || ::fstat(link.get(), &item) != 0 || ::fstatfs(link.get(), &disk) != 0)
         return std::nullopt;
-    return Link {std::string(text, size_t(length)), item.st_uid, disk.f_type == PROC_SUPER_MAGIC};
+    const bool wasMoved = item.st_ctim.tv_sec != item.st_mtim.tv_sec || item.st_ctim.tv_nsec != item.st_mtim.tv_nsec;
+    return Link {std::string(text, size_t(length)), item.st_uid, disk.f_type == PROC_SUPER_MAGIC, wasMoved};
 }
 
-// Whether neither this user nor the administrator has made the link in that folder.
-bool isOfStranger(const Link& link, const fs::path& folder)
+// Whether that is neither this user nor the administrator.
+bool isStranger(uid_t owner, const fs::path& folder)
 {
     constexpr uid_t administrator = 0;
     constexpr uid_t unknown = 65534;  // as the system shows the administrator in containers and some network folders
-    return link.owner != administrator && link.owner != unknown && !isOfUser(link.owner, folder);
+    return owner != administrator && owner != unknown && !isOfUser(owner, folder);
+}
+
+// Many systems give each user a group of his own, which may write to all that he creates.
+bool isGroupOfUserAlone(gid_t id)
+{
+    passwd user {};
+    group own {};
+    passwd* foundUser = nullptr;
+    group* foundGroup = nullptr;
+    std::string userText(1 << 14, 0), groupText(1 << 14, 0);
+    if (::getpwuid_r(::geteuid(), &user, userText.data(), userText.size(), &foundUser) != 0 || !foundUser
+        || ::getgrgid_r(id, &own, groupText.data(), groupText.size(), &foundGroup) != 0 || !foundGroup)
+        return false;
+    const std::string name = user.pw_name;
+    bool isAlone = user.pw_gid == id && name == own.gr_name;
+    for (char** member = own.gr_mem; *member; ++member)
+        isAlone = isAlone && name == *member;
+    return isAlone;
 }
 
 bool isMember(uid_t user, gid_t group)
@@ -85,6 +105,25 @@ bool isOpenTo(uid_t user, const struct stat& folder)
         return true;
     const bool isWritable = (folder.st_mode & S_IWOTH) || ((folder.st_mode & S_IWGRP) && isMember(user, folder.st_gid));
     return isWritable && !(folder.st_mode & S_ISVTX);
+}
+
+// Somebody else who may have put the link into its folder, where it could lead this user to his own private files.
+std::optional<uid_t> strangerBehind(const Link& link, const fs::path& path)
+{
+    struct stat folder {};
+    if (::stat(path.c_str(), &folder) != 0)
+        return link.owner;
+    // It leads to nothing that could not have been renamed instead, except where only owners may do that.
+    const bool staysInFolder = !link.target.has_parent_path() && link.target != "..";
+    if (staysInFolder && !(folder.st_mode & S_ISVTX))
+        return std::nullopt;
+    if (isStranger(link.owner, path))
+        return link.owner;
+    // Whoever can write to a folder can move links of others.
+    constexpr auto anybody = uid_t(-1);
+    const bool isOpen = (folder.st_mode & S_IWOTH) || isStranger(folder.st_uid, path)
+        || ((folder.st_mode & S_IWGRP) && !isGroupOfUserAlone(folder.st_gid));
+    return link.wasMoved && isOpen ? std::optional(anybody) : std::nullopt;
 }
 
 Descriptor failed(int error)
@@ -119,8 +158,8 @@ Descriptor openFolder(const fs::path& path)
             folder = Descriptor(::openat(folder.get(), name.c_str(), asFolder));
             continue;
         }
-        if (isOfStranger(*link, "/proc/self/fd/" + std::to_string(folder.get())))
-            strangers.push_back(link->owner);
+        if (const auto stranger = strangerBehind(*link, "/proc/self/fd/" + std::to_string(folder.get())))
+            strangers.push_back(*stranger);
         const std::vector<fs::path> more(link->target.begin(), link->target.end());
         way.insert(way.end(), more.rbegin(), more.rend());
     }
@@ -167,6 +206,16 @@ bool HeldFolder::has(const fs::path& name) const
 {
     struct stat item {};
     return ::fstatat(m_folder.get(), name.c_str(), &item, AT_SYMLINK_NOFOLLOW) == 0;
+}
+
+bool HeldFolder::hasTrap(const fs::path& name) const
+{
+    const auto link = linkAt(m_folder.get(), name);
+    if (!link || !isStranger(link->owner, path()))
+        return false;
+    const bool leadsOut = link->target.is_absolute() || std::ranges::find(link->target, "..") != link->target.end();
+    struct stat target {};
+    return leadsOut && (::stat((path() / name).c_str(), &target) != 0 || !isOpenTo(link->owner, target));
 }
 
 std::vector<fs::path> HeldFolder::members(std::error_code& error) const
@@ -248,8 +297,7 @@ HeldPlace behindLinks(const fs::path& path, std::error_code& error)
             error = std::make_error_code(std::errc::too_many_symbolic_link_levels);
             return place;
         }
-        const bool staysInFolder = !link->target.has_parent_path() && link->target != "..";
-        if (!staysInFolder && isOfStranger(*link, folder))
+        if (strangerBehind(*link, folder))
             return place;
         place = placeOf(folder / link->target);
     }

@@ -4,8 +4,7 @@
 // - Work in a folder that is held open. Nobody can then put a link in its place, as path() leads into the same folder.
 // - Below it, no links are followed: HeldFolder::folder() opens real folders only.
 // - A folder that the program has left there earlier is used only if isOwn(). If nobody else may see what is in it,
-// such
-//   as the trash, ownFolder() opens it.
+//   such as the trash, ownFolder() opens it.
 // - Before a file or folder is replaced, behindLinks() decides which one that is.
 #pragma once
 
@@ -19,8 +18,9 @@ class HeldFolder {
 public:
     HeldFolder() = default;
     // Follows links: this is a folder that the user has chosen. Somebody else may have put a link on the way since
-    // then, so it is followed only to a folder that is open to him, too. If the folder cannot be opened, isOpen() is
-    // false and errno has the reason: EPERM for such a link.
+    // then, even one that this user has made for another place. Such a link is followed only to a folder that is open
+    // to the other one, too. If the folder cannot be opened, isOpen() is false and errno has the reason: EPERM for such
+    // a link.
     explicit HeldFolder(const std::filesystem::path& path);
 
     // A folder inside this one, by its relative path; not open if one of the components is a link.
@@ -34,6 +34,9 @@ public:
     std::filesystem::path path() const;
     // True if there is an item of that name, also if it is a link without a target.
     bool has(const std::filesystem::path& name) const;
+    // True if the item is somebody else's link to something outside that is closed to him. A copy of the link would
+    // belong to this user, and be followed as his own.
+    bool hasTrap(const std::filesystem::path& name) const;
     // The names of all items.
     std::vector<std::filesystem::path> members(std::error_code& error) const;
 
@@ -67,6 +70,7 @@ struct HeldPlace {
     std::filesystem::path path() const { return folder.path() / name; }
 };
 
-// Follows links at the end of the path to the file or folder that is to be replaced. Somebody else's link is followed
-// only within its own folder: it could lead to private files. If it leads elsewhere, the link itself is replaced.
+// Follows links at the end of the path to the file or folder that is to be replaced. A link that somebody else may have
+// put there is followed only within its own folder: it could lead to private files. If it leads elsewhere, the link
+// itself is replaced.
 HeldPlace behindLinks(const std::filesystem::path& path, std::error_code& error);

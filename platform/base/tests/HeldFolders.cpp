@@ -4,9 +4,12 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <thread>
+#include <utility>
+#include <vector>
 
 #include "platform/base/CopyFile.h"
 #include "platform/base/HeldFolder.h"
@@ -158,4 +161,51 @@ TEST(HeldFolders, areNotReachedThroughLinksOfOthersToPrivateOnes)
     linkTo("private/", ::geteuid());
     EXPECT_FALSE(replaceFile(file, "my own link"));
     EXPECT_EQ(fs::file_size(settings), 11U);
+}
+
+// A link of the user's own in a group's folder, which somebody moves to where the user saves.
+TEST(HeldFolders, areNotReachedThroughOwnLinksThatOthersMayHaveMoved)
+{
+    const TemporaryFolder folder;
+    folder.write("private/settings", "mine");
+    fs::create_directory(folder.path() / "group");
+    const auto link = folder.path() / "group/My Songs", moved = folder.path() / "group/Songs";
+    fs::create_directory_symlink("../private", link);
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));  // as precise as the times of files are
+    fs::permissions(folder.path() / "group", fs::perms::others_write, fs::perm_options::add);
+    EXPECT_TRUE(HeldFolder(link).isOpen());
+    fs::rename(link, moved);
+    EXPECT_FALSE(HeldFolder(moved).isOpen());
+    EXPECT_FALSE(replaceFile(moved, "in place of the link"));
+    EXPECT_EQ(fs::file_size(moved), 20U);
+
+    fs::remove(moved);
+    fs::create_directory_symlink("../private", link);
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    fs::rename(link, moved);
+    fs::permissions(folder.path() / "group", fs::perms::others_write, fs::perm_options::remove);
+    EXPECT_TRUE(HeldFolder(moved).isOpen()) << "nobody else could have moved it";
+}
+
+// Copies belong to this user, so their links would be followed as his own.
+TEST(HeldFolders, areCopiedWithoutLinksOfOthersToPrivateFiles)
+{
+    const TemporaryFolder folder;
+    folder.write("private/diary.txt", "secret");
+    folder.write("open/Loop.wav");
+    fs::permissions(folder.path() / "open", fs::perms::others_write, fs::perm_options::add);
+    folder.write("Show/Intro.wav");
+    const std::pair<const char*, const char*> links[] = {
+        {"notes", "../private"}, {"diary", "../private/diary.txt"}, {"loops", "../open"}, {"start", "Intro.wav"}};
+    for (const auto& [name, target] : links) {
+        fs::create_symlink(target, folder.path() / "Show" / name);
+        if (::lchown((folder.path() / "Show" / name).c_str(), stranger, gid_t(-1)) != 0)
+            GTEST_SKIP() << "only the administrator can make links for others";
+    }
+    fs::create_symlink("../private", folder.path() / "Show/own");
+    EXPECT_FALSE(copyItem(folder.path() / "Show", folder.path() / "Copy", {.leavesOutLinks = true}));
+    std::error_code error;
+    auto names = HeldFolder(folder.path() / "Copy").members(error);
+    std::ranges::sort(names);
+    EXPECT_EQ(names, (std::vector<fs::path> {"Intro.wav", "loops", "own", "start"}));
 }

@@ -59,8 +59,9 @@ void WorkFolder::recover(const fs::path& parent)
             continue;
         WorkFolder left;
         left.m_parent = HeldFolder(parent);
-        if (left.open(name) && !left.openInside())
-            left.m_lock.close();  // not from this program: stays as it is
+        const auto isKnown = [](const fs::path& member) { return member == "new" || member == "old"; };
+        if (left.open(name) && !(left.openInside() && std::ranges::all_of(left.m_folder.members(error), isKnown)))
+            left.m_lock.close();  // not from this program, but renamed by somebody: stays as it is
     }
 }
 

@@ -482,6 +482,16 @@ TEST(Packages, aStrangersFolderIsNotTakenForOneOfAKilledSave)
     EXPECT_EQ(numMembers(folder.path()), 2);
 }
 
+// Whoever can write to a shared folder can rename what he could not delete.
+TEST(Packages, aRenamedFolderIsNotTakenForOneOfAKilledSave)
+{
+    const TemporaryFolder folder;
+    const auto letter = folder.write(".corvina-saving-x/letter.txt", "dear");
+    ASSERT_FALSE(numberedPackage(1).write(QString::fromStdString(folder.path() / "Live.concert")));
+    EXPECT_EQ(numMembers(folder.path()), 2);
+    EXPECT_TRUE(fs::exists(letter));
+}
+
 // A stranger's archive can contain links, and another user of a shared folder can prepare one for the next save there.
 TEST(Packages, savingMovesNothingFromOutsideTheirFolder)
 {
