@@ -56,12 +56,15 @@ public:
     QString factoryPlugInFolder() const;
     QString userPlugInFolder() const;
     QString factoryTrackSettingsFolder() const;
-    QString userTrackSettingsFolder() const;
-    QString factorySamplerFolder() const;
-    QString factorySamplerInstrumentsFolder() const;
 
     // Returns the path with ".localized" appended if such a folder exists, otherwise the path itself.
     static QString checkLocalizedFolder(const QString& path);
+
+    // ---- Offered: Corvina does not call these ----
+
+    QString userTrackSettingsFolder() const;
+    QString factorySamplerFolder() const;
+    QString factorySamplerInstrumentsFolder() const;
 
 private:
     LBPreferences();

@@ -62,10 +62,6 @@ public:
     Picture imageForIDAndState(int id, JxState state) override;
     QColor colorForIDAndState(int id, JxState state) override;
 
-    // The icon for a loop: that of its instrument, or AnyInstrument.
-    int imageIDForPath(const QString& path) const;
-    // The search engine's name for that icon, such as "Drums-Kick"; empty if the file is not a known loop.
-    QString iconNameForPath(const QString& path) const;
     static int imageIDForIconName(const QString& iconName);
 
     // The text in the user's language, or the English text itself.
@@ -79,4 +75,11 @@ public:
     // The drag picture of a loop: its name on a background of matching size. `offset`, if given, receives the position
     // of the mouse within the picture.
     Picture dragImageForString(const QString& title, bool isMidi, QPoint* offset = nullptr);
+
+    // ---- Offered: Corvina does not call these ----
+
+    // The icon for a loop: that of its instrument, or AnyInstrument.
+    int imageIDForPath(const QString& path) const;
+    // The search engine's name for that icon, such as "Drums-Kick"; empty if the file is not a known loop.
+    QString iconNameForPath(const QString& path) const;
 };

@@ -37,6 +37,21 @@ public:
     // Call it when the song was started or stopped.
     static void sendPelionDidChangeTransportStatusToRegisteredLoopBrowsers();
 
+    struct IndexDirectory {
+        QString path;
+        bool isEnabled = true;
+        long size = 0;  // the number of loops
+    };
+    static std::vector<IndexDirectory> indexFilesDictionaries();
+
+    // Resets the keyword buttons to their defaults.
+    static void resetButtonLayout();
+
+    // The drag picture of a loop; see LBResourceProvider.
+    static Picture dragImageForString(const QString& title, bool isMidi, QPoint* dragImageOffset = nullptr);
+
+    // ---- Offered: Corvina does not call these ----
+
     // The folders of loops and of index files for all users. Set them before creating the first browser.
     static void setLoopLibraryFolder(const QString& path);
     static QString loopLibraryFolder();
@@ -52,21 +67,9 @@ public:
     static void deleteIndexDirectory(const QString& path);
     // Whether searches include the folder's loops.
     static void setIndexDirectoryEnabled(const QString& path, bool enabled);
-    struct IndexDirectory {
-        QString path;
-        bool isEnabled = true;
-        long size = 0;  // the number of loops
-    };
-    static std::vector<IndexDirectory> indexFilesDictionaries();
     // Runs the event loop until background indexing has ended. `isCanceled` is polled; if it returns true, indexing is
     // cancelled.
     static void waitForEndOfIndexing(const std::function<bool()>& isCanceled = {});
-
-    // Resets the keyword buttons to their defaults.
-    static void resetButtonLayout();
-
-    // The drag picture of a loop; see LBResourceProvider.
-    static Picture dragImageForString(const QString& title, bool isMidi, QPoint* dragImageOffset = nullptr);
     // Finds a loop by name. Tempo and root note must match unless they are 0; then they are set to the loop's values.
     static std::optional<QString> findPathForLoopnameTempoRootNote(const QString& name, int& tempo, int& rootNote);
 };

@@ -142,25 +142,7 @@ public:
     // Alerts the user about a file error. `path` is "" if a file could not be written.
     virtual void SoundFileFails(const std::string& /*path*/) {}
 
-    virtual float GetTuningReference() { return 0; }
-    virtual int32_t HostCapability() { return 1; }
-
-    // Properties of the channel at `index` in the list that Process receives for a bus of that format. Thread-safe.
-    virtual float GetChannelAngle(TAudioBusFormat, int32_t /*index*/) { return kNoAngle; }
-    virtual const char* GetChannelLabelFor(TAudioBusFormat, int32_t /*index*/) { return nullptr; }
-    virtual int32_t GetChannelSlot(TAudioBusFormat, int32_t /*index*/) { return -1; }
-
-    // The caller owns the results of the next two.
-    virtual MDAudioDataProvider* CreateAudioDataProvider(const CFileRef&) { return nullptr; }
-    virtual CFileRef* CopyProjectFolder() { return nullptr; }
-
     using FileFilter = int (*)(void* context, const CFileRef*, int);
-    virtual int32_t OpenFileDialog(int32_t /*type*/, int32_t /*options*/, const char* /*prompt*/, FileFilter,
-        void* /*context*/, CFileRef* /*chosen*/)
-    {
-        return 0;
-    }
-    virtual bool SaveFileDialog(int32_t /*type*/, const char* /*prompt*/, CFileRef* /*chosen*/) { return false; }
 
     // Access to sampler instruments. The result is a number or the address of an object.
     enum class SamplerRequest : int32_t {
@@ -189,6 +171,26 @@ public:
         SampleRate = 22,
         ReadAudioData = 23  // writes floats to `value`
     };
+
+    // ---- Offered: Corvina does not call these ----
+
+    virtual float GetTuningReference() { return 0; }
+    virtual int32_t HostCapability() { return 1; }
+
+    // Properties of the channel at `index` in the list that Process receives for a bus of that format. Thread-safe.
+    virtual float GetChannelAngle(TAudioBusFormat, int32_t /*index*/) { return kNoAngle; }
+    virtual const char* GetChannelLabelFor(TAudioBusFormat, int32_t /*index*/) { return nullptr; }
+    virtual int32_t GetChannelSlot(TAudioBusFormat, int32_t /*index*/) { return -1; }
+
+    // The caller owns the results of the next two.
+    virtual MDAudioDataProvider* CreateAudioDataProvider(const CFileRef&) { return nullptr; }
+    virtual CFileRef* CopyProjectFolder() { return nullptr; }
+    virtual int32_t OpenFileDialog(int32_t /*type*/, int32_t /*options*/, const char* /*prompt*/, FileFilter,
+        void* /*context*/, CFileRef* /*chosen*/)
+    {
+        return 0;
+    }
+    virtual bool SaveFileDialog(int32_t /*type*/, const char* /*prompt*/, CFileRef* /*chosen*/) { return false; }
     virtual intptr_t SamplerAccess(SamplerRequest, void* /*instrument*/, void* /*object*/, void* /*value*/)
     {
         return 0;

@@ -23,13 +23,16 @@ public:
     virtual std::optional<int32_t> MapStringToFaderPosition(int32_t control, const std::string& text) = 0;
     virtual int32_t GetControlFlags(int32_t control) = 0;
 
+    virtual void SendAutomation(int32_t control, int32_t hint) = 0;
+
+    // ---- Offered: Corvina does not call these ----
+
     // Forwarded to the host's list of instruments.
     virtual void ManagerRequestA(int32_t a, int32_t b, int32_t c) = 0;
     virtual void ManagerRequestB(int32_t a, int32_t b, int32_t c) = 0;
     virtual int32_t GetActiveVoiceCount() = 0;
     // Returns false if the options of the sampler's variant cannot be used with its instrument.
     virtual bool QueryEditorOption() = 0;
-    virtual void SendAutomation(int32_t control, int32_t hint) = 0;
 };
 
 class CSamplerView : public KxDSPEditor {

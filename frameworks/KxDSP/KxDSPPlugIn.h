@@ -84,7 +84,6 @@ public:
     virtual int32_t GetInfo(int32_t /*selector*/) const { return -1; }
     virtual int32_t GetInfoCount() const { return 0; }
     virtual int32_t GetInfoAt(int32_t /*index*/) const { return 0; }
-    virtual int32_t GetRegionGate() const { return 0; }
 
     // ---- Processing
 
@@ -139,11 +138,8 @@ public:
 
     virtual KxDSPEditor* MakeEditorView() { return nullptr; }
     virtual void CloseEditor() {}
-    virtual void ExtParsVisibilityChange(bool /*isVisible*/) {}
     // See KxDSPDataSources.h.
     virtual KxDSPDataSource* MakeViewDataSource(int /*kind*/) { return nullptr; }
-    // Renders into the ImageStore and returns the image's id; 0: no image.
-    virtual int32_t RenderMiniGraphic(const char* /*category*/, int32_t /*width*/, int32_t /*height*/) { return 0; }
     virtual KxDSPPath GetXYPath(int32_t /*kind*/) { return {}; }
 
     // ---- For processing on another machine. Not used by any plug-in of this library
@@ -152,6 +148,13 @@ public:
     virtual void* GetNodeDataSource() { return GetStdGUIDataSource(); }
     virtual void SetNodeDataSource(void* /*source*/) {}
     virtual void SetNodeProcessing(bool /*isRemote*/) {}
+
+    // ---- Offered: Corvina does not call these ----
+
+    virtual int32_t GetRegionGate() const { return 0; }
+    virtual void ExtParsVisibilityChange(bool /*isVisible*/) {}
+    // Renders into the ImageStore and returns the image's id; 0: no image.
+    virtual int32_t RenderMiniGraphic(const char* /*category*/, int32_t /*width*/, int32_t /*height*/) { return 0; }
     virtual void HostHookA(int32_t) {}
     virtual void HostHookB(int32_t) {}
     virtual float HostQueryFloat(int32_t) { return 1; }

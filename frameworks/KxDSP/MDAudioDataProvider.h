@@ -23,6 +23,4 @@ public:
     // one such position for each `mark` from 0 to 3; initially mark 0 is the start of the file. Blocks on the disk.
     // Main thread only.
     virtual bool Mark(int32_t mark, int64_t position) = 0;
-    // Reads synchronously; returns false on failure. Thread-safe, but blocks on the disk.
-    virtual bool ReadNow(float* const* channels, int32_t count, int64_t position, int32_t frames) = 0;
 };

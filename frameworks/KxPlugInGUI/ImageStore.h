@@ -13,6 +13,9 @@ struct GImage {
 
 // Returns the image's id, which is never 0.
 int32_t GAddImage(std::string_view category, GImage image);
+void GRemoveImage(std::string_view category, int32_t id);
+
+// ---- Offered: Corvina does not call these ----
+
 // Returns null if the image is unknown. The pointer is valid until the image is removed.
 const GImage* GCGImageRefForCategoryAndID(std::string_view category, int32_t id);
-void GRemoveImage(std::string_view category, int32_t id);

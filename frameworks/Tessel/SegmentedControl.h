@@ -65,11 +65,14 @@ public:
     int selectedSegment() const;
     void setSelectedSegment(int index);
 
-    QRectF rectForSegment(int index);
     double maxSegmentWidth() const;
-    void setUniformWidth(double width);
 
     QSize sizeHint() const override;
+
+    // ---- Offered: Corvina does not call these ----
+
+    QRectF rectForSegment(int index);
+    void setUniformWidth(double width);
 
 signals:
     // Emitted on a click by mouse or keyboard, after the selection has changed. Not emitted for segments with a menu.

@@ -9,6 +9,8 @@ class ApogeeDuetSetupController : public ApogeePanel {
 public:
     ApogeeDuetSetupController();
 
+    // ---- Offered: Corvina does not call these ----
+
     int numberOfConnectedApogeeUnits() const { return m_settings->numberOfConnectedUnits(); }
 
 private:

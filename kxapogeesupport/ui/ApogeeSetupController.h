@@ -23,12 +23,15 @@ public:
     // Sets the function that is called when the user requests the concert's settings.
     void setRefCon(std::function<void()> recall) { m_recall = std::move(recall); }
 
-    int numberOfConnectedApogeeUnits() const { return m_settings->numberOfConnectedUnits(); }
     int actUnitID() const { return m_settings->actUnitID(); }
 
     // Get and restore the settings of all units, which are stored with the concert. Restoring nullopt changes nothing.
     QVariantMap saveApogeeSettingsIntoSong() const;
     void loadApogeeSettingsFromSong(const std::optional<QVariantMap>& settings);
+
+    // ---- Offered: Corvina does not call these ----
+
+    int numberOfConnectedApogeeUnits() const { return m_settings->numberOfConnectedUnits(); }
 
 protected:
     bool eventFilter(QObject* receiver, QEvent* event) override;

@@ -238,5 +238,7 @@ private:
     Long m_numStarts = 0;
 };
 
+// ---- Offered: Corvina does not call these ----
+
 // The CPU load of remote machines, if the newest engine uses any.
 Long MDGetCPULoadSpider(int, int);

@@ -33,13 +33,9 @@ public:
     // ---- All samplers, for the host's list of instruments
 
     static int IsInstrumentInUse(const CSamplerInst* instrument);
-    // Call it before an instrument is temporarily unloaded: its samplers reload it later. Returns false if no sampler
-    // plays it.
-    static bool DetachInstrumentAndReloadLater(const CSamplerInst* instrument);
     static void LoadFrozenInstruments();
     // Call it after instruments were added to the list.
     static void UpdateNumInstruments();
-    static void RecallDefaultSettingsForInstrument(const CSamplerInst* instrument);
     // Makes the first sampler that plays the instrument the client of the instrument's extension (see VSL.h).
     static void VSLModeChangedForInstrument(const CSamplerInst* instrument);
 
@@ -52,9 +48,6 @@ public:
     void DeleteParamFromInstrument();
     // Resets all controls. With `isExtended`, also sets up some modulations with an amount of 0.
     void RecallDefaultParam(bool isExtended);
-    // Stores one value in its physical unit, for importing third-party instruments. Returns the rounding error of the
-    // nearest position.
-    static Long SetSamplerParam(CSamplerInst* instrument, int control, Long value);
 
     // Sets a value as it is stored and displayed, instead of a position from 0. Not for the instrument and options
     // controls.
@@ -111,8 +104,18 @@ public:
     virtual Long SetControlValueSub(short control, Long position, CSamplerView* view);
     virtual Long GetControlFlagsSub(short control);
     virtual std::string GetControlNameConstPtr(int control, bool isShort) const;
-    virtual bool QueryEditorOption() const { return true; }
     const AutomationListener& automationListener() const { return m_automationListener; }
+
+    // ---- Offered: Corvina does not call these ----
+
+    // Call it before an instrument is temporarily unloaded: its samplers reload it later. Returns false if no sampler
+    // plays it.
+    static bool DetachInstrumentAndReloadLater(const CSamplerInst* instrument);
+    static void RecallDefaultSettingsForInstrument(const CSamplerInst* instrument);
+    // Stores one value in its physical unit, for importing third-party instruments. Returns the rounding error of the
+    // nearest position.
+    static Long SetSamplerParam(CSamplerInst* instrument, int control, Long value);
+    virtual bool QueryEditorOption() const { return true; }
 
 protected:
     MDSampler(int isSideChainReserved, int category, Long variant);

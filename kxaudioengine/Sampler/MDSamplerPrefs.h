@@ -15,11 +15,9 @@ public:
 
     // Streaming from disk.
     virtual Long IsDiskStreamingEnabled() { return 0; }
-    virtual Long GetDiskBufferSize() { return 0; }        // 1 to 4
-    virtual Long GetDiskBufferCount() { return 0; }       // 1 to 4
+    virtual Long GetDiskBufferSize() { return 0; }  // 1 to 4
 
     // Playing.
-    virtual Long GetResamplingQuality() { return 0; }
     virtual char GetVelocityCurve() { return 0; }
     virtual Long UseNoteOnVelocityForRelease() { return 0; }  // playing
 
@@ -31,4 +29,9 @@ public:
     };
     virtual Trigger GetPrevInstrumentTrigger() { return {}; }
     virtual Trigger GetNextInstrumentTrigger() { return {}; }
+
+    // ---- Offered: Corvina does not call these ----
+
+    virtual Long GetDiskBufferCount() { return 0; }  // 1 to 4
+    virtual Long GetResamplingQuality() { return 0; }
 };

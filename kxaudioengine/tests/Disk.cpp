@@ -594,8 +594,6 @@ TEST_F(Disk, aPlugInReadsALongFileWhileItPlays)
     EXPECT_TRUE(data->Mark(1, 300'000));
     EXPECT_TRUE(data->Read(channels, 2, 300'000, 512, false)) << "playing begins there at once";
     expectAt(300'000);
-    EXPECT_TRUE(data->ReadNow(channels, 2, 123'456, 512));
-    expectAt(123'456);
     EXPECT_EQ(FileAudioData::make(CFileRef("/nowhere.wav")), nullptr);
 }
 

@@ -19,10 +19,6 @@ constexpr int32_t kMaxAudioFileHeaderSize = 4096;
 int32_t BuildAudioFileHeader(void* buffer, uint32_t fileType, int32_t frames, int32_t sampleRate, int32_t channels,
                              int32_t bits, TAudioBusFormat busFormat);
 
-// The header of an uncompressed AIFC file.
-int32_t BuildAIFCFileHeader(void* buffer, int32_t frames, int32_t sampleRate, int32_t channels, int32_t bits,
-                            TAudioBusFormat busFormat);
-
 // The layout that names the format's speakers, without a description of each channel.
 void BuildAudioChannelLayoutForFormat(AudioChannelLayout* layout, TAudioBusFormat busFormat);
 
@@ -35,3 +31,9 @@ bool AudioFileDataNeedsSwap(uint32_t fileType, int32_t bits, uint32_t dataFormat
 
 // True when samples of that width are 32-bit floats and not whole numbers.
 bool AudioFileDataIsFloat(uint32_t fileType, int32_t bits, uint32_t dataFormat);
+
+// ---- Offered: Corvina does not call these ----
+
+// The header of an uncompressed AIFC file.
+int32_t BuildAIFCFileHeader(
+    void* buffer, int32_t frames, int32_t sampleRate, int32_t channels, int32_t bits, TAudioBusFormat busFormat);

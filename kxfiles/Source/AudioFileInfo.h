@@ -128,6 +128,8 @@ inline int32_t GetAudioFileInfo(const CFileRef& file, AudioFileInfo* info, void*
     return GetAudioFileInfo(file, 0, info, buffer, bufferSize, type);
 }
 
+// ---- Offered: Corvina does not call these ----
+
 // Call it after appending `addedBytes` of samples to a file: updates the file's header and its description. A channel
 // count or sample rate other than 0 replaces the stored one. When the file cannot be opened for writing, the
 // description is empty (no file type).

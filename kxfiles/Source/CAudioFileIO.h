@@ -96,9 +96,6 @@ public:
     // do compressed files.
     int32_t Write(const float* samples, int32_t start, int32_t frames);
 
-    // Writes samples that already have the file's sample type. They must be signed and in native byte order.
-    int32_t WriteData(const void* samples, int32_t start, int32_t frames);
-
     // Extends an existing file. The content of the added frames is undefined until the next Write().
     int32_t AddFrames(int32_t frames);
 
@@ -115,13 +112,10 @@ public:
     // The byte order of numbers in the file's chunks.
     ::ByteOrder ByteOrder() const;
 
-    // Reads the header of the chunk after the one at `position` (0: the first chunk), and returns its position; the
-    // file's length if there is none. Not for CAF files.
     struct ChkHeader {
         uint32_t id = 0;
         int32_t size = 0;  // unsigned in WAVE files
     };
-    int64_t NextChunkHeader(int64_t position, const ChkHeader& current, ChkHeader* next, int32_t* error);
 
     // Finds the last chunk with that id; in CAF files the first one that is not empty. Returns a ChunkStatus. If `data`
     // is null, the data are not read.
@@ -142,6 +136,14 @@ public:
 
     // Replaces the data of a chunk that was found, in place. Returns a ChunkStatus or a negative FileStatus.
     int32_t ReplaceChunk(const CChunkData& found, std::span<const uint8_t> data);
+
+    // ---- Offered: Corvina does not call these ----
+
+    // Writes samples that already have the file's sample type. They must be signed and in native byte order.
+    int32_t WriteData(const void* samples, int32_t start, int32_t frames);
+    // Reads the header of the chunk after the one at `position` (0: the first chunk), and returns its position; the
+    // file's length if there is none. Not for CAF files.
+    int64_t NextChunkHeader(int64_t position, const ChkHeader& current, ChkHeader* next, int32_t* error);
 
 private:
     struct Chunk;

@@ -48,9 +48,6 @@ public:
     // Reads as many bytes as the file's length, starting at the current position. Call it at position 0.
     int32_t Read(std::vector<uint8_t>* contents);
 
-    // Moves the current position back. Returns kFileBeforeStart, and stops at the start, if `count` is too large.
-    int32_t UnRead(int32_t count);
-
     // The current position, including bytes in the write cache.
     int64_t position() const { return m_position + m_writePending; }
 
@@ -63,10 +60,6 @@ public:
 
     // Flushes the write cache.
     int32_t FlushWCache();
-
-    // Flushes the write cache and, if that succeeds, replaces it by one of `size` bytes. Close() removes it.
-    int32_t SetWCache(int32_t size);
-    int32_t SetWCache(std::unique_ptr<char[]> buffer, int32_t size);
 
     // Removes the write cache and discards its data.
     void DeAllocWCache();
@@ -91,6 +84,15 @@ public:
     // Calculates the CRC-32 of as many bytes as the file's length, starting at the current position, which is advanced.
     // Returns 0xFFFFFFFF on errors. Call it at position 0.
     uint32_t CRC();
+
+    // ---- Offered: Corvina does not call these ----
+
+    // Moves the current position back. Returns kFileBeforeStart, and stops at the start, if `count` is too large.
+    int32_t UnRead(int32_t count);
+
+    // Flushes the write cache and, if that succeeds, replaces it by one of `size` bytes. Close() removes it.
+    int32_t SetWCache(int32_t size);
+    int32_t SetWCache(std::unique_ptr<char[]> buffer, int32_t size);
 
 private:
     bool readFromCache(void* buffer, int64_t position, int32_t count);

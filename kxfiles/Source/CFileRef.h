@@ -59,8 +59,6 @@ public:
     bool Set(const FSSpec& spec, bool searchOtherVolumes, bool isFolder);
     // A path with ":" between its components, in UTF-8 or Mac Roman.
     bool SetFromHFSPath(const char* path, bool isFolder);
-    // A "file:" URL, or a relative one.
-    bool SetFromURLString(const std::string& url);
 
     void Invalidate();
     bool IsValid() const { return !m_path.empty(); }
@@ -76,7 +74,6 @@ public:
     std::string GetFileName() const;
     // Like GetFileName(), but returns "/" for the root.
     std::string CopyFileName() const;
-    bool HasValidName() const { return IsValid(); }
     // The name as returned by GetFSSpec.
     std::string GetHFSFileName() const;
 
@@ -93,8 +90,6 @@ public:
     bool IsFolder() const;
     // The root folder of a volume.
     bool IsRoot() const;
-    // Whether `other` is this path or below it. Case-insensitive. "/" does not contain other volumes.
-    bool PathContains(const CFileRef& other) const;
 
     // True if both refer to the same existing item or, if they do not exist, have the same path. Invalid references are
     // never equal.
@@ -114,8 +109,6 @@ public:
     // Also works for items that do not exist; their names are truncated to 63 bytes.
     bool GetFSSpec(FSSpec* spec) const;
     explicit operator FSSpec() const;
-    // Returns true if `spec` refers to an existing item, on its own volume or, with `searchOtherVolumes`, on another.
-    static bool CheckVRefNum(const FSSpec& spec, bool searchOtherVolumes);
 
     // These change the path, then follow symbolic links. They return whether the reference is now valid.
 
@@ -127,12 +120,22 @@ public:
     bool AddHFSNameToPath(const char* name, bool isFolder);
     bool ReplaceName(const char* name, bool isFolder);
     bool ReplaceName(const CFileRef& other);
-    // Replaces or appends the extension, which may be given with or without ".". An empty extension removes the
-    // existing one.
-    bool ReplaceExtensionBy(std::string_view extension);
     bool SetToParent();
     // Follows a symbolic link. Returns true if there was one with an existing target.
     bool ResolveAlias();
+
+    // ---- Offered: Corvina does not call these ----
+
+    // A "file:" URL, or a relative one.
+    bool SetFromURLString(const std::string& url);
+    bool HasValidName() const { return IsValid(); }
+    // Whether `other` is this path or below it. Case-insensitive. "/" does not contain other volumes.
+    bool PathContains(const CFileRef& other) const;
+    // Returns true if `spec` refers to an existing item, on its own volume or, with `searchOtherVolumes`, on another.
+    static bool CheckVRefNum(const FSSpec& spec, bool searchOtherVolumes);
+    // Replaces or appends the extension, which may be given with or without ".". An empty extension removes the
+    // existing one.
+    bool ReplaceExtensionBy(std::string_view extension);
 
     // Serialises the reference: a property list with the location and, optionally, an alias record that can find the
     // item after it was moved.

@@ -13,9 +13,6 @@
 
 class HeldFolder;
 
-// The trash folder of a volume; created if necessary. Fails if somebody else has created it.
-int32_t CFileUtilGetTrashRef(int16_t volume, CFileRef* trash);
-
 // Moves the item to the trash, from which the user can restore it; returns kFileNoFolder on failure. First calls
 // `isInUse`: a result other than 0 prevents the move and is returned.
 int32_t CFileUtilMoveToTrash(const CFileRef& item, const std::function<int16_t(const CFileRef&)>& isInUse = nullptr);
@@ -23,6 +20,11 @@ int32_t CFileUtilMoveToTrash(const CFileRef& item, const std::function<int16_t(c
 // The same for an item in a folder to which others can write. `item` is the path that the user knows. Returns the
 // reason for a failure.
 int32_t CFileUtilMoveToTrash(const HeldFolder& folder, const std::filesystem::path& item);
+
+// ---- Offered: Corvina does not call these ----
+
+// The trash folder of a volume; created if necessary. Fails if somebody else has created it.
+int32_t CFileUtilGetTrashRef(int16_t volume, CFileRef* trash);
 
 // Deletes a folder recursively (returns 0 or -1), or moves it to the trash.
 int32_t CFileUtilEmptyAndDeleteDir(const CFileRef& folder, bool immediately);

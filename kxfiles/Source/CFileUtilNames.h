@@ -25,8 +25,6 @@ struct AudioFileType {
 
 // The types are numbered from 0; a type may have several rows. Null for any other number.
 const AudioFileType* CFileUtilAudioFileType(int row);
-// The first row of that type, or one with the type 0 and the name " Original Type".
-const AudioFileType& CFileUtilGetPointAudioFileType(uint32_t fileType);
 // Returns a split-stereo extension by its stereo index: two per row, the left one first. Empty for unused indices.
 std::string_view CFileUtilGetStereoExtension(int stereoIndex);
 // The file's stored type or, without one, the type for its extension; 0 for folders, missing files and unknown
@@ -47,29 +45,14 @@ enum StereoExtensionFlags : uint32_t {
 // The stereo index of the name's extension, or -1.
 int CFileUtilHasStereoExtension(std::string& name, uint32_t flags);
 int CFileUtilHasStereoExtension(std::string_view name);
-// Where the split-stereo extension begins, or -1.
-int CFileUtilGetPointExt(std::string_view name);
 
 // Removes all extensions that an audio file can have, one after another: "Take.L.aif" becomes "Take". True when one of
 // them had a "."; "Take(L)" becomes "Take", too, but returns false.
 bool CFileUtilCutKnownAudioFileExtension(std::string& name);
 bool CFileUtilCutKnownAudioFileExtension(CFileRef* file);
-// Removes this extension or, by default, anything that looks like one: up to six characters that are not all digits, or
-// ".aupreset". Returns true if there was one.
-bool CFileUtilCutExtension(std::string& name, std::string_view extension = {});
-// Replaces the name's extension. Truncates the name so that the result has at most `maxLength` bytes. Returns the
-// position of the extension.
-size_t CFileUtilSetExtension(std::string& name, std::string_view extension, size_t maxLength);
-// Appends the extension without removing an existing one.
-size_t CFileUtilSetNewExtension(std::string& name, std::string_view extension, size_t maxLength);
 
 // ---- specifications: the same for their names, which get at most 31 bytes
 
-void CFileUtilCutFSSpecExtension(FSSpec* spec);
-void CFileUtilSetFSSpecExtension(FSSpec* spec, std::string_view extension);
-void CFileUtilSetNewFSSpecExtension(FSSpec* spec, std::string_view extension);
-// Sets the extension unless the name already has it.
-void CFileUtilEnsureFSSpecExtension(FSSpec* spec, std::string_view extension);
 // Finds the other file of a split-stereo pair; returns false if the name does not belong to a pair.
 bool CFileUtilGetStereoPartnerFSSpec(const FSSpec& spec, FSSpec* partner);
 bool CFileUtilCompareFSSpec(const FSSpec& a, const FSSpec& b);
@@ -91,6 +74,27 @@ FSSpec CFileUtilCreateUniqueFileName(const FSSpec& spec, const FSSpec* exclude);
 // The side file for an audio file's waveform overview, for formats that cannot contain it. Returns false if the audio
 // file does not exist or has no audio file extension.
 bool CFileUtilGetOverviewFile(const CFileRef& audioFile, CFileRef* overview);
+
+// ---- Offered: Corvina does not call these ----
+
+// The first row of that type, or one with the type 0 and the name " Original Type".
+const AudioFileType& CFileUtilGetPointAudioFileType(uint32_t fileType);
+// Where the split-stereo extension begins, or -1.
+int CFileUtilGetPointExt(std::string_view name);
+// Removes this extension or, by default, anything that looks like one: up to six characters that are not all digits, or
+// ".aupreset". Returns true if there was one.
+bool CFileUtilCutExtension(std::string& name, std::string_view extension = {});
+// Replaces the name's extension. Truncates the name so that the result has at most `maxLength` bytes. Returns the
+// position of the extension.
+size_t CFileUtilSetExtension(std::string& name, std::string_view extension, size_t maxLength);
+// Appends the extension without removing an existing one.
+size_t CFileUtilSetNewExtension(std::string& name, std::string_view extension, size_t maxLength);
+
+void CFileUtilCutFSSpecExtension(FSSpec* spec);
+void CFileUtilSetFSSpecExtension(FSSpec* spec, std::string_view extension);
+void CFileUtilSetNewFSSpecExtension(FSSpec* spec, std::string_view extension);
+// Sets the extension unless the name already has it.
+void CFileUtilEnsureFSSpecExtension(FSSpec* spec, std::string_view extension);
 // The ":" path of the file's folder, from the volume's name to a ":" at its end. If it is longer than `maxLength`,
 // outer folders are replaced by "...". Without folders: the volume's name alone.
 std::string CFileUtilMakeFullPath(const CFileRef& file, size_t maxLength, bool withFolders);

@@ -9,6 +9,8 @@ constexpr int64_t kSecondsFrom1904To1970 = 2082844800;
 // In UTC.
 constexpr uint32_t fileDateOf(time_t time) { return uint32_t(time + kSecondsFrom1904To1970); }
 
+// ---- Offered: Corvina does not call these ----
+
 // Adds the offset that the machine's time zone had at that moment.
 inline uint32_t ConvertUTCToLocalTime(uint32_t date)
 {

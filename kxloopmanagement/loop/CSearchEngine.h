@@ -50,6 +50,9 @@ public:
     // Where new index files are stored; if both are off, in the folder for all users.
     void setIndexToUserDirectoryEnabled(bool enabled) { m_indexToUserDirectory = enabled; }
     bool indexToUserDirectoryEnabled() const { return m_indexToUserDirectory; }
+
+    // ---- Offered: Corvina does not call these ----
+
     void setIndexToOldIndexDirectoryEnabled(bool enabled) { m_indexToOldDirectory = enabled; }
     bool indexToOldIndexDirectoryEnabled() const { return m_indexToOldDirectory; }
 

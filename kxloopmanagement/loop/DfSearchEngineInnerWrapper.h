@@ -49,8 +49,6 @@ public:
     Infos infoForSearchString(const std::string& text) const;
     bool anyResultsForPaths(const Paths& paths) const;
     bool isFileIndexed(const std::string& path) const;
-    std::optional<std::string> findPathForLoopname(const std::string& name, int& tempo, int& rootNote) const;
-    Paths findLoopFamilyForName(const std::string& stem) const;
 
     // Returns the number of files that the last run could not index, and resets it. Stores the number of added files.
     long takeCounts();
@@ -58,9 +56,14 @@ public:
 
     void reloadKeywords();
     Keywords localizedKeywordsForCategory(loop::KeywordCategory category);
-    std::vector<std::string> realKeywordsForCategory(loop::KeywordCategory category);
     Keywords localizedKeywordsForRealKeywords(const std::vector<std::string>& keywords) const;
     Keywords localizedKeywordsForInfos(const Infos& infos) const;
+
+    // ---- Offered: Corvina does not call these ----
+
+    std::optional<std::string> findPathForLoopname(const std::string& name, int& tempo, int& rootNote) const;
+    Paths findLoopFamilyForName(const std::string& stem) const;
+    std::vector<std::string> realKeywordsForCategory(loop::KeywordCategory category);
 
 private:
     // Calls visit(reading, isWebContent) for each enabled index file.

@@ -65,11 +65,6 @@ public:
     // Stops indexing and closes the index. The next instance opens it again.
     static void deleteSharedObjects();
 
-    // "Drums-Kick" or "Drums" for the icon of an indexed loop, "" if it has no instrument; nullopt for other files.
-    static std::optional<std::string> iconNameForFile(const std::string& path);
-    // The loop's kind of instrument in the user's language.
-    static std::optional<std::string> localizedNameForFile(const std::string& path);
-
     // Search criteria. A loop must have all keywords and match all filters.
     void setSearchKeywordArray(const Keywords& keywords);
     Keywords searchKeywordArray() const;
@@ -86,8 +81,6 @@ public:
     Paths favoritePaths() const;
     void setSearchForFavorites(bool favoritesOnly);
     bool searchForFavorites() const;
-    void setSearchKeyFilterRange(int range);  // stored, but has no effect on searches
-    int searchKeyFilterRange() const;
 
     // Runs the search, and stores the keywords of the results. Without keywords, only finds favourites.
     Results doSearch();
@@ -105,24 +98,16 @@ public:
     bool isFileIndexed(const std::string& path) const;
     // Whether the file is a loop that can be indexed. Only reads its header. Thread-safe.
     bool isFileIndexable(const std::string& path) const;
-    // Finds a loop by name. Tempo and root note must match unless they are 0; then they are set to the loop's values.
-    std::optional<std::string> findPathForLoopnameTempoRootNote(
-        const std::string& name, int& tempo, int& rootNote) const;
-    // Finds related loops: for "Funk Beat 03.aif", all loops with "Funk Beat " in their name.
-    Paths loopFamilyForName(const std::string& fileName) const;
-    float playDurationForFile(const std::string& path);  // in seconds, 0 when unknown
     // Called for each result with its root note and its tempo in units of 1/10000 bpm; sets
     // DfSearchEngineResultItem::fileMatch().
     void setFileMatchFunctionPointer(std::function<int(int rootNote, int tempo)> match);
 
     // Keywords. Categories: 0 all, 1 instruments, 2 instrument subtypes, 3 genres, 4 moods, 5 keywords of favourites.
     Keywords localizedKeywordsForCategory(int category) const;
-    std::vector<std::string> realKeywordsForCategory(int category) const;
     Keywords localizedKeywordsForRealKeywords(
         const std::vector<std::string>& keywords) const;  // one for each, in order
     Keywords localizedKeywordsForPaths(const Paths& paths) const;
     Keywords localizedKeywordsForFilters() const;
-    Keywords localizedKeywordsForSearchString(const std::string& text) const;
     std::unordered_set<int> searchKeyNumbersForPath(const std::string& path) const;
     void reloadKeywords();  // after folders were indexed, removed or switched
 
@@ -138,13 +123,10 @@ public:
     Paths interruptedDirectories() const;
     void cancelIndexing();
     bool isBackgroundIndexingRunning() const;
-    long index1Directory(const std::string& path);  // synchronous; returns -1 on failure
     long indexedFilesInLastIndexing() const;
     bool deleteDirectory(const std::string& path);  // only removes it from the index; no files are deleted
     Paths indexFiles() const;                       // the indexed folders
-    int numberOfIndexFiles() const;
     long totalNumberOfLoops() const;
-    long numberOfLoopsInIndexFile(const std::string& path) const;        // number of records minus one
     long numberOfIndexFilesForDirectory(const std::string& path) const;  // number of records
     bool isDirectoryEnabled(const std::string& path) const;
     void setDirectoryEnabled(const std::string& path, bool enabled);  // whether searches include its loops
@@ -157,6 +139,26 @@ public:
     // Where new index files are stored; if both are off, in the folder for all users.
     void setIndexToUserDirectoryEnabled(bool enabled);
     bool indexToUserDirectoryEnabled() const;
+
+    // ---- Offered: Corvina does not call these ----
+
+    // "Drums-Kick" or "Drums" for the icon of an indexed loop, "" if it has no instrument; nullopt for other files.
+    static std::optional<std::string> iconNameForFile(const std::string& path);
+    // The loop's kind of instrument in the user's language.
+    static std::optional<std::string> localizedNameForFile(const std::string& path);
+    void setSearchKeyFilterRange(int range);  // stored, but has no effect on searches
+    int searchKeyFilterRange() const;
+    // Finds a loop by name. Tempo and root note must match unless they are 0; then they are set to the loop's values.
+    std::optional<std::string> findPathForLoopnameTempoRootNote(
+        const std::string& name, int& tempo, int& rootNote) const;
+    // Finds related loops: for "Funk Beat 03.aif", all loops with "Funk Beat " in their name.
+    Paths loopFamilyForName(const std::string& fileName) const;
+    float playDurationForFile(const std::string& path);  // in seconds, 0 when unknown
+    std::vector<std::string> realKeywordsForCategory(int category) const;
+    Keywords localizedKeywordsForSearchString(const std::string& text) const;
+    long index1Directory(const std::string& path);  // synchronous; returns -1 on failure
+    int numberOfIndexFiles() const;
+    long numberOfLoopsInIndexFile(const std::string& path) const;  // number of records minus one
     void setIndexToOldIndexDirectoryEnabled(bool enabled);
     bool indexToOldIndexDirectoryEnabled() const;
 

@@ -44,12 +44,15 @@ public:
     [[noreturn]] void raise() const;
 
     ErrorType type() const { return m_type; }
-    bool hasType() const { return m_type != ErrorType::None; }
     uint32_t typeWord() const { return uint32_t(m_type) << 24 | m_subtypes; }  // 0x03020100: type 3 with 2, 1 and 0
     int error() const { return m_error; }                                      // errno; 0: not a system error
     const std::string& message() const { return m_message; }
     const char* what() const noexcept override { return m_message.c_str(); }
     std::string reason() const;  // everything in one line, for reporting to another program
+
+    // ---- Offered: Corvina does not call these ----
+
+    bool hasType() const { return m_type != ErrorType::None; }
 
 protected:
     void append(const char* format, va_list arguments);

@@ -42,6 +42,8 @@ public:
 
     virtual void updateSEInterface();
 
+    // ---- Offered: Corvina does not call these ----
+
     // Adds a loop that the program has created, and shows it.
     void startImportSheetForCreatedLoop(const QString& path, bool movesFile);
 

@@ -40,11 +40,14 @@ public:
 
     // Call it when the project's tempo or key has changed, to update how well loops match.
     void updateMatchColumn();
-    // Adds a loop that the program has created to the library, and shows it.
-    void startImportSheetForCreatedLoop(const QString& path, bool movesFile);
 
     // The browser itself, or null when the program has deleted its view.
     LBLoopBrowserController* controller() const;
+
+    // ---- Offered: Corvina does not call these ----
+
+    // Adds a loop that the program has created to the library, and shows it.
+    void startImportSheetForCreatedLoop(const QString& path, bool movesFile);
 
 private:
     void didShow();

@@ -10,8 +10,6 @@
 QString DfCreateFolderAlias(const QString& target, const QString& destinationFolder);
 // Resolves all aliases and links in a path. Returns an empty string if the target does not exist.
 QString DfResolveAliasPath(const QString& path);
-// Returns false for an alias whose target is missing.
-bool DfIsAliasFile(const QString& path);
 // Deletes a file, or a folder recursively. For an alias, only deletes the link, never its target.
 bool removeFromLibrary(const QString& path);
 
@@ -20,8 +18,6 @@ bool DfCreateDirectoriesRecursively(const QString& path, int mode);
 // Whether the path is the folder or inside it. Compares path components without resolving links.
 bool isPathInFolder(const QString& path, const QString& folder);
 
-// The volume that holds a path.
-QString DfVolumeNameForPath(const QString& path);
 QString DfVolumeRootPathForPath(const QString& path);
 quint64 DfFreeBytesOnVolumeOfPath(const QString& path);
 
@@ -30,3 +26,11 @@ QString createdLoopsFolder();
 
 // Whether the file is a loop that the browser can show. Reads no more than its header.
 bool DfIsLoopAudioFile(const QString& path);
+
+// ---- Offered: Corvina does not call these ----
+
+// Returns false for an alias whose target is missing.
+bool DfIsAliasFile(const QString& path);
+
+// The volume that holds a path.
+QString DfVolumeNameForPath(const QString& path);

@@ -48,7 +48,6 @@ public:
     VelvoLibraries loopLibraries() const;
     VelvoLibraries enabledLoopLibraries() const;
     QList<VelvoLibrary> sortedLoopLibraries() const { return sorted(loopLibraries()); }
-    bool isUserInstrLibEnabled() const;
     // True if there is a library that comes neither with the consumer product nor from a third party.
     bool isAnyKorvanVelvoAvailable() const;
 
@@ -67,36 +66,42 @@ public:
     // Full paths, by their names.
     std::optional<QStringList> channelStripsForTrackTypeAndCategoryAndVelvoKeyName(
         const QString& trackType, const QString& category, const QString& key) const;
-    std::optional<QStringList> settingsForPlugInNameAndVelvoKeyName(const QString& plugIn, const QString& key) const;
-
-    // ---- Settings of all enabled libraries. If two have the same name, the one in a library's own folder is used.
-
-    QStringList enabledCategoryNamesForTrackType(const QString& trackType) const;
-    QStringList enabledChannelStripsForTrackTypeAndCategory(const QString& trackType, const QString& category) const;
-    QStringList enabledSettingsForPlugIn(const QString& plugIn) const;
 
     // ---- Folders. The factory folder comes first, and is included even if it does not exist.
 
     QStringList allTrackSettingsFoldersForTrackType(const QString& trackType) const;
-    QStringList allPlugInSettingsFoldersForPlugInName(const QString& plugIn) const;
-    QStringList allSamplerInstrumentsPaths() const;
-    QStringList availableInstrLibPaths() const;
     QStringList availableLoopPaths() const;
-    // The original location of loops that are now at `path`; empty if they belong to no library.
-    QString defaultLoopLibraryPathForRelocatedPath(const QString& path) const;
-    // Whether a setting of that name and category would hide one that was not created by the user.
-    bool trackSettingExistsInNonUserFolder(const QString& path) const;
-    bool plugInSettingExistsInNonUserFolder(const QString& path) const;
     // True if the factory folders contain settings that belong to no library.
     bool isOldUserContentAvailable() const;
-    QStringList lanternfoldTemplatePaths() const;
     QStringList lanternfoldTemplates() const;
 
     // ---- Pop-ups and menus
 
     // Fills the pop-up, with which the user enables a single library, all or none.
-    void setupInstrLibrPopUp(QComboBox& popUp);
     void setupLoopLibrPopUp(QComboBox& popUp);
+
+    // ---- Offered: Corvina does not call these ----
+
+    bool isUserInstrLibEnabled() const;
+    std::optional<QStringList> settingsForPlugInNameAndVelvoKeyName(const QString& plugIn, const QString& key) const;
+
+    // Settings of all enabled libraries. If two have the same name, the one in a library's own folder is used.
+    QStringList enabledCategoryNamesForTrackType(const QString& trackType) const;
+    QStringList enabledChannelStripsForTrackTypeAndCategory(const QString& trackType, const QString& category) const;
+    QStringList enabledSettingsForPlugIn(const QString& plugIn) const;
+
+    // The factory folder comes first, and is included even if it does not exist.
+    QStringList allPlugInSettingsFoldersForPlugInName(const QString& plugIn) const;
+    QStringList allSamplerInstrumentsPaths() const;
+    QStringList availableInstrLibPaths() const;
+    // The original location of loops that are now at `path`; empty if they belong to no library.
+    QString defaultLoopLibraryPathForRelocatedPath(const QString& path) const;
+    // Whether a setting of that name and category would hide one that was not created by the user.
+    bool trackSettingExistsInNonUserFolder(const QString& path) const;
+    bool plugInSettingExistsInNonUserFolder(const QString& path) const;
+    QStringList lanternfoldTemplatePaths() const;
+    // Fills the pop-up, with which the user enables a single library, all or none.
+    void setupInstrLibrPopUp(QComboBox& popUp);
     void popUpContextLoopsMenu(const QPoint& globalPosition, QWidget* view);
     // Menus of settings. The data() of an action is the path of its file.
     void setupChannelStripsMenuForTrackType(QMenu& menu, const QString& trackType) const;

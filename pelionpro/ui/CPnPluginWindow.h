@@ -27,7 +27,6 @@ public:
     int32_t insert() const { return m_place.slot; }
     // True if the window is linked: it follows the selection in the mixer.
     bool isSlaved() const;
-    bool pluginIsCarbonBasedAudioUnit() const { return false; }
     bool hasPlugIn() const { return m_place.call(PnInsertGet).has_value(); }
 
     // Follows at the next refresh() after the user has let go of this window's controls, menus and dialogs, which are
@@ -43,6 +42,10 @@ public:
 
     // Calls `load`, which gives the plug-in another setting or instrument, and returns its result.
     std::function<bool(const std::function<bool()>& load)> changeSetting = [](const auto& load) { return load(); };
+
+    // ---- Offered: Corvina does not call these ----
+
+    bool pluginIsCarbonBasedAudioUnit() const { return false; }
 
 signals:
     // The receiver must change the bypass.

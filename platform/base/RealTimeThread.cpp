@@ -39,12 +39,6 @@ bool becomeRealTime(int priority)
     return pthread_setschedparam(pthread_self(), SCHED_FIFO, &parameters) == 0;
 }
 
-void becomeOrdinary()
-{
-    const sched_param parameters {};
-    pthread_setschedparam(pthread_self(), SCHED_OTHER, &parameters);
-}
-
 RealTimeThread::RealTimeThread(std::string name, int priority, std::function<void()> run)
     : m_thread([name = std::move(name), priority, run = std::move(run)] {
           pthread_setname_np(pthread_self(), name.substr(0, 15).c_str());

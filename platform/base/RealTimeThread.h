@@ -23,8 +23,6 @@ private:
 // Gives the calling thread real-time priority (1 to 99, highest first). Returns false, and changes nothing, if the
 // system refuses. The audio server's thread should have the highest priority in the program.
 bool becomeRealTime(int priority);
-// Returns to normal priority, before long work.
-void becomeOrdinary();
 
 // Runs `run` on a new thread. The destructor waits for it, so the owner must make `run` return first.
 class RealTimeThread {

@@ -84,10 +84,7 @@ public:
     // A second line, below the bar.
     bool setProgressInfoForProgressBar(const QString& info, KxTkPBarID bar);
     bool setAbortButtonEnabledForProgressBar(bool isEnabled, KxTkPBarID bar);
-    bool cancelAbortForProgressBar(KxTkPBarID bar);
     bool setVisibilityForProgressBar(bool isVisible, KxTkPBarID bar);
-    // Shows the bar when its progress is set the next time.
-    bool setProgressBarVisibleOnNextUpdate(KxTkPBarID bar);
 
     std::optional<double> getProgressForProgressBar(KxTkPBarID bar) const;
     std::optional<double> getMinValueForProgressBar(KxTkPBarID bar) const;
@@ -96,12 +93,18 @@ public:
     std::optional<double> getFractionalProgressForProgressBar(KxTkPBarID bar) const;
     std::optional<bool> getIsIndeterminateForProgressBar(KxTkPBarID bar) const;
     std::optional<bool> getVisibilityForProgressBar(KxTkPBarID bar) const;
-    std::optional<bool> getAbortedForProgressBar(KxTkPBarID bar) const;
     std::optional<bool> getAbortButtonEnabledForProgressBar(KxTkPBarID bar) const;
     // In ascending order.
     std::vector<KxTkPBarID> getVisibleProgressBars() const;
     uint32_t countProgressBars() const { return uint32_t(m_bars.size()); }
     uint32_t countVisibleProgressBars() const { return uint32_t(getVisibleProgressBars().size()); }
+
+    // ---- Offered: Corvina does not call these ----
+
+    bool cancelAbortForProgressBar(KxTkPBarID bar);
+    // Shows the bar when its progress is set the next time.
+    bool setProgressBarVisibleOnNextUpdate(KxTkPBarID bar);
+    std::optional<bool> getAbortedForProgressBar(KxTkPBarID bar) const;
 
 private:
     struct Record;

@@ -18,12 +18,8 @@
 Picture PelionImageFromName(const QString& name);
 // Returns one picture of a strip. Index 0 is at the top or on the left.
 Picture PelionImageFromNameIndexed(const QString& name, int index);
-// Crops a picture by insetX on the left and right, and by insetY at the top and bottom. Empty if nothing is left.
-Picture PelionImageWithCroppedImage(const Picture& image, double insetX, double insetY);
 // The names of all pictures. A picture that is stored in two formats is listed twice.
 QStringList PelionImageNames();
-// The path of the picture's file, or an empty text.
-QString PelionImagePathFromName(const QString& name);
 
 // A folder of pictures; the functions above use the program's. Its contents are listed once.
 class KxResources {
@@ -49,3 +45,10 @@ private:
     QHash<QString, QString> m_paths;
     QHash<QString, QList<Picture>> m_frames;  // frames of each strip; empty until a frame is first used
 };
+
+// ---- Offered: Corvina does not call these ----
+
+// Crops a picture by insetX on the left and right, and by insetY at the top and bottom. Empty if nothing is left.
+Picture PelionImageWithCroppedImage(const Picture& image, double insetX, double insetY);
+// The path of the picture's file, or an empty text.
+QString PelionImagePathFromName(const QString& name);

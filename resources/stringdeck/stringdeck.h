@@ -16,12 +16,14 @@ extern "C" {
 // The path of each graphic; always returns the same map, or null if there are none.
 const std::map<std::string, std::filesystem::path>* GetRessourceDictionary();
 
-// Reads a graphic. The name is encoded in Mac Roman. Returns 1 and sets `resource`, which the caller must delete; on
-// failure, returns 0 and sets it to null.
-uint32_t GetRessource(const char* name, StringdeckResource** resource);
-uint8_t GetLibRessource(const char* name, StringdeckResource** resource);
-
 }  // extern "C"
 
 // Reads a PNG file. Returns null if it is empty or incomplete.
 std::unique_ptr<StringdeckPngResource> readGraphic(const std::string& name, const std::filesystem::path& path);
+
+// ---- Offered: Corvina does not call these ----
+
+// Reads a graphic. The name is encoded in Mac Roman. Returns 1 and sets `resource`, which the caller must delete; on
+// failure, returns 0 and sets it to null.
+uint32_t GetRessource(const char* name, StringdeckResource** resource);
+uint8_t GetLibRessource(const char* name, StringdeckResource** resource);

@@ -38,7 +38,6 @@ public:
     // The two stages of start-up. The first returns false when the program is quitting.
     bool applicationWillFinishLaunching();
     void applicationDidFinishLaunching();
-    bool applicationLoaded() const { return m_isLoaded; }
 
     // Closes the concerts and releases audio and MIDI. Also works after a failed start, or without one.
     void applicationWillTerminate();
@@ -70,6 +69,10 @@ public:
     static bool checkTesselVersion(double version);
     // Deletes what an earlier run has cached about content packs.
     static void forgetVelvoManager();
+
+    // ---- Offered: Corvina does not call these ----
+
+    bool applicationLoaded() const { return m_isLoaded; }
 
 protected:
     enum class FileKind { Document, Layout, Patch, Unknown };

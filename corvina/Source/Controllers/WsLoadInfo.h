@@ -27,10 +27,6 @@ public:
     // True for ten seconds after a concert was read, when measurements are not meaningful.
     bool documentIsLoading() const { return m_isLoading; }
 
-    // Memory shortage: 0 normal, 1 low. Setting 2 shows a message and quits the program.
-    int memoryLevel() const { return 0; }
-    void setMemoryLevel(int level);
-
     // The results of one measurement.
     struct Figures {
         float highestProcessorLoad = 0;  // per cent
@@ -39,6 +35,12 @@ public:
         uint64_t usedByProgram = 0;
     };
     void take(const Figures& figures);
+
+    // ---- Offered: Corvina does not call these ----
+
+    // Memory shortage: 0 normal, 1 low. Setting 2 shows a message and quits the program.
+    int memoryLevel() const { return 0; }
+    void setMemoryLevel(int level);
 
 private:
     friend JxSingleton;

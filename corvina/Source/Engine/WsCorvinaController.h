@@ -29,6 +29,8 @@ public:
     // The same for a value that the program has set: no touch is announced.
     void parameterValueDidChange(const std::shared_ptr<WsParameterMapping>& mapping);
 
+    // ---- Offered: Corvina does not call these ----
+
     // The input from 0 to 1 that yields the mapping's current value.
     static float inverseFloatValueForMapping(const WsParameterMapping& mapping);
 

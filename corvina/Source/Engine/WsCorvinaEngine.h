@@ -222,9 +222,7 @@ public:
     // configuration is updated.
     void updateAssignmentWithController(const WsController& controller);
     // The controllers whose type was detected.
-    std::optional<WsController> learnedControllerOfController(const WsController& controller) const;
     void addLearnedController(const WsController& controller);
-    void removeLearnedController(const WsController& controller);
     void resetLearnedControllers();
 
     // Observers are not owned. After removal an observer is not called again, but a call in progress is not waited for.
@@ -268,6 +266,11 @@ public:
     // actions.
     void mainThreadDeliverUrgentActions(ConcertDocument* document);
     void calculateThreadDeliverWithSetup(const std::shared_ptr<WsHardwareSetup>& setup);
+
+    // ---- Offered: Corvina does not call these ----
+
+    std::optional<WsController> learnedControllerOfController(const WsController& controller) const;
+    void removeLearnedController(const WsController& controller);
 
 private:
     std::unique_ptr<PartPlayer> makePartPlayer();
@@ -320,4 +323,7 @@ private:
 
 // Threads that take deliveries of the engine, such as the calculate thread, must mark themselves when they start.
 void WsEngineMarkDispatchThread();
+
+// ---- Offered: Corvina does not call these ----
+
 bool WsEngineIsDispatchThread();

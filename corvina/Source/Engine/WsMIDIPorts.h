@@ -30,8 +30,6 @@ inline constexpr NotificationName<> MIDIConfChangedNotification {"kMIDIMsgConfCh
 // False past the last slot.
 bool WsMIDIGetPortAtIndex(int32_t slot, WsMIDIPortReference* port = nullptr);
 
-inline bool WsMIDIPortEqual(WsMIDIPortReference a, WsMIDIPortReference b) { return a == b; }
-
 // Properties of a port. "None" and "Unknown" are neither source nor offline, and have no texts. A reference to a slot
 // that does not exist counts as offline, and is logged.
 bool WsMIDIPortIsSource(WsMIDIPortReference port);
@@ -76,3 +74,7 @@ class MidiPorts;
 // The ports behind the table, from WsMIDIStartup() to WsMIDIShutdown(); else null.
 MidiPorts* WsMIDIPorts();
 void WsMIDISetPorts(MidiPorts* ports);
+
+// ---- Offered: Corvina does not call these ----
+
+inline bool WsMIDIPortEqual(WsMIDIPortReference a, WsMIDIPortReference b) { return a == b; }

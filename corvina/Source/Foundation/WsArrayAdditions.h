@@ -10,13 +10,6 @@
 #include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "platform/model/values/Key.h"
 
-// True if the list contains the same object, not only an equal one.
-template <typename List, typename T>
-bool containsObjectIdenticalTo(const List& list, const std::shared_ptr<T>& object)
-{
-    return std::ranges::any_of(list, [&](const auto& element) { return element == object; });
-}
-
 // Shared objects are compared by value, everything else as usual.
 template <typename T>
 bool areEqualObjects(const T& a, const T& b)
@@ -46,22 +39,6 @@ QString descriptionOfCollections(const QHash<Key, Collection>& dictionary)
     return lines.join('\n');
 }
 
-// The index of the first element for which the comparison returns 0, or -1.
-template <typename List, typename T, typename Comparison>
-qsizetype indexOfObjectMatchingComparison(const List& list, const T& object, Comparison compare)
-{
-    const auto found = std::ranges::find_if(list, [&](const auto& element) { return compare(element, object) == 0; });
-    return found == list.end() ? -1 : found - list.begin();
-}
-
-// Inserts the objects in their order at index, index + 1, and so on.
-template <typename List, typename Objects>
-void insertObjectsFromArrayAtIndex(List& list, const Objects& objects, qsizetype index)
-{
-    for (const auto& object : objects)
-        list.insert(list.begin() + index++, object);
-}
-
 // The index at which to insert the object into a list that is sorted by the comparison: before the first larger
 // element, and next to an equal one if there is one.
 template <typename List, typename T, typename Comparison>
@@ -80,6 +57,31 @@ qsizetype insertionIndexForObjectSortedUsingSelector(const List& list, const T& 
             low = middle + 1;
     }
     return low;
+}
+
+// ---- Offered: Corvina does not call these ----
+
+// True if the list contains the same object, not only an equal one.
+template <typename List, typename T>
+bool containsObjectIdenticalTo(const List& list, const std::shared_ptr<T>& object)
+{
+    return std::ranges::any_of(list, [&](const auto& element) { return element == object; });
+}
+
+// The index of the first element for which the comparison returns 0, or -1.
+template <typename List, typename T, typename Comparison>
+qsizetype indexOfObjectMatchingComparison(const List& list, const T& object, Comparison compare)
+{
+    const auto found = std::ranges::find_if(list, [&](const auto& element) { return compare(element, object) == 0; });
+    return found == list.end() ? -1 : found - list.begin();
+}
+
+// Inserts the objects in their order at index, index + 1, and so on.
+template <typename List, typename Objects>
+void insertObjectsFromArrayAtIndex(List& list, const Objects& objects, qsizetype index)
+{
+    for (const auto& object : objects)
+        list.insert(list.begin() + index++, object);
 }
 
 template <typename List, typename T, typename Comparison>

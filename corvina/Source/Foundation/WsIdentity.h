@@ -14,8 +14,6 @@ public:
     // Takes any text.
     explicit WsIdentity(const QString& string);
 
-    // Parses the result of stringValue(). The text alone decides whether it is a WsPluginIdentity.
-    static std::shared_ptr<WsIdentity> identityWithString(const QString& string);
     virtual QString stringValue() const { return m_uuidString; }
 
     const QString& uuidString() const { return m_uuidString; }
@@ -29,6 +27,11 @@ public:
 
     void encodeWithCoder(Coder& coder) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
+
+    // ---- Offered: Corvina does not call these ----
+
+    // Parses the result of stringValue(). The text alone decides whether it is a WsPluginIdentity.
+    static std::shared_ptr<WsIdentity> identityWithString(const QString& string);
 
 private:
     QString m_uuidString;  // null if an archive contained none: such an identity is equal only to itself

@@ -23,14 +23,6 @@ public:
         const auto found = m_dictionary.find(key);
         return found == m_dictionary.end() ? nullptr : &*found;
     }
-    // Returns T() if the key does not exist.
-    T objectAtIndexForKey(qsizetype index, const Key& key) const
-    {
-        const auto* objects = objectsForKey(key);
-        if (!objects || !satisfied(index >= 0 && index < objects->size(), "index < count"))
-            return T();
-        return (*objects)[index];
-    }
 
     QList<Key> allKeys() const { return m_dictionary.keys(); }
     // Key after key, in the order of allKeys().
@@ -43,14 +35,6 @@ public:
     }
     const QHash<Key, Array>& dictionary() const { return m_dictionary; }
     QString description() const { return descriptionOfCollections(m_dictionary); }
-    bool isEqualToArrayDictionary(const WsMutableArrayDictionary& other) const
-    {
-        return m_dictionary.size() == other.m_dictionary.size()
-            && std::ranges::all_of(m_dictionary.asKeyValueRange(), [&](const auto& entry) {
-                   const auto* objects = other.objectsForKey(entry.first);
-                   return objects && std::ranges::equal(entry.second, *objects, areEqualObjects<T>);
-               });
-    }
 
     void insertObjectAtIndexForKey(const T& object, qsizetype index, const Key& key)
     {
@@ -66,13 +50,6 @@ public:
     {
         const auto index = insertionIndexForObjectSortedUsingSelector(m_dictionary.value(key), object, compare);
         insertObjectAtIndexForKey(object, index, key);
-    }
-    void addObjectsFromArrayDictionary(const WsMutableArrayDictionary& other)
-    {
-        const auto added = other;  // a copy, because `other` may be this dictionary
-        for (const auto& [key, objects] : added.m_dictionary.asKeyValueRange())
-            m_dictionary[key].append(objects);
-        m_count += added.m_count;
     }
     // An empty list keeps its key. Only removing an object or the key itself removes the key.
     void setObjectsForKey(const Array& objects, const Key& key)
@@ -103,6 +80,32 @@ public:
             m_dictionary.erase(found);
     }
     void removeObjectsForKey(const Key& key) { m_count -= m_dictionary.take(key).size(); }
+
+    // ---- Offered: Corvina does not call these ----
+
+    // Returns T() if the key does not exist.
+    T objectAtIndexForKey(qsizetype index, const Key& key) const
+    {
+        const auto* objects = objectsForKey(key);
+        if (!objects || !satisfied(index >= 0 && index < objects->size(), "index < count"))
+            return T();
+        return (*objects)[index];
+    }
+    bool isEqualToArrayDictionary(const WsMutableArrayDictionary& other) const
+    {
+        return m_dictionary.size() == other.m_dictionary.size()
+            && std::ranges::all_of(m_dictionary.asKeyValueRange(), [&](const auto& entry) {
+                   const auto* objects = other.objectsForKey(entry.first);
+                   return objects && std::ranges::equal(entry.second, *objects, areEqualObjects<T>);
+               });
+    }
+    void addObjectsFromArrayDictionary(const WsMutableArrayDictionary& other)
+    {
+        const auto added = other;  // a copy, because `other` may be this dictionary
+        for (const auto& [key, objects] : added.m_dictionary.asKeyValueRange())
+            m_dictionary[key].append(objects);
+        m_count += added.m_count;
+    }
     void removeAllObjects() { *this = {}; }
 
 private:

@@ -9,9 +9,12 @@ public:
     static const QString prefix;
 
     using WsIdentity::WsIdentity;
+
+    QString stringValue() const override { return prefix + uuidString(); }
+
+    // ---- Offered: Corvina does not call these ----
+
     // These return equal identities whenever they are called with the same arguments.
     static std::shared_ptr<WsPluginIdentity> initWithPortAndController(qint32 port, qint32 controller);
     static std::shared_ptr<WsPluginIdentity> initAsMidiNoteType(quint32 number);
-
-    QString stringValue() const override { return prefix + uuidString(); }
 };

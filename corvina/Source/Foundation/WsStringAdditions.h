@@ -4,8 +4,6 @@
 
 #include <QString>
 
-// True if file managers do not show the file: its name begins with ".", or the file does not exist.
-bool isInvisible(const QString& path);
 // True if there is a folder at the path that users see as a folder. Concerts, patches and other packages look like
 // files.
 bool isDirectory(const QString& path);
@@ -15,8 +13,6 @@ bool isDirectory(const QString& path);
 int numericCompare(const QString& text, const QString& other);
 // The same in the order of the user's language, as file managers list names.
 int finderCompare(const QString& name, const QString& other);
-// The same for the names of two files.
-int lastPathcomponentLocalizedCompare(const QString& path, const QString& otherPath);
 
 // The text without line feeds, for use as a name. Line feeds often come with a song's title that was pasted from a
 // list.
@@ -26,3 +22,10 @@ QString nameInOneLine(const QString& text);
 // concert is moved, and "~" for the home folder. The concert's path is empty while it is untitled.
 QString abbreviatePath(const QString& path, const QString& concertPath);
 QString expandPath(const QString& path, const QString& concertPath);
+
+// ---- Offered: Corvina does not call these ----
+
+// True if file managers do not show the file: its name begins with ".", or the file does not exist.
+bool isInvisible(const QString& path);
+// finderCompare() for the names of two files.
+int lastPathcomponentLocalizedCompare(const QString& path, const QString& otherPath);

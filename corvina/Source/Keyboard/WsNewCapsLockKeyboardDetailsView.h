@@ -16,6 +16,9 @@ public:
     // Slots beyond the note keys are never highlighted.
     bool isHighlightedForSlot(size_t slot) const { return slot < m_isHighlighted.size() && m_isHighlighted[slot]; }
     void setHighlightedForSlot(bool isHighlighted, size_t slot);
+
+    // ---- Offered: Corvina does not call these ----
+
     void resetHighlightedForSlot();
 
 protected:

@@ -19,8 +19,6 @@ public:
     WsKeyboardSize sizeIndex() const { return m_sizeIndex; }
     void setSizeIndex(WsKeyboardSize size);
     const WsKeyboardDataInfo& currentDataInfo() const { return WsKeyboardDataInfo::ofSize(m_sizeIndex); }
-    // The first size whose window has at least that height, or else the small one.
-    static WsKeyboardSize getSizeIndexForHeight(int height);
 
     // -1 if there is no key.
     int keyHitTest(QPointF point) const;
@@ -40,6 +38,11 @@ public:
     // The first step goes to the nearest C in that direction.
     void scrollLeft(int octaves);
     void scrollRight(int octaves);
+
+    // ---- Offered: Corvina does not call these ----
+
+    // The first size whose window has at least that height, or else the small one.
+    static WsKeyboardSize getSizeIndexForHeight(int height);
 
 protected:
     bool event(QEvent* event) override;

@@ -44,8 +44,6 @@ public:
     bool handleKeyCodeUp(KeyCode key);
 
     void playingNotesOff();
-    // Only changes the display of the piano.
-    void visualNotesOff();
 
     // The list of the computer keyboard's keys. The window grows downwards to make room for it.
     bool isDetailsAreaVisible() const { return m_isDetailsAreaVisible; }
@@ -58,6 +56,11 @@ public:
     WsNewKeyboardController& keyboardController() const { return *m_newKeyboardController; }
     WsNewCapsLockKeyboardController& capsLockKeyboardController() const { return *m_newCapsLockKeyboardController; }
     DfOctavePickerView& pickerView() const { return *m_pickerView; }
+
+    // ---- Offered: Corvina does not call these ----
+
+    // Only changes the display of the piano.
+    void visualNotesOff();
 
 signals:
     void closed();

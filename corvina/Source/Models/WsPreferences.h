@@ -37,15 +37,10 @@ public:
     // Support files of this program and related ones: for all users of the machine, and for the current user.
     static QString localApplicationSupportFolder();
     static QString userApplicationSupportFolder();
-    // The same for the related mastering program.
-    static QString localCutterbyFolder();
-    static QString userCutterbyFolder();
 
     // Settings of plug-ins: the ones that come with the programs, and the user's own.
     static QString factoryPlugInFolder();
     static QString userPlugInFolder();
-    static QString factoryCutterbyPlugInFolder();
-    static QString userCutterbyPlugInFolder();
 
     // Settings of channel strips. Each type of channel has its own subfolder.
     static QString factoryChannelSettingsFolder();
@@ -139,4 +134,12 @@ public:
     static int audioLatencyEnum();
     // Stores the preferences that belong to the safety buffer being on or off.
     static void setAudioSafetyBuffer(bool isOn);
+
+    // ---- Offered: Corvina does not call these ----
+
+    // The folders for support files and settings of plug-ins, of the related mastering program.
+    static QString localCutterbyFolder();
+    static QString userCutterbyFolder();
+    static QString factoryCutterbyPlugInFolder();
+    static QString userCutterbyPlugInFolder();
 };

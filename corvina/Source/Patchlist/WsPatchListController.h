@@ -61,7 +61,6 @@ public:
     WsNodes selectedNodes() const;
     // The selected nodes without those in a selected folder; and with everything in a selected folder.
     WsNodes minimumSelectedNodeCover() const;
-    WsNodes selectedItemsIncludingSubItems() const;
     bool isTheConcertSelected() const;
     // Selects the rows of these nodes, in addition to the present selection or in place of it, and plays the first
     // selected node. Expands sets if necessary.
@@ -107,13 +106,6 @@ public:
     WsNodes insertNodeData(const QByteArray& data, Place& place, bool channelsAsAliases, const QString& undoName);
     QByteArray archiveNodes(const WsNodes& nodes) const;  // throws ArchiveError
 
-    // Positions in the order of the whole tree, where the concert is 0 and a set comes before its patches. Null and -1
-    // if there is none. Inserting registers no undo, and the second throws ArchiveError.
-    std::shared_ptr<WsAbstractNode> nodeAtIndex(qsizetype index) const;
-    qsizetype indexInHierarchy(const std::shared_ptr<WsAbstractNode>& node) const;
-    void insertNodeAtHierarchyIndex(const std::shared_ptr<WsAbstractNode>& node, qsizetype index);
-    void addNodesFromArchiverAtIndexes(const QByteArray& data, const QList<qsizetype>& indexes);
-
     // After newChannelPanelWanted(), one of these two functions must be called for the new patch. Cancelling removes it
     // without a redo.
     bool creatingNewPatch() const { return m_newPatch != nullptr; }
@@ -133,6 +125,17 @@ public:
     DropOperation validateDrop(const QMimeData& data, Qt::KeyboardModifiers keys, PatchListDropTarget& target) const;
     // Returns true if anything was moved or added.
     bool acceptDrop(const QMimeData& data, Qt::KeyboardModifiers keys, PatchListDropTarget target);
+
+    // ---- Offered: Corvina does not call these ----
+
+    WsNodes selectedItemsIncludingSubItems() const;
+
+    // Positions in the order of the whole tree, where the concert is 0 and a set comes before its patches. Null and -1
+    // if there is none. Inserting registers no undo, and the second throws ArchiveError.
+    std::shared_ptr<WsAbstractNode> nodeAtIndex(qsizetype index) const;
+    qsizetype indexInHierarchy(const std::shared_ptr<WsAbstractNode>& node) const;
+    void insertNodeAtHierarchyIndex(const std::shared_ptr<WsAbstractNode>& node, qsizetype index);
+    void addNodesFromArchiverAtIndexes(const QByteArray& data, const QList<qsizetype>& indexes);
 
 public slots:
     // Adds a patch after the selected ones, or at the end of the selected set, and lets the user name it.

@@ -54,7 +54,10 @@ const std::array<int32_t, 8>& channelOrder(TAudioBusFormat format);
 // the low-frequency channel and unused entries. Never null.
 constexpr float kNoAngle = 1000.0F;
 const float* AngleForChannelTab(TAudioBusFormat format);
-float AngleForChannel(TAudioBusFormat format, int32_t index);
 
 // A short label for a channel ID, such as "Ls"; empty for any other number.
 const char* GetChannelLabel(int32_t channelID);
+
+// ---- Offered: Corvina does not call these ----
+
+float AngleForChannel(TAudioBusFormat format, int32_t index);

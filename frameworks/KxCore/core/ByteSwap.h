@@ -8,6 +8,8 @@
 // bytes unchanged, 0 ends the list; the rest is copied unchanged. `destination` and `source` may be the same.
 void SwapData(void* destination, const void* source, const int8_t* layout, int32_t length);
 
+// ---- Offered: Corvina does not call these ----
+
 // Swaps all fields of the layout in place.
 void TabIntelSwap(void* record, const int8_t* layout);
 

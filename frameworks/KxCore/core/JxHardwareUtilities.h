@@ -8,9 +8,8 @@ public:
     enum CpuType { Intel = 7, Arm = 12, PowerPC = 18 };
     static CpuType machineCpuType();
 
-    // The number of processors that the program may use: all hardware threads, and physical cores only.
+    // The number of processors that the program may use, which are hardware threads.
     static int cpuCount();
-    static int physicalCpuCount();
 
     // The machine's memory in bytes.
     static uint64_t memorySize();

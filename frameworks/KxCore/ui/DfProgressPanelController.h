@@ -36,8 +36,11 @@ public:
     void stopAnimation();
 
     void setCancelButtonDisabled(bool isDisabled);
-    void setCancelButtonHidden(bool isHidden);
     bool canceled() const { return m_isCanceled; }
+
+    // ---- Offered: Corvina does not call these ----
+
+    void setCancelButtonHidden(bool isHidden);
 
 private:
     void open(QWidget* window, bool isSheet);

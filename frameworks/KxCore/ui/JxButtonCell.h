@@ -62,11 +62,14 @@ public:
     // The actual state, and the one that is displayed.
     JxState dfState() const;
     virtual JxState dfDisplayState() const;
-    QSizeF titleSize() const;
 
     bool isClickable() const override { return true; }
     void click(Click click = Click::Single) override;
     QString accessibleValue() const override;
+
+    // ---- Offered: Corvina does not call these ----
+
+    QSizeF titleSize() const;
 
 protected:
     // Returns the picture for an id; by default from the resource provider.

@@ -23,7 +23,6 @@ public:
 
     // Reads the icons and the selection from the data source. Called whenever either has changed.
     void reloadData();
-    int indexOfSelectedIcon() const { return m_popUp->indexOfSelectedIcon(); }
     Picture selectedIconImage() const { return m_popUp->selectedIconImage(); }
     void selectIconAtIndex(int index);
 
@@ -31,6 +30,10 @@ public:
     void setArrowImage(const Picture& image);
 
     QSize sizeHint() const override { return m_popUp->cellSize; }
+
+    // ---- Offered: Corvina does not call these ----
+
+    int indexOfSelectedIcon() const { return m_popUp->indexOfSelectedIcon(); }
 
 signals:
     // Emitted when the user picks an icon, even if it was already selected.

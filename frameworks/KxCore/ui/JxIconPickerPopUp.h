@@ -37,13 +37,16 @@ public:
     // Reloads the icons from the data source.
     void reloadData();
     // -1 and an empty picture if none is selected.
-    int indexOfSelectedIcon() const { return m_selectedIndex; }
     Picture selectedIconImage() const;
     void selectIconAtIndex(int index);
 
     void popUp();
     // In viewport coordinates.
     QRect frameOfIcon(int index) const;
+
+    // ---- Offered: Corvina does not call these ----
+
+    int indexOfSelectedIcon() const { return m_selectedIndex; }
 
 signals:
     // Emitted when the user has picked an icon and the pop-up has closed.

@@ -23,6 +23,9 @@ public:
     virtual Picture imageForIDAndState(int /*id*/, JxState /*state*/) { return {}; }
     Picture imageForID(int id) { return imageForIDAndState(id, JxState::Off); }
     virtual QColor colorForIDAndState(int /*id*/, JxState /*state*/) { return {}; }
+
+    // ---- Offered: Corvina does not call these ----
+
     QColor colorForID(int id) { return colorForIDAndState(id, JxState::Off); }
 
 private:

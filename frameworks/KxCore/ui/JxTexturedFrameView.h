@@ -23,7 +23,6 @@ public:
     // clang-format on
 
     virtual QRect titleFrame() const { return {0, 0, width(), 22}; }
-    virtual QRect contentFrame() const { return rect().adjusted(0, titleFrame().height(), 0, 0); }
     virtual QRect resizeCornerFrame() const { return {width() - 15, height() - 15, 15, 15}; }
 
     // Adds a button to the right of the existing ones and takes ownership.
@@ -31,6 +30,10 @@ public:
     // Whether the mouse is over any of the title bar buttons.
     bool mouseInGroup(const QWidget* button) const;
     bool isWindowButton(const QWidget* widget) const { return m_buttons.contains(widget); }
+
+    // ---- Offered: Corvina does not call these ----
+
+    virtual QRect contentFrame() const { return rect().adjusted(0, titleFrame().height(), 0, 0); }
 
 protected:
     // Positive: below the title.

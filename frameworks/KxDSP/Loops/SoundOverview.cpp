@@ -80,14 +80,6 @@ void SoundOverview::add(int64_t start, std::span<const float> left, std::span<co
     }
 }
 
-void SoundOverview::clear()
-{
-    for (size_t level = 0; level < kNumLevels; ++level) {
-        for (int64_t i = 0; i < m_sizes[level]; ++i)
-            m_levels[level][size_t(i)].store(0, std::memory_order_relaxed);
-    }
-}
-
 // Uses cells of the level above wherever they are completely within the range.
 void SoundOverview::gather(size_t level, int64_t from, int64_t to, int& low, int& high) const
 {

@@ -23,7 +23,6 @@ public:
     // Adds frames from `start` on, extending the minimum and maximum of their steps. With `replaces`, the steps are
     // recalculated; the frames must then cover whole steps.
     void add(int64_t start, std::span<const float> left, std::span<const float> right, bool replaces = false);
-    void clear();
 
     // The minimum and maximum from `start` to `end`, with the resolution of the steps; zeros if nothing was added
     // there.

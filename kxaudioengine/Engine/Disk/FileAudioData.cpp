@@ -105,12 +105,3 @@ bool FileAudioData::Read(float* const* channels, int32_t count, int64_t position
         m_reader->want((isReverse ? first - block : first + block) * blockFrames);
     return isWhole;
 }
-
-bool FileAudioData::ReadNow(float* const* channels, int32_t count, int64_t position, int32_t frames)
-{
-    std::vector<float> samples(size_t(std::max(frames, 0)) * size_t(numChannels()));
-    const auto start = Long(std::clamp<int64_t>(position, INT32_MIN / 2, INT32_MAX / 2));
-    const bool isRead = m_file->read(samples.data(), start, frames) == kNoErr;
-    spread(samples.data(), numChannels(), channels, count, 0, frames);
-    return isRead;
-}

@@ -20,7 +20,6 @@ public:
     double sampleRate() const override;
     bool Read(float* const* channels, int32_t count, int64_t position, int32_t frames, bool isReverse) override;
     bool Mark(int32_t mark, int64_t position) override;
-    bool ReadNow(float* const* channels, int32_t count, int64_t position, int32_t frames) override;
 
 private:
     struct Start;

@@ -54,8 +54,6 @@ public:
     virtual Long GetSupportedSampleRate(int index, bool ofDevice);
     virtual Long SetSampleRate(Long rate);
     virtual Long GetSampleRate();
-    virtual Long SetVariPitchDelta(Long delta);
-    virtual Long EnableScrub(Long on);
 
     // Transport. Call Prime, PrepareForStart and Start in this order; otherwise Start does nothing.
     virtual Long Prime();
@@ -65,14 +63,9 @@ public:
     virtual Long Start(unsigned char mode);
     virtual Long Stop(unsigned char mode);
     virtual Long Started();
-    virtual Long SetSyncCallback(SyncCallback callback);
     virtual Long SetLocation(Long position);
     virtual Long GetLocation();
-    virtual Long SetPunchInOut(Long punchIn, Long punchOut);
     virtual Long DriverRecordEnable();
-    virtual Long DriverRecordDisable();
-    virtual void EnableOfflineBounce(int on);
-    virtual float LastBouncePeak();
 
     // Meters. GetActMeters fetches the peaks since its last call (and applies routing changes); then GetMeter returns
     // the peak of one channel. Full scale is 2^31. There is a new peak every 2048 frames or more; in between, meters
@@ -82,11 +75,7 @@ public:
 
     // Enables live playing without the transport.
     virtual void SetInputMonitoring(short mode);
-    virtual Long ValidDrive(short drive);
-    virtual void SetPlayFeeder(Feeder feeder);
-    virtual void SetRecFeeder(Feeder feeder);
     virtual Long SetBounceRegion(short kind, short index, AREGION* region);
-    virtual Long SetFreezeRegion(short kind, short index, AREGION* region, bool bypassed, bool shifted);
     virtual Long SetStreamMode(short kind, short index, TChannelMode mode);
 
     // Plug-ins. A slot beyond the end of the chain appends; slot 12345 is the stream's pan plug-in. When RemovePlug
@@ -100,15 +89,12 @@ public:
     virtual Long SetStreamInput(short kind, short index, const StreamInputDescriptor* input);
     virtual Long SetStreamOutput(short kind, short index, short output, short second);
     virtual Long SetStreamVolume(short kind, short index, Long left, Long right);
-    virtual Long SetStreamPan(short kind, short index, Long pan, char law);
     virtual Long SetStreamPreGain(short kind, short index, float gain);
     virtual Long SetStreamSendOutput(short kind, short index, short send, short output, short second, short mode);
     virtual Long SetStreamSendVolume(short kind, short index, short send, Long left, Long right);
     virtual Long EnableStream(short kind, short index, short on);
-    virtual Long SetStreamFeederVal(short kind, short index, void* value);
     virtual Long StreamGetInfo(short kind, short index, short selector);
     virtual Long StreamSetInfo(short kind, short index, short selector, Long value);
-    virtual Long SetRealTimeStream(short kind, short index, short value);
 
     // Plays an event on an instrument. Thread-safe.
     virtual Long MidiEvent(short kind, short index, const MidiRegion* event, int mode);
@@ -121,16 +107,33 @@ public:
     virtual Long DisposePlug(CPlugIn* plugIn);
 
     // Files for playback and recording. A handle is valid until DisposeFile.
-    virtual Long NumberOfFiles();
-    virtual MDFile* GetFile(short index);
     virtual Long NewFile(const CFileRef& ref, MDFile** file, const UserFileInfo* info, int withoutMarkers);
     virtual Long DisposeFile(MDFile* file, short mode);
-    virtual Long RefreshFileInfo(MDFile* file, const UserFileInfo* info);
-    virtual Long FileDataChanged(MDFile* file, Long start, Long length);
     virtual Long FileRecordEnable(MDFile* file, int64_t position);
     virtual Long FileRecordDisable(MDFile* file);
     virtual Long FileRecordEnabled(MDFile* file);
     virtual const CFileRef* GetFileRef(MDFile* file);
+
+    // ---- Offered: Corvina does not call these ----
+
+    virtual Long SetVariPitchDelta(Long delta);
+    virtual Long EnableScrub(Long on);
+    virtual Long SetSyncCallback(SyncCallback callback);
+    virtual Long SetPunchInOut(Long punchIn, Long punchOut);
+    virtual Long DriverRecordDisable();
+    virtual void EnableOfflineBounce(int on);
+    virtual float LastBouncePeak();
+    virtual Long ValidDrive(short drive);
+    virtual void SetPlayFeeder(Feeder feeder);
+    virtual void SetRecFeeder(Feeder feeder);
+    virtual Long SetFreezeRegion(short kind, short index, AREGION* region, bool bypassed, bool shifted);
+    virtual Long SetStreamPan(short kind, short index, Long pan, char law);
+    virtual Long SetStreamFeederVal(short kind, short index, void* value);
+    virtual Long SetRealTimeStream(short kind, short index, short value);
+    virtual Long NumberOfFiles();
+    virtual MDFile* GetFile(short index);
+    virtual Long RefreshFileInfo(MDFile* file, const UserFileInfo* info);
+    virtual Long FileDataChanged(MDFile* file, Long start, Long length);
     virtual Long FileReadAudioData(const MDFile* file, void* buffer, int64_t position, Long count);
     virtual Long FileLink(MDFile* file, MDFile* other);
     virtual Long AttachOverviewHandle(MDFile* file, std::vector<char>* overview);

@@ -105,14 +105,17 @@ public:
     static Long GetOutputSurroundConst() { return s_outputSurroundConst; }
     static void SetInputSurroundConst(Long value) { s_inputSurroundConst = value; }
     static Long GetInputSurroundConst() { return s_inputSurroundConst; }
-    static void SetInitializingString(std::string text) { s_initializingString = std::move(text); }
-    static const std::string& GetInitializingString() { return s_initializingString; }
     static void SetMDSamplerPrefs(MDSamplerPrefs* preferences) { s_samplerPrefs = preferences; }
     static MDSamplerPrefs* GetMDSamplerPrefs() { return s_samplerPrefs; }
     static void SetMDSamplerInstManager(MDSamplerInstManager* manager) { s_samplerInstManager = manager; }
     static MDSamplerInstManager* GetMDSamplerInstManager() { return s_samplerInstManager; }
     static void SetCheckFileUsageCB(FileUsage check) { s_checkFileUsage = check; }
     static FileUsage GetCheckFileUsageCB() { return s_checkFileUsage; }
+
+    // ---- Offered: Corvina does not call these ----
+
+    static void SetInitializingString(std::string text) { s_initializingString = std::move(text); }
+    static const std::string& GetInitializingString() { return s_initializingString; }
 
 private:
     static inline Long s_outputSurroundConst = -2;

@@ -30,20 +30,15 @@ public:
 
     // Controls. Values range from 0 to the control's limit.
     virtual Long GetControlName(short control, short size, char* name);
-    std::optional<std::string> CopyControlName(short control);
     virtual Long GetControlPath(short control, short size, char* path);
     virtual Long GetControlValueString(short control, Long value, short size, char* text);
     virtual Long GetControlValueFromString(short control, const std::string& text, Long& value);
     virtual Long GetControlFlags(short control);  // see ControlFlag
     virtual Long GetControlUnit(short control, short size, char* unit);
-    std::optional<std::string> CopyControlUnitString(short control);
     virtual Long GetControlValueLimit(short control);
     virtual Long GetControlValueDefault(short control);
     virtual Long GetControlValue(short control);
     virtual Long SetControlValue(short control, Long value);
-    // Schedules a new value for a position on the timeline; returns -1 if that is not possible.
-    virtual Long SetControlValueAuto(short control, Long value, Long time);
-    virtual Long SetProcessQuality(EProcessQuality quality);
 
     // Settings. GetSettings returns their size and, if given a buffer, writes them.
     virtual Long GetFactorySettingName(int index, short size, char* name);
@@ -55,17 +50,11 @@ public:
     virtual Long SettingsCompatible(const void* settings);
 
     // Editor. A view is a KxDSPEditor, owned by the plug-in; a data source is a KxDSPDataSource.
-    virtual const char* GetEditorName(Long index);
     virtual void* MakeEditorNSView(Long kind, TGroupID group);
     virtual void CloseEditor();
-    virtual void UsingExternalEditor(bool external);
-    virtual Long ExtParsVisibilityChange(bool visible);
     virtual void* MakeViewDataSource(int kind);
-    virtual Long BlitMiniGraphic(Long left, Long top, Long width, Long height, void* target);
     virtual Long GetXYPath(Long kind, Long& count, float** x, float** y);
 
-    // Sets the stream that feeds the plug-in's side chain.
-    virtual Long SetSideChain(short kind, short index, short option);
     // Sets the callback for controls that the plug-in or its editor has changed. Set it before processing starts; it is
     // called on any thread.
     virtual void SetAutomationCallBack(AutomationCallback callback, void* refCon);
@@ -83,6 +72,21 @@ public:
     virtual Long GetChannelBypass(TChannelID channel);
     virtual void SetChannelGroup(TChannelID channel, TGroupID group);
     virtual TGroupID GetChannelGroup(TChannelID channel);
+
+    // ---- Offered: Corvina does not call these ----
+
+    std::optional<std::string> CopyControlName(short control);
+    std::optional<std::string> CopyControlUnitString(short control);
+    // Schedules a new value for a position on the timeline; returns -1 if that is not possible.
+    virtual Long SetControlValueAuto(short control, Long value, Long time);
+    virtual Long SetProcessQuality(EProcessQuality quality);
+    virtual const char* GetEditorName(Long index);
+    virtual void UsingExternalEditor(bool external);
+    virtual Long ExtParsVisibilityChange(bool visible);
+    virtual Long BlitMiniGraphic(Long left, Long top, Long width, Long height, void* target);
+
+    // Sets the stream that feeds the plug-in's side chain.
+    virtual Long SetSideChain(short kind, short index, short option);
 
 protected:
     CPlugIn() = default;

@@ -57,6 +57,15 @@ extern KxAEProfile gDiskLoad;
 
 // The load of a CPU core, 0 to 120: the peak since the last call by the same reader (0 or 1).
 Long MDGetCPULoad(int cpu, int reader);
+
+// The number of CPU cores that the engine uses (0 means one), and the number to display.
+extern std::atomic<Long> gCPU2InUse;
+extern std::atomic<Long> gCPU2InUseDisplay;
+// Index of the device level's profile: 7, or 6 with a safety buffer.
+extern std::atomic<Long> gLevelCount;
+
+// ---- Offered: Corvina does not call these ----
+
 Long MDGetDiskLoad(int, int reader);
 // The device level's last peak in percent, and how many frames ago it occurred.
 Long MDGetCPULoadOfLastPeak(Long* samplesAgo, int reset);
@@ -64,9 +73,3 @@ Long MDGetCPULoadOfLastPeak(Long* samplesAgo, int reset);
 Long MDMaxLoad(int disk, int average);
 // Memory of the engine's buffers in bytes.
 int64_t MDMemoryRequirement();
-
-// The number of CPU cores that the engine uses (0 means one), and the number to display.
-extern std::atomic<Long> gCPU2InUse;
-extern std::atomic<Long> gCPU2InUseDisplay;
-// Index of the device level's profile: 7, or 6 with a safety buffer.
-extern std::atomic<Long> gLevelCount;

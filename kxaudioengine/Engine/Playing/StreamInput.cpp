@@ -197,7 +197,7 @@ MDProcInfo monitor(const ProcessBlock& block, const PlannedStream& track, const 
     const bool hearsInput = (status & kPunchHearsInput) && !isPunchedOut(block, track, status);
     MDProcInfo sum { .source = input.source, .sourceTwin = input.sourceTwin };
     hearSilence(block, sum,
-        std::max({ kBusMono, hearsFile ? file.format : kBusUnknown, hearsInput ? input.format : kBusUnknown }));
+        std::max({kBusMono, hearsFile ? file.format : kBusUnknown, hearsInput ? input.format : kBusUnknown}));
     for (const auto& [isHeard, part] : { std::pair(hearsFile, &file), std::pair(hearsInput, &input) }) {
         for (int slot = 0; slot < kNumChannelSlots; ++slot) {
             const float* samples = part->channels[size_t(slot)];

@@ -285,8 +285,8 @@ void play(const ProcessBlock& block, const PlannedStream& planned, LastSignal& l
         signal.channels[0] = pair.channels[isOneForBoth ? 0 : 1];
         signal.format = isOneForBoth || pair.format >= kBusStereo ? kBusMono : kBusUnknown;
     } else {
-        const bool isHeard
-            = planned.kind == kAuxStream ? hearAux(block, planned, signal) : hearTrack(block, planned, signal);
+        const bool isHeard =
+            planned.kind == kAuxStream ? hearAux(block, planned, signal) : hearTrack(block, planned, signal);
         if (!isHeard) {
             rest(block, planned);
             return;

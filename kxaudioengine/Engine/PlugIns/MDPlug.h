@@ -71,7 +71,6 @@ public:
     // Selects the buses of a configuration or, if that is negative, mono or stereo buses for the channel counts.
     virtual void SetIO(Long inputs, Long outputs, Long configuration);
     virtual void SetTempo(float tempo);
-    virtual Long GetRegionGate();
     virtual void MidiEvent(const MidiRegion* event, bool live);
     virtual Long Idle();
     // Returns four device streams (each may be null) that the node reads or writes directly, or null.
@@ -83,14 +82,9 @@ public:
     virtual void SetLatencyPosition(Long position);
 
     // For hosts and for nodes that are processed on another machine.
-    virtual Long HostQueryA();
-    virtual Long HostQueryB();
     virtual void* GetNodeDataSource();
     virtual void SetNodeDataSource(Long kind, void* source);
     virtual void SetNodeProcessing(bool remote);
-    virtual void HostHookA(Long value);
-    virtual void HostHookB(Long value);
-    virtual float HostQueryFloat(Long value);
     virtual void SetNodeChannel(Long channel, Long value);
 
     Long PlugMenuName(short size, char* name) override;
@@ -172,6 +166,15 @@ public:
     // Set when the node has forgotten its MIDI controllers or missed changes of them. The host clears it and sends them
     // again.
     std::atomic<bool> needsControllers = false;
+
+    // ---- Offered: Corvina does not call these ----
+
+    virtual Long GetRegionGate();
+    virtual Long HostQueryA();
+    virtual Long HostQueryB();
+    virtual void HostHookA(Long value);
+    virtual void HostHookB(Long value);
+    virtual float HostQueryFloat(Long value);
 
 private:
     enum class Forgetting { No, Asked, RunsOut };

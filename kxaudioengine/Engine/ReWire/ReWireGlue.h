@@ -21,14 +21,8 @@ ReWireDevice* GetReWireDeviceHandle(Long device);
 const char* GetReWireDeviceName(Long device);
 const char* GetReWireMidiBusName(Long device, Long bus);
 const char* GetReWireMidiChaName(Long device, Long bus, Long channel);
-// Updates the names of devices that have reported a change.
-void ReWireUpdateMIDIInfos();
 bool ReWireOpenPanel(Long device);
 bool ReWireIsPanelRunning(Long device);
-// Queues an event for the device; drops it if 511 are pending. Real-time safe, but only one thread at a time.
-void MDReWire2MIDIInput(const MidiRegion* event, uint8_t device, uint8_t bus);
-// Writes the first two channels of each device, and returns the number of bytes.
-Long GetRewireMainChannels(uint8_t* channels);
 // Call this pair before and after restarting the engine, to keep the mixer open. Returns false if it is not open.
 bool RetainReWire();
 bool ReleaseReWire();
@@ -52,3 +46,12 @@ void DriveReWireDevices(Long position, Long frames, Long sampleRate, const std::
 
 // True if an incompatible old version of that device is installed; the mixer must then not be opened.
 bool MelodyneReWireDeviceIsOld();
+
+// ---- Offered: Corvina does not call these ----
+
+// Updates the names of devices that have reported a change.
+void ReWireUpdateMIDIInfos();
+// Queues an event for the device; drops it if 511 are pending. Real-time safe, but only one thread at a time.
+void MDReWire2MIDIInput(const MidiRegion* event, uint8_t device, uint8_t bus);
+// Writes the first two channels of each device, and returns the number of bytes.
+Long GetRewireMainChannels(uint8_t* channels);

@@ -50,7 +50,6 @@ public:
     static inline std::string mLastPathChosen;
     static inline std::string mLastPathSearched;
     static inline std::string mLastPathFound;
-    static void ClrLastSearchPath();
 
     // ---- Description
 
@@ -59,7 +58,7 @@ public:
     // Truncates sizes to 32 bits, as they are stored.
     static void LimitToMaxFileLength(AudioFileInfo& info);
     void CorrectSwapFlag();
-    // Compares with another description and optionally copies it. Returns the differences.
+    // The result of UpdateFileInfo().
     enum Difference : uint32_t {
         kDifferentVolume = 0x1,
         kDifferentDataStart = 0x2,
@@ -72,7 +71,6 @@ public:
         kDifferentChannels = 0x100,
         kDifferentSpeakers = 0x200
     };
-    uint32_t UpdateFileInfo(const CSamplerFile& other, bool apply);
     // Sets a zone's root key, tuning, ranges, part and loop from the file's header and (depending on the preferences)
     // its name; the root key stays if there is none. Returns false if the file cannot be read; then the zone's range
     // and loop are reset. For `lowestOctave` see rootKeyOfName().
@@ -98,14 +96,18 @@ public:
     // Offset of the samples in the instrument file, if they are embedded there; 0: separate file.
     int64_t embeddedAt = 0;
 
-    // ---- For the host
+    SamplerFile data;
+
+    // ---- Offered: Corvina does not call these ----
+
+    static void ClrLastSearchPath();
+    // Compares with another description and optionally copies it. Returns the differences.
+    uint32_t UpdateFileInfo(const CSamplerFile& other, bool apply);
 
     // Copies or moves the file into a folder. With `takeNew`, the object then refers to the copy. If the file is
     // missing and `askAgain` is not 0, asks the host and stores the answer in `askAgain`. Returns true if the file
     // exists there now.
     bool CopyMove(const CFileRef& folder, int& askAgain, bool copy, bool takeNew);
-
-    SamplerFile data;
 
 private:
     void storePlace();

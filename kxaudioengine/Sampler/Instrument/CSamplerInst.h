@@ -70,10 +70,6 @@ public:
 
     const CFileRef& file() const { return m_file; }
     std::string GetFileName() const { return m_file.GetFileName(); }
-    // The name of the file or, without one, of the instrument, without the extension ".ovt". The second form ignores
-    // the extension's case, and writes into a buffer of 64 bytes.
-    std::string CreateInstNameWithoutExtension() const;
-    void CreateInstNameWithoutExtension(char* name) const;
 
     // ---- Users
 
@@ -109,11 +105,7 @@ public:
     std::unique_ptr<CSamplerObject> RemoveObject(CSamplerObject* object);
     // Sets flags on all objects that have all of the flags `ifAll`.
     void SetObjectFlags(Long type, uint32_t flags, uint32_t ifAll);
-    // Clears flags on all objects that have all of them, and returns their number.
-    Long DelObjectFlags(Long type, uint32_t flags);
-    void UnMarkObjects(Long type) { DelObjectFlags(type, kObjectMark); }
 
-    CSamplerFile* FindFile(const CFileRef& file) const;
     CSamplerGroup* groupWithReference(Long reference) const;           // null if it belongs to another instrument
     CSamplerZone* firstZoneWith(const CSamplerFile& file) const;
     // Returns how many zones and groups refer to a group or sample file, and optionally clears these references.
@@ -138,8 +130,6 @@ public:
     // Sorts a list, if the option applies to its type; stable. Returns 0 if the order was already correct.
     Long SortObjects(Long type, ESortOption option);
 
-    // Makes the name of a zone or group unique: "Name copy", "Name copy 1" and so on.
-    void EnsureUniqueNameForObject(CSamplerObject* object);
     // The zones for the key and velocity that were played last.
     std::vector<CSamplerZone*> CopyLastPlayedZonesReferences() const;
     Long TouchSampleMemory() const;
@@ -164,6 +154,21 @@ public:
     Long vslMode = 0;      // above 0: the instrument was created with the extension
     void* vslHandle = nullptr;  // null without the extension, see VSL.h
     bool wasMoved = false;  // saved to another file; cleared by a sampler
+
+    // ---- Offered: Corvina does not call these ----
+
+    // The name of the file or, without one, of the instrument, without the extension ".ovt". The second form ignores
+    // the extension's case, and writes into a buffer of 64 bytes.
+    std::string CreateInstNameWithoutExtension() const;
+    void CreateInstNameWithoutExtension(char* name) const;
+    // Clears flags on all objects that have all of them, and returns their number.
+    Long DelObjectFlags(Long type, uint32_t flags);
+    void UnMarkObjects(Long type) { DelObjectFlags(type, kObjectMark); }
+
+    CSamplerFile* FindFile(const CFileRef& file) const;
+
+    // Makes the name of a zone or group unique: "Name copy", "Name copy 1" and so on.
+    void EnsureUniqueNameForObject(CSamplerObject* object);
 
 private:
     using Objects = std::vector<std::unique_ptr<CSamplerObject>>;

@@ -54,7 +54,10 @@ public:
     virtual Long GetOptionCount() = 0;
     virtual std::string GetOptionName(Long option) = 0;
     virtual void PerformOption(Long option, MDSampler* sampler) = 0;
+    virtual void OpenInstrumentEditor(CSamplerInst* instrument) = 0;
+
+    // ---- Offered: Corvina does not call these ----
+
     virtual void ManagerRequestA(Long a, Long b, Long c, MDSampler* sampler) = 0;
     virtual void ManagerRequestB(Long a, Long b, Long c, MDSampler* sampler) = 0;
-    virtual void OpenInstrumentEditor(CSamplerInst* instrument) = 0;
 };

@@ -48,6 +48,9 @@ public:
 
     uint64_t AllocatedVMSize() const;  // total size of all segments in bytes
     size_t maxSegments() const { return m_maxSegments; }
+
+    // ---- Offered: Corvina does not call these ----
+
     // Logs memory usage, optionally for each block. Only with the setting "VMVerbose".
     void Dump(bool blocks) const;
 

@@ -18,4 +18,7 @@ std::string MP4PathFromURL(const std::string& pathOrURL);
 
 MP4Err MP4OpenFileMapping(const std::string& path, MP4FileMapping& mapping);
 MP4Err MP4OpenFileMappingFromURL(const std::string& pathOrURL, MP4FileMapping& mapping);
+
+// ---- Offered: Corvina does not call these ----
+
 MP4Err MP4FileExists(const std::string& path);

@@ -8,8 +8,6 @@
 
 // Each call creates a chunk. The first one needs a description (MP4TrackNewSampleDescription).
 MP4Err MP4MediaAddSamples(MP4MediaAtom& media, const MP4SampleBatch& batch, std::span<const uint8_t> data);
-// For samples that are already in the file.
-MP4Err MP4MediaAddSampleReferences(MP4MediaAtom& media, const MP4SampleBatch& batch, uint64_t offset);
 // Updates the media's duration.
 MP4Err MP4MediaEndEdits(MP4MediaAtom& media);
 
@@ -19,7 +17,6 @@ MP4Err MP4MediaGetTimeScale(const MP4MediaAtom& media, uint32_t& timeScale);
 MP4Err MP4MediaGetDuration(MP4MediaAtom& media, uint64_t& duration);
 // The sum of the samples' durations.
 MP4Err MP4MediaGetDecodeDuration(const MP4MediaAtom& media, uint32_t& duration);
-MP4Err MP4MediaGetSampleCount(const MP4MediaAtom& media, uint32_t& count);
 // The type of media, such as 'soun', and its name.
 MP4Err MP4MediaGetHandlerDescription(const MP4MediaAtom& media, uint32_t& handlerType, std::string* name = nullptr);
 
@@ -42,8 +39,6 @@ MP4Err MP4MediaGetSampleDescription(
 // Its 'esds' atom.
 MP4Err MP4MediaGetSampleDescriptionESD(const MP4MediaAtom& media, uint32_t index, MP4Handle& description);
 MP4Err MP4MediaGetESDescriptor(const MP4MediaAtom& media, uint32_t index, MP4ES_Descriptor*& descriptor);
-// Empty when there is none.
-MP4Err MP4MediaGetDecoderConfigDescriptor(const MP4MediaAtom& media, uint32_t index, MP4Handle& descriptor);
 // Changes nothing if there are none.
 MP4Err MP4MediaGetDecoderConfig(const MP4MediaAtom& media, uint32_t index, MP4DecoderSettings& settings);
 MP4Err MP4MediaGetSampleDescriptionIndexAtTime(const MP4MediaAtom& media, int64_t time, uint32_t& index);
@@ -69,7 +64,6 @@ MP4Err MP4MediaGetSampleReference(const MP4MediaAtom& media, uint32_t number, MP
 // Fails if the buffer is too small.
 MP4Err MP4MediaGetSample(MP4MediaAtom& media, uint32_t number, std::span<uint8_t> buffer, MP4Sample& sample);
 MP4Err MP4MediaGetSample(MP4MediaAtom& media, uint32_t number, MP4Handle& data, MP4Sample& sample);
-MP4Err MP4MediaGetSampleAtTime(MP4MediaAtom& media, int64_t time, MP4Handle& data, MP4Sample& sample);
 
 // The time of a sample.
 struct MP4SampleTime {
@@ -77,13 +71,7 @@ struct MP4SampleTime {
     uint64_t compositionTime = 0;
     uint32_t duration = 0;
 };
-MP4Err MP4MediaTimeToSampleNumber(
-    const MP4MediaAtom& media, int64_t time, uint32_t& number, MP4SampleTime* found = nullptr);
-MP4Err MP4MediaSampleNumberToTime(const MP4MediaAtom& media, uint32_t number, MP4SampleTime& found);
 enum class MP4Direction { Forwards, Backwards };
-// The start of the next or previous sample. With `orExact` it may begin at the time itself.
-MP4Err MP4MediaGetAdjacentSampleTime(const MP4MediaAtom& media, int64_t time, MP4Direction direction, bool orExact,
-    uint64_t& adjacentTime, uint32_t* duration = nullptr);
 
 // ---- Data references, which count from 1
 
@@ -93,6 +81,21 @@ struct MP4DataReference {
     std::string location;
     std::string name;
 };
+
+// ---- Offered: Corvina does not call these ----
+
+// For samples that are already in the file.
+MP4Err MP4MediaAddSampleReferences(MP4MediaAtom& media, const MP4SampleBatch& batch, uint64_t offset);
+MP4Err MP4MediaGetSampleCount(const MP4MediaAtom& media, uint32_t& count);
+// Empty when there is none.
+MP4Err MP4MediaGetDecoderConfigDescriptor(const MP4MediaAtom& media, uint32_t index, MP4Handle& descriptor);
+MP4Err MP4MediaGetSampleAtTime(MP4MediaAtom& media, int64_t time, MP4Handle& data, MP4Sample& sample);
+MP4Err MP4MediaTimeToSampleNumber(
+    const MP4MediaAtom& media, int64_t time, uint32_t& number, MP4SampleTime* found = nullptr);
+MP4Err MP4MediaSampleNumberToTime(const MP4MediaAtom& media, uint32_t number, MP4SampleTime& found);
+// The start of the next or previous sample. With `orExact` it may begin at the time itself.
+MP4Err MP4MediaGetAdjacentSampleTime(const MP4MediaAtom& media, int64_t time, MP4Direction direction, bool orExact,
+    uint64_t& adjacentTime, uint32_t* duration = nullptr);
 uint32_t MP4MediaGetDataReferenceCount(const MP4MediaAtom& media);
 MP4Err MP4MediaGetDataReference(const MP4MediaAtom& media, uint32_t index, MP4DataReference& reference);
 // Fails if one of the referenced files does not exist.

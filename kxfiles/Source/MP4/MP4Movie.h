@@ -58,7 +58,6 @@ enum MP4OpenFlags : uint32_t {
 // The data source must outlive the movie.
 MP4Err MP4MovieOpenWithDataSource(
     std::unique_ptr<MP4Movie>& movie, const std::string& path, XStreamDataSource& source, uint32_t flags);
-MP4Err MP4MovieOpenFromHandle(std::unique_ptr<MP4Movie>& movie, MP4Handle file, uint32_t flags);
 
 // ---- Creating
 
@@ -73,18 +72,11 @@ struct MP4Profiles {
 
 MP4Err MP4MovieCreate(std::unique_ptr<MP4Movie>& movie, const MP4Profiles& profiles);
 MP4Err MP4MovieCreateM4A(std::unique_ptr<MP4Movie>& movie, const MP4Profiles& profiles);
-MP4Err MP4MovieCreateMJ2(std::unique_ptr<MP4Movie>& movie);
-MP4Err MP4MovieCreateLX(std::unique_ptr<MP4Movie>& movie);
-// For the releases 4 to 6 of the format for mobile phones.
-MP4Err MP4MovieCreate3GPP(std::unique_ptr<MP4Movie>& movie, int release);
 
 // ---- Writing
 
 MP4Err MP4MovieWriteToHandle(MP4Movie& movie, MP4Handle& file);
 MP4Err MP4MovieWriteToDataSource(MP4Movie& movie, XStreamDataSource& source);
-// Completes the current part of the movie; all further samples belong to a new fragment. First set the defaults of each
-// track (MP4TrackSetFragmentDefaults).
-MP4Err MP4MovieStartFragment(MP4Movie& movie);
 
 // ---- Tracks, which count from 1
 
@@ -92,19 +84,29 @@ uint32_t MP4MovieGetTrackCount(const MP4Movie& movie);
 MP4Err MP4MovieGetIndexedTrack(const MP4Movie& movie, uint32_t index, MP4TrackAtom*& track);
 MP4Err MP4MovieGetTrackByID(const MP4Movie& movie, uint32_t trackID, MP4TrackAtom*& track);
 MP4Err MP4MovieNewTrack(MP4Movie& movie, uint32_t flags, MP4TrackAtom*& track);
-MP4Err MP4MovieNewTrackWithID(MP4Movie& movie, uint32_t flags, uint32_t trackID, MP4TrackAtom*& track);
 
 // ---- The header and the object descriptor
 
 MP4Err MP4MovieGetTimeScale(const MP4Movie& movie, uint32_t& timeScale);
+MP4Err MP4MovieAddTrackToIOD(MP4Movie& movie, const MP4TrackAtom& track);
+
+// ---- Offered: Corvina does not call these ----
+
+MP4Err MP4MovieOpenFromHandle(std::unique_ptr<MP4Movie>& movie, MP4Handle file, uint32_t flags);
+MP4Err MP4MovieCreateMJ2(std::unique_ptr<MP4Movie>& movie);
+MP4Err MP4MovieCreateLX(std::unique_ptr<MP4Movie>& movie);
+// For the releases 4 to 6 of the format for mobile phones.
+MP4Err MP4MovieCreate3GPP(std::unique_ptr<MP4Movie>& movie, int release);
+// Completes the current part of the movie; all further samples belong to a new fragment. First set the defaults of each
+// track (MP4TrackSetFragmentDefaults).
+MP4Err MP4MovieStartFragment(MP4Movie& movie);
+MP4Err MP4MovieNewTrackWithID(MP4Movie& movie, uint32_t flags, uint32_t trackID, MP4TrackAtom*& track);
 MP4Err MP4MovieGetDuration(MP4Movie& movie, uint64_t& duration);
 MP4Err MP4MovieSetMatrix(MP4Movie& movie, const MP4Matrix& matrix = kUnityMatrix);
-MP4Err MP4MovieAddTrackToIOD(MP4Movie& movie, const MP4TrackAtom& track);
 // Fails for types of descriptors that an object descriptor always contains.
 MP4Err MP4MovieAddDescriptorToIOD(MP4Movie& movie, const MP4Handle& descriptor);
 
-// ---- User data. Items of a type count from 1.
-
+// User data. Items of a type count from 1.
 MP4Err MP4MovieAddUserDataItem(MP4Movie& movie, uint32_t type, std::span<const uint8_t> data);
 MP4Err MP4MovieGetUserDataItem(const MP4Movie& movie, uint32_t type, uint32_t index, MP4Handle& data);
 MP4Err MP4MovieGetUserDataTypeCount(const MP4Movie& movie, uint32_t& count);

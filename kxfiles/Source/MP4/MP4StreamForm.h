@@ -10,6 +10,8 @@
 MP4Err MP4MovieMakeTrackESDescriptor(const MP4Movie& movie, uint32_t trackID, int64_t mediaTime,
     const MP4SLConfig* slTemplate, std::unique_ptr<MP4ES_Descriptor>& descriptor);
 
+// ---- Offered: Corvina does not call these ----
+
 // The movie's object descriptor, initial or not, with the ES descriptors of its tracks.
 MP4Err MP4MovieGetInitialObjectDescriptor(const MP4Movie& movie, const MP4SLConfig* slTemplate, MP4Handle& descriptor);
 

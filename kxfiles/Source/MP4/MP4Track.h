@@ -5,9 +5,6 @@
 #include "kxfiles/Source/MP4/Atoms/MP4TrackAtoms.h"
 #include "kxfiles/Source/MP4/MP4Media.h"
 
-// 0 if the track has no header.
-uint32_t MP4TrackGetID(const MP4TrackAtom& track);
-
 // ---- The media
 
 MP4Err MP4TrackGetMedia(const MP4TrackAtom& track, MP4MediaAtom*& media);
@@ -21,7 +18,22 @@ MP4Err MP4TrackInsertMedia(MP4TrackAtom& track, int32_t trackStart, int32_t medi
 // Adds the track to the movie's object descriptor.
 MP4Err MP4TrackAddToMovieIOD(const MP4TrackAtom& track);
 
-// ---- Time
+// ---- References, which count from 1
+
+MP4Err MP4TrackAddReference(MP4TrackAtom& track, uint32_t trackID, uint32_t referenceType, uint32_t& index);
+// Null if there is none of that type.
+MP4TrackReferenceTypeAtom* MP4TrackGetReferenceAtom(const MP4TrackAtom& track, uint32_t referenceType);
+
+// ---- Sample descriptions, as a file has them
+
+// For MP4MediaAddSamples(). Here the decoder-specific info has its tag and size.
+MP4Err MP4TrackNewSampleDescription(MP4TrackAtom& track, MP4Handle& description, uint16_t dataReferenceIndex,
+    const MP4DecoderSettings& settings, uint32_t clockTrackID = 0);
+
+// ---- Offered: Corvina does not call these ----
+
+// 0 if the track has no header.
+uint32_t MP4TrackGetID(const MP4TrackAtom& track);
 
 MP4Err MP4TrackGetDuration(MP4TrackAtom& track, uint64_t& duration);
 // Silence before the track begins, in units of the movie.
@@ -31,29 +43,15 @@ MP4Err MP4TrackGetEditDurations(const MP4TrackAtom& track, uint32_t& total, uint
 MP4Err MP4TrackGetEditRate(const MP4TrackAtom& track, uint64_t movieTime, uint32_t& rate);
 // `mediaTime` is -1 if no media plays then. Time is converted in whole seconds.
 MP4Err MP4TrackMovieTimeToMediaTime(const MP4TrackAtom& track, uint64_t movieTime, int64_t& mediaTime);
-
-// ---- References, which count from 1
-
-MP4Err MP4TrackAddReference(MP4TrackAtom& track, uint32_t trackID, uint32_t referenceType, uint32_t& index);
-// Null if there is none of that type.
-MP4TrackReferenceTypeAtom* MP4TrackGetReferenceAtom(const MP4TrackAtom& track, uint32_t referenceType);
 uint32_t MP4TrackGetReferenceCount(const MP4TrackAtom& track, uint32_t referenceType);
 MP4Err MP4TrackGetReferencedTrack(
     const MP4TrackAtom& track, uint32_t referenceType, uint32_t index, MP4TrackAtom*& referenced);
-
-// ---- Other properties
 
 MP4UserDataAtom& MP4TrackGetUserData(MP4TrackAtom& track);
 MP4Err MP4TrackSetMatrix(MP4TrackAtom& track, const MP4Matrix& matrix = kUnityMatrix);
 // The values of most samples in the track's fragments.
 MP4Err MP4TrackSetFragmentDefaults(
     MP4TrackAtom& track, uint32_t duration, uint32_t size, bool isSync, uint32_t paddingBits);
-
-// ---- Sample descriptions, as a file has them
-
-// For MP4MediaAddSamples(). Here the decoder-specific info has its tag and size.
-MP4Err MP4TrackNewSampleDescription(MP4TrackAtom& track, MP4Handle& description, uint16_t dataReferenceIndex,
-    const MP4DecoderSettings& settings, uint32_t clockTrackID = 0);
 MP4Err MP4SetSampleDescriptionPriority(MP4Handle& description, uint8_t priority);
 MP4Err MP4AddDescriptorToSampleDescription(MP4Handle& description, const MP4Handle& descriptor);
 MP4Err MP4SetVisualSampleDescriptionSize(MP4Handle& description, uint16_t width, uint16_t height);

@@ -32,9 +32,6 @@ OSStatus XStreamReInitialize(uint32_t flags);
 
 // Tells the data sources of all open files that playing is about to start.
 OSStatus XStreamPreroll();
-// The next two have no effect.
-inline void XStreamCatchCrash() {}
-inline void XStreamFlushFSBuffers() {}
 
 // ---- Opening and closing
 
@@ -45,14 +42,6 @@ OSStatus XStreamOpen(const char* path, uint32_t flags, uint32_t permissions, uin
 // Returns -1 if the file does not exist.
 OSStatus XStreamOpenWithFileRef(const CFileRef& file, uint32_t flags, uint32_t permissions, uint32_t fileTypeHint,
     const AudioStreamBasicDescription* clientFormat, const AudioChannelLayout* clientLayout, XStreamRef* stream);
-
-// Creates a file; the permissions must be kXStreamWrite. Set kXStreamClientFormat to write other formats.
-OSStatus XStreamCreate(const char* path, uint32_t flags, uint32_t permissions, uint32_t fileType,
-    const AudioStreamBasicDescription* dataFormat, const AudioChannelLayout* channelLayout, XStreamRef* stream);
-// The same in a folder. `file` may be null.
-OSStatus XStreamCreateWithFSSpec(const FSSpec* parentDirectory, const char* fileName, uint32_t flags,
-    uint32_t permissions, uint32_t fileType, const AudioStreamBasicDescription* dataFormat,
-    const AudioChannelLayout* channelLayout, FSSpec* file, XStreamRef* stream);
 
 // Waits for a read that is running; those still queued are completed later, without touching their buffers. A written
 // file is whole only now, and only if 0 is returned. Returns kXStreamClosing when another call came first.
@@ -65,13 +54,8 @@ OSStatus XStreamClose(XStreamRef stream);
 // the reading thread when the buffer is filled. In both cases, frames that could not be read are silent.
 OSStatus XStreamReadFrames(XStreamRef stream, XStreamFrameRequest* request);
 
-// Appends frames, on the caller's thread; the request has no completion routine, and its position is not used.
-OSStatus XStreamWriteFrames(XStreamRef stream, XStreamFrameRequest* request);
-
 // ---- Properties (XStreamProperty)
 
-// `size` and `isWritable` may be null.
-OSStatus XStreamGetPropertyInfo(XStreamRef stream, uint32_t property, uint32_t* size, uint32_t* isWritable);
 // `size` is the capacity of `value` on entry, and the size of the result on return.
 OSStatus XStreamGetProperty(XStreamRef stream, uint32_t property, uint32_t* size, void* value);
 OSStatus XStreamSetProperty(XStreamRef stream, uint32_t property, uint32_t size, const void* value);
@@ -90,31 +74,10 @@ OSStatus XStreamSetProperty(XStreamRef stream, uint32_t property, const T& value
 }
 
 // Information about file formats, and settings for all streams (XStreamGlobalProperty).
-OSStatus XStreamGetGlobalInfoSize(uint32_t property, uint32_t specifierSize, const void* specifier, uint32_t* size);
-OSStatus XStreamGetGlobalInfo(
-    uint32_t property, uint32_t specifierSize, const void* specifier, uint32_t* size, void* value);
 OSStatus XStreamSetGlobalInfo(
     uint32_t property, uint32_t specifierSize, const void* specifier, uint32_t size, const void* value);
 
-// ---- Blobs: the chunks of a file, by type and by their number among those of that type; 'op??' where there are none
-
-OSStatus XStreamGetBlobCount(XStreamRef stream, uint32_t type, uint32_t* count);
-OSStatus XStreamGetBlobTypeCount(XStreamRef stream, uint32_t* count);
-// Includes the chunk's header, which XStreamReadBlob() does not return.
-OSStatus XStreamGetBlobSize(XStreamRef stream, uint32_t type, uint32_t index, uint32_t* size);
-OSStatus XStreamReadBlob(XStreamRef stream, uint32_t type, uint32_t index, uint32_t* size, void* data);
-OSStatus XStreamWriteBlob(XStreamRef stream, uint32_t type, uint32_t index, uint32_t size, const void* data);
-
 // ---- Packets and bytes of a file object, on the caller's thread. A completion routine is called before they return.
-
-OSStatus XStreamReadPackets(
-    XStreamFile* file, XStreamFrameRequest* request, AudioStreamPacketDescription* descriptions);
-OSStatus XStreamWritePackets(
-    XStreamFile* file, XStreamFrameRequest* request, const AudioStreamPacketDescription* descriptions);
-// The position counts from the start of the file.
-OSStatus XStreamReadBytes(XStreamFile* file, XStreamFrameRequest* request);
-// The position counts from the start of the sound.
-OSStatus XStreamWriteBytes(XStreamFile* file, XStreamFrameRequest* request);
 
 // Keeps a stream open for the next code that opens the same file. To take the stream over, set `stream` to null and
 // delete the saver; otherwise the saver closes it. Use it from one thread at a time.
@@ -137,3 +100,43 @@ public:
 private:
     static XStreamSaver* s_First;
 };
+
+// ---- Offered: Corvina does not call these ----
+
+// The next two have no effect.
+inline void XStreamCatchCrash() {}
+inline void XStreamFlushFSBuffers() {}
+
+// Creates a file; the permissions must be kXStreamWrite. Set kXStreamClientFormat to write other formats.
+OSStatus XStreamCreate(const char* path, uint32_t flags, uint32_t permissions, uint32_t fileType,
+    const AudioStreamBasicDescription* dataFormat, const AudioChannelLayout* channelLayout, XStreamRef* stream);
+// The same in a folder. `file` may be null.
+OSStatus XStreamCreateWithFSSpec(const FSSpec* parentDirectory, const char* fileName, uint32_t flags,
+    uint32_t permissions, uint32_t fileType, const AudioStreamBasicDescription* dataFormat,
+    const AudioChannelLayout* channelLayout, FSSpec* file, XStreamRef* stream);
+
+// Appends frames, on the caller's thread; the request has no completion routine, and its position is not used.
+OSStatus XStreamWriteFrames(XStreamRef stream, XStreamFrameRequest* request);
+
+// `size` and `isWritable` may be null.
+OSStatus XStreamGetPropertyInfo(XStreamRef stream, uint32_t property, uint32_t* size, uint32_t* isWritable);
+OSStatus XStreamGetGlobalInfoSize(uint32_t property, uint32_t specifierSize, const void* specifier, uint32_t* size);
+OSStatus XStreamGetGlobalInfo(
+    uint32_t property, uint32_t specifierSize, const void* specifier, uint32_t* size, void* value);
+
+// Blobs are the chunks of a file, by type and by their number among those of that type. 'op??' where there are none.
+OSStatus XStreamGetBlobCount(XStreamRef stream, uint32_t type, uint32_t* count);
+OSStatus XStreamGetBlobTypeCount(XStreamRef stream, uint32_t* count);
+// Includes the chunk's header, which XStreamReadBlob() does not return.
+OSStatus XStreamGetBlobSize(XStreamRef stream, uint32_t type, uint32_t index, uint32_t* size);
+OSStatus XStreamReadBlob(XStreamRef stream, uint32_t type, uint32_t index, uint32_t* size, void* data);
+OSStatus XStreamWriteBlob(XStreamRef stream, uint32_t type, uint32_t index, uint32_t size, const void* data);
+
+OSStatus XStreamReadPackets(
+    XStreamFile* file, XStreamFrameRequest* request, AudioStreamPacketDescription* descriptions);
+OSStatus XStreamWritePackets(
+    XStreamFile* file, XStreamFrameRequest* request, const AudioStreamPacketDescription* descriptions);
+// The position counts from the start of the file.
+OSStatus XStreamReadBytes(XStreamFile* file, XStreamFrameRequest* request);
+// The position counts from the start of the sound.
+OSStatus XStreamWriteBytes(XStreamFile* file, XStreamFrameRequest* request);

@@ -44,14 +44,12 @@ public:
     virtual ModificationTime modificationTime() const = 0;
 
     int64_t position() const { return m_position; }
-    bool isAtEnd() const { return m_position >= size(); }
     void seek(int64_t position) { m_position = position; }
 
     // Past the end of the file, reads zeros.
     void read(std::span<uint8_t> to);
     uint32_t readFourCC() { return readNumber<uint32_t>(ByteOrder::Big); }
     uint32_t readUInt32() { return readNumber<uint32_t>(m_order); }
-    uint64_t readUInt64() { return readNumber<uint64_t>(m_order); }
 
     // Sets the format for readSamples(). Linear PCM only; the destination must have as many channels as the source, or
     // two for a mono source.
@@ -64,6 +62,11 @@ public:
     static constexpr int64_t kLastSample = INT64_MAX;
     virtual std::span<const uint8_t> readSamples(int64_t first, int64_t last = kLastSample, bool load = true) = 0;
     virtual bool areSamplesLoaded(int64_t first, int64_t last) = 0;
+
+    // ---- Offered: Corvina does not call these ----
+
+    bool isAtEnd() const { return m_position >= size(); }
+    uint64_t readUInt64() { return readNumber<uint64_t>(m_order); }
 
 protected:
     // Reads as many bytes as there are, and returns their number.

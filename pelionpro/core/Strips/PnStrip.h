@@ -25,7 +25,6 @@ bool PnStripDelete(PNDOCUMENT document, int32_t instance);
 bool PnStripExists(PNDOCUMENT document, int32_t instance);
 std::vector<int32_t> PnStripInstances(PNDOCUMENT document);  // all strips, sorted
 
-std::string PnStripGetName(PNDOCUMENT document, int32_t instance);
 bool PnStripSetName(PNDOCUMENT document, int32_t instance, const std::string& name);
 bool PnStripSetIcon(PNDOCUMENT document, int32_t instance, int32_t icon);
 // From 1 to 5 channels; audio, tuner, aux and external-instrument strips are mono or stereo.
@@ -157,3 +156,7 @@ std::pair<std::vector<uint8_t>, bool> PnInsertTakeCompared(PNDOCUMENT document, 
 // Keeps the sampler instruments of a strip setting loaded until the returned token is destroyed, so that it can be
 // played at once.
 std::shared_ptr<void> PnKeepInstruments(std::span<const uint8_t> data);
+
+// ---- Offered: Corvina does not call these ----
+
+std::string PnStripGetName(PNDOCUMENT document, int32_t instance);

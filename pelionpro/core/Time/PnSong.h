@@ -14,7 +14,6 @@ void PnSong_SetPanLaw(PNDOCUMENT document, int32_t law);
 constexpr double kPnLowestTempo = 5;
 constexpr double kPnHighestTempo = 990;
 constexpr bool PnIsTempo(double bpm) { return bpm >= kPnLowestTempo && bpm <= kPnHighestTempo; }
-void PnSong_SetTempo(PNDOCUMENT document, double bpm);
 double PnSong_GetTempo(PNDOCUMENT document);
 
 struct alignas(8) PnMeter {
@@ -31,3 +30,7 @@ constexpr bool PnIsMeter(PnMeter meter)
 // Invalid meters are ignored. Thread-safe.
 void PnSong_SetMeter(PNDOCUMENT document, PnMeter meter);
 PnMeter PnSong_GetMeter(PNDOCUMENT document);
+
+// ---- Offered: Corvina does not call these ----
+
+void PnSong_SetTempo(PNDOCUMENT document, double bpm);

@@ -103,7 +103,6 @@ constexpr OSStatus kUnexpectedDescriptor = bytes::fourCC("what");
 OSStatus ParseESDescriptor(CABitReader& reader, ESDescriptorInfo& info);
 // Parses only up to the decoder's configuration, which may be for any codec.
 OSStatus ParseESDescriptorHeader(CABitReader& reader, ESDescriptorInfo& info);
-OSStatus ParseDecoderConfig(CABitReader& reader, DecoderConfigInfo& info);
 // Parses only the configuration, which is `size` bytes long.
 OSStatus ParseAudioSpecificConfig(CABitReader& reader, uint32_t size, AudioSpecificConfig& config);
 // Returns how many bits it read.
@@ -111,5 +110,9 @@ uint32_t ParseProgramConfigElement(CABitReader& reader, ProgramConfigInfo& info)
 
 // The format ID is 0 for unknown audio object types.
 AudioStreamBasicDescription DescriptionFromAudioSpecificConfig(const AudioSpecificConfig& config);
+
+// ---- Offered: Corvina does not call these ----
+
+OSStatus ParseDecoderConfig(CABitReader& reader, DecoderConfigInfo& info);
 
 }  // namespace audioformat

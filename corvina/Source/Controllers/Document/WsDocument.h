@@ -138,8 +138,6 @@ public:
     QVariantList keyboardIdentities() const;
     void keyboardIdentitiesUpdated();
     QList<Key> screenControls() const override;
-    // Empty if there is no keyboard with this number.
-    Key keyboardIdentityForKeyboardIndex(int index) const;
 
     // If a keyboard of the layout has the name "ASSIGN", assigns the controls of a device with a controller script to
     // the layout's screen controls. If there is no such device, the user gets instructions. Has no effect while Shift
@@ -161,10 +159,6 @@ public:
     void setPatchlistHasMultipleSelection(bool hasMultiple);
     bool patchlistHasMultipleSelection() const { return m_patchlistHasMultipleSelection; }
 
-    // Selects by position among the enabled patches, wrapping around at both ends.
-    void selectPatchWithIndex(qsizetype index);
-    // See WsCorvinaEngine::patchForProgramChange(). Numbers above 127 count as 127.
-    void selectPatchWithProgramChange(int program);
     void next10Patch();
     void prev10Patch();
     // The sets next to that of the current node; null if the concert has no sets.
@@ -268,8 +262,19 @@ public:
 
     bool validate(const QString& command, QAction& item) override;
 
-    void setShouldPostNotifications(bool shouldPost) { m_shouldNotify = shouldPost; }
     bool willPostNotifications() const override { return m_shouldNotify; }
+
+    // ---- Offered: Corvina does not call these ----
+
+    // Empty if there is no keyboard with this number.
+    Key keyboardIdentityForKeyboardIndex(int index) const;
+
+    // Selects by position among the enabled patches, wrapping around at both ends.
+    void selectPatchWithIndex(qsizetype index);
+    // See WsCorvinaEngine::patchForProgramChange(). Numbers above 127 count as 127.
+    void selectPatchWithProgramChange(int program);
+
+    void setShouldPostNotifications(bool shouldPost) { m_shouldNotify = shouldPost; }
 
 public slots:
     // If the disk does not answer, the concert is saved as soon as it does, and can be played and edited meanwhile.

@@ -51,11 +51,14 @@ public:
     void reloadData();
     // True while the pane selects tabs by itself, without the user.
     bool isReloading() const { return m_isReloading; }
-    // Restores the owner's selectedTabIndex().
-    void resetTabSelection();
     // Set when the document is closing: stops all reloading.
     void setIsClosing(bool isClosing) { m_isClosing = isClosing; }
     bool isClosing() const { return m_isClosing; }
+
+    // ---- Offered: Corvina does not call these ----
+
+    // Restores the owner's selectedTabIndex().
+    void resetTabSelection();
 
 signals:
     // Emitted when another pane gets the focus.

@@ -27,13 +27,16 @@ public:
     void setPaletteView(QWidget* palette, QObject* controller = nullptr);
     // The inspector is on the left in layout mode, and below the workspace in edit mode.
     WsLayoutSubview* inspectorRegion() const;
-    // The menu in the workspace's header in layout mode.
-    QMenu* workspaceLayoutMenu() const { return m_workspaceLayoutMenu; }
 
     // Call when the main window has changed its mode.
     void setWindowMode(WsWindowMode mode);
     // Call after showing or hiding a region: if the pane with the focus is hidden now, the workspace gets the focus.
     void checkFocus();
+
+    // ---- Offered: Corvina does not call these ----
+
+    // The menu in the workspace's header in layout mode.
+    QMenu* workspaceLayoutMenu() const { return m_workspaceLayoutMenu; }
 
 private:
     // `controller` may be a WsInspectorOwner.

@@ -58,7 +58,6 @@ public:
     // The top centre cannot be hidden.
     void showRegion(WsLayoutRegion region, bool isShown, bool locked);
     // If set, the bottom centre keeps its position when the left region is shown or hidden.
-    bool bottomViewIsExpanded() const { return m_bottomViewIsExpanded; }
     void setBottomViewIsExpanded(bool isExpanded) { m_bottomViewIsExpanded = isExpanded; }
     // In full screen mode only the top centre is visible, without the gap that indicates the focus.
     void setFillsScreen(bool fillsScreen) { m_fillsScreen = fillsScreen; }
@@ -68,6 +67,10 @@ public:
     // The sizes that are stored in the concert: one set for layout mode, another for all other modes.
     void saveSizesForWindowMode(WsWindowMode mode);
     void recallSizesForWindowMode(WsWindowMode mode);
+
+    // ---- Offered: Corvina does not call these ----
+
+    bool bottomViewIsExpanded() const { return m_bottomViewIsExpanded; }
 
 signals:
     void dividerMoved();

@@ -67,12 +67,15 @@ public:
     // Hides the row of tabs, so that the view fills the pane.
     void setTabsHidden(bool tabsHidden);
     bool tabsHidden() const { return m_tabsHidden; }
-    // Buttons at the end of the row: one to add a tab, and one for a menu, which the caller keeps.
-    void setUserCanAddTabs(bool canAdd);
-    void setGearMenu(QMenu* menu);
 
     QRect tabBarUsableFrame() const;
     QRect contentFrameForTab(const WsTabbedViewObject& tab) const;
+
+    // ---- Offered: Corvina does not call these ----
+
+    // Buttons at the end of the row: one to add a tab, and one for a menu, which the caller keeps.
+    void setUserCanAddTabs(bool canAdd);
+    void setGearMenu(QMenu* menu);
 
 signals:
     void didEndDragging();

@@ -37,7 +37,6 @@ public:
 
     void openGraphPanel();
     void closeGraphPanel();
-    void toggleGraphPanel();
     void setTitle(const QString& title);
 
     // Shows an empty graph that cannot be edited and has no delegate.
@@ -64,6 +63,10 @@ public:
     void setYhigh(int value);
     int ymin() const;
     int ymax() const;
+
+    // ---- Offered: Corvina does not call these ----
+
+    void toggleGraphPanel();
 
 public slots:
     // Asks the user for a file.

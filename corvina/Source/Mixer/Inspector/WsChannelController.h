@@ -123,7 +123,6 @@ public:
 
     enum GraphMode { VelocityGraph, KeyScalingGraph, TransformGraphMode };
     void openGraphPanel(GraphMode mode);
-    GraphMode graphMode() const { return m_graphMode; }
     // Dark if the graph changes anything.
     Picture velocityGraphImage() const { return imageOfGraph(VelocityGraph); }
     Picture keyScalingGraphImage() const { return imageOfGraph(KeyScalingGraph); }
@@ -149,6 +148,10 @@ public:
     bool hasKey(const QString& key) const override;
     QVariant valueForKey(const QString& key) const override;
     bool setValueForKey(const QVariant& value, const QString& key) override;
+
+    // ---- Offered: Corvina does not call these ----
+
+    GraphMode graphMode() const { return m_graphMode; }
 
 signals:
     void learnedKeyChanged();

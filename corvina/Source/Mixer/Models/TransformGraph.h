@@ -45,8 +45,6 @@ struct CurvePlace {
 };
 // Where the curve that ends at `p1` crosses `x`. If x is outside the curve, logs this and returns 0.
 CurvePlace curveIntersectionWithX(double x, const WsGraphPoint& p0, const WsGraphPoint& p1);
-// The same for the segment of the graph that ends at a point equal to `point`; -1 if there is none.
-double curveIntersectionWithXForPoint(double x, const WsGraphPoint& point, const TransformGraph& graph);
 // Bends the curve that ends at `p1` so that it passes through (x, y) at parameter t, where the user grabbed it.
 void moveControlPointBetweenP0P1(const WsGraphPoint& p0, WsGraphPoint& p1, double x, double y, float t);
 
@@ -66,3 +64,8 @@ TransformGraph graphFromList(const QVariant& list);
 // The archive format of graph presets and of the clipboard. Reading throws ArchiveError.
 QByteArray archivedGraph(const TransformGraph& graph);
 TransformGraph unarchivedGraph(const QByteArray& archive);
+
+// ---- Offered: Corvina does not call these ----
+
+// Where the segment of the graph that ends at a point equal to `point` crosses `x`; -1 if there is no such point.
+double curveIntersectionWithXForPoint(double x, const WsGraphPoint& point, const TransformGraph& graph);

@@ -17,7 +17,6 @@ public:
 
     const WsChannels& channels() const { return m_channels; }
     qsizetype countOfChannels() const { return m_channels.size(); }
-    qsizetype countOfChannelsWithType(WsChannelType type) const;
     // All except outputs and the master.
     qsizetype countOfNormalChannels() const;
     const std::shared_ptr<WsAbstractChannel>& objectInChannelsAtIndex(qsizetype index) const;
@@ -36,7 +35,6 @@ public:
     // Appends it.
     void addChannel(const std::shared_ptr<WsAbstractChannel>& channel);
     void removeChannel(const std::shared_ptr<WsAbstractChannel>& channel);
-    void removeAllChannels();
     // Normal channels must stay before outputs and the master.
     bool canMoveChannelToIndex(const WsAbstractChannel& channel, qsizetype index) const;
     // Has no effect if canMoveChannelToIndex() is false.
@@ -52,6 +50,11 @@ public:
     // These use keys in the archive of the node itself. Reading returns null if there is no list.
     void encodeWithCoder(Coder& coder) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
+
+    // ---- Offered: Corvina does not call these ----
+
+    qsizetype countOfChannelsWithType(WsChannelType type) const;
+    void removeAllChannels();
 
 private:
     QVariantList channelValues() const;

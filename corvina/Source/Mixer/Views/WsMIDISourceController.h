@@ -33,15 +33,18 @@ public:
     {
         return menuFromChannel(0, port, action);
     }
+
+    // Selects the channel in a button with one of these menus; channel 1 if the menu does not contain it.
+    static void updateMIDIChannelForPopUpSelectedTag(WsPopUpButton& popUp, int tag);
+
+    // ---- Offered: Corvina does not call these ----
+
     // Unassigned, all channels, then 1 to 16.
     static std::unique_ptr<WsRadioMenu> makeMIDIAssignmentChannelMenuForPort(
         WsMIDIPortReference port, const MenuAction& action)
     {
         return menuFromChannel(-1, port, action);
     }
-
-    // Selects the channel in a button with one of these menus; channel 1 if the menu does not contain it.
-    static void updateMIDIChannelForPopUpSelectedTag(WsPopUpButton& popUp, int tag);
 
 private:
     static std::unique_ptr<WsRadioMenu> menuFromChannel(

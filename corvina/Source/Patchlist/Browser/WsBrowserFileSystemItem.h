@@ -22,9 +22,6 @@ public:
     };
     WsBrowserFileSystemItem(WsBrowserMainController* parent, const Configuration& configuration);
 
-    // The folder that is listed for that base path, with links resolved. Empty past the end.
-    QString basepath(qsizetype index) const;
-
     int count() override { return int(m_fileList->size()); }
     bool isLeafAtIndex(int index) override { return !m_fileList->at(index).isFolder; }
     WsBrowserItems childrenAtIndex(int index) override;
@@ -35,6 +32,11 @@ public:
     // Finds a path however it is written, with or without links, and in any of the folders.
     std::shared_ptr<WsBrowserItem> setSelectionWithTagAndReferenceAndReturnPath(
         int tag, const QVariant& reference, WsBrowserPath& path, int* index) override;
+
+    // ---- Offered: Corvina does not call these ----
+
+    // The folder that is listed for that base path, with links resolved. Empty past the end.
+    QString basepath(qsizetype index) const;
 
 protected:
     bool isWorthSearchingAtIndex(int index, QSet<QString>& folders) override;

@@ -63,8 +63,6 @@ public:
     std::shared_ptr<WsBrowserItem> setSelectionWithTagAndReference(int tag, const QVariant& reference);
     int selectionTag() const { return m_selectionTag; }
     const QVariant& selectionRef() const { return m_selectionRef; }
-    // The items from the first column to the one with the selected row.
-    WsBrowserItems selectedObjectPath();
     // The selected row. Empty if nothing is selected, or the browser shows another controller.
     WsBrowserRow selectedRow() const;
     // See WsBrowserItem::selectObject().
@@ -93,6 +91,11 @@ public:
     void action();
 
     void fsPathUpdatedPath(WsFSEventController* controller, const QString& path) override;
+
+    // ---- Offered: Corvina does not call these ----
+
+    // The items from the first column to the one with the selected row.
+    WsBrowserItems selectedObjectPath();
 
 private:
     struct Position {

@@ -8,12 +8,15 @@
 
 class WsSegmentButtonCell : public WsSwitchButtonCell {
 public:
-    // An end without a cap has the image set None.
-    void setCapImageIDs(WsImageSet left, WsImageSet right);
     // 0 uses the width of the frame.
     void setWidth(double width) { m_width = width; }
 
     QSizeF cellSize() const override;
+
+    // ---- Offered: Corvina does not call these ----
+
+    // An end without a cap has the image set None.
+    void setCapImageIDs(WsImageSet left, WsImageSet right);
 
 protected:
     Picture imageForDisplayState(JxState state) override;

@@ -39,8 +39,6 @@ public:
     // ---- How it looks; after a change in a window that is shown, call setNeedsDisplay() ----
 
     WsImageSet editedImageID = WsImageSet::None;  // replaces imageID() while the edited flag is set
-    void setContentImageID(WsImageSet set) { contentImageID = int(set); }
-    void setRightImageID(WsImageSet set) { rightImageID = int(set); }
     Picture buttonImage;  // an additional picture, at buttonImageInset in the view
     QPointF buttonImageInset;
     bool shouldDrawButtonImage = false;
@@ -55,7 +53,6 @@ public:
     void setHighlighted(bool isHighlighted);
     // Like Cell's function, but also calls didChangeState.
     void setEnabled(bool isEnabled);
-    void setEditedFlag(bool isEdited);
     // Set by a view that shows whether the mouse is over the cell.
     void setMouseOver(bool isMouseOver);
 
@@ -64,6 +61,12 @@ public:
     virtual QSizeF cellSize() const;
 
     void click(Click click = Click::Single) override;
+
+    // ---- Offered: Corvina does not call these ----
+
+    void setContentImageID(WsImageSet set) { contentImageID = int(set); }
+    void setRightImageID(WsImageSet set) { rightImageID = int(set); }
+    void setEditedFlag(bool isEdited);
 
 protected:
     Picture image(int set, JxState state) const override { return imageInSet(WsImageSet(set), state); }

@@ -16,6 +16,8 @@ void drawGradientWithStartColor(
 void drawGlassGradientWithStartColor(QPainter& painter, const QPainterPath& path, const QColor& start,
     const QColor& middle1, const QColor& middle2, const QColor& end);
 
+// ---- Offered: Corvina does not call these ----
+
 // A light grey box with rounded corners; the selected one has a darker rim. Both leave out the rectangle's lowest row,
 // where the plain one draws a line. Nothing is drawn if the rectangle is too small.
 void drawBoxStyleInRect(QPainter& painter, const QRectF& rect);

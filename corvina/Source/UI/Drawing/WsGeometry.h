@@ -39,21 +39,35 @@ QPointF WsRectPointAtPosition(const QRectF& rect, WsRectPosition position);
 QRectF WsRectPlaceAtPosition(const QRectF& rect, WsRectPosition position, QPointF point);
 QRectF WsRectAlignInRect(
     const QRectF& rect, WsRectPosition position, const QRectF& bounds, WsRectPosition boundsPosition);
+
+// ---- Making and rounding ----
+
+inline QRectF WsRectFromPoints(QPointF p, QPointF q) { return QRectF(p, q).normalized(); }
+// Rounds origin and size separately: the origin downwards, the size towards zero.
+QRectF WsRectFloor(const QRectF& rect);
+
+// ---- Containing and crossing ----
+
+// Also true for an `inner` of zero size.
+bool WsRectContainsRect(const QRectF& inner, const QRectF& outer);
+bool WsRectSizeFits(const QRectF& rect, const QRectF& bounds);
+// Keeps the size; a rectangle that is too large stays where it is.
+QRectF WsRectMoveInside(const QRectF& rect, const QRectF& bounds);
+QPointF WsPointClampToRect(QPointF point, const QRectF& rect);
+
+// ---- Offered: Corvina does not call these ----
+
 // The distance from the point of `a` to that of `b`.
 QSizeF WsRectOffsetBetweenPositions(
     const QRectF& a, WsRectPosition positionA, const QRectF& b, WsRectPosition positionB);
 WsRectPosition WsPositionOpposite(WsRectPosition position);
 
-// ---- Making and rounding ----
-
 inline QRectF WsRectStandardize(const QRectF& rect) { return rect.normalized(); }
-inline QRectF WsRectFromPoints(QPointF p, QPointF q) { return QRectF(p, q).normalized(); }
 inline QRectF WsRectSwapSize(const QRectF& rect) { return rect.transposed(); }
 QRectF WsRectBoundingFourPoints(const WsCorners& points);
 // Unlike QRectF::united(), also includes rectangles of zero size.
 QRectF WsRectUnion(const QRectF& rect, const QRectF& other);
-// These two functions round origin and size separately: the origin downwards, the size towards zero.
-QRectF WsRectFloor(const QRectF& rect);
+// As WsRectFloor(), to multiples of the steps.
 QRectF WsRectSnapToGrid(const QRectF& rect, double stepX, double stepY);
 // The largest rectangle inside whose edges are whole numbers.
 QRectF WsRectIntegralInside(const QRectF& rect);
@@ -68,20 +82,10 @@ QRectF WsRectScaleAboutCenterUniform(const QRectF& rect, double factor);
 double WsRectAspectRatio(const QRectF& rect);
 inline bool WsRectIsLandscape(const QRectF& rect) { return rect.height() < rect.width(); }
 bool WsRectLongerSideInRange(const QRectF& rect, double min, double max);
-
-// ---- Containing and crossing ----
-
-// Also true for an `inner` of zero size.
-bool WsRectContainsRect(const QRectF& inner, const QRectF& outer);
-bool WsRectSizeFits(const QRectF& rect, const QRectF& bounds);
-// Keeps the size; a rectangle that is too large stays where it is.
-QRectF WsRectMoveInside(const QRectF& rect, const QRectF& bounds);
 // Moves the origin inside, then cuts off what is still outside.
 QRectF WsRectPullInside(const QRectF& rect, const QRectF& bounds);
-QPointF WsPointClampToRect(QPointF point, const QRectF& rect);
 // Shortens the rectangle by `cut` if that crosses its full width or height; otherwise returns it unchanged.
 QRectF WsRectSubtractRect(const QRectF& rect, const QRectF& cut);
-
 // The sides of a rectangle, in the order in which an outline is walked.
 enum class WsRectSide { Bottom, Right, Top, Left };
 // True if a segment that is parallel to that side touches the rectangle.
@@ -90,8 +94,6 @@ bool WsRectIntersectsSegment(WsRectSide side, QPointF p1, QPointF p2, const QRec
 bool WsSegmentsIntersect(QPointF a, QPointF b, QPointF c, QPointF d, QPointF* point = nullptr);
 // Returns true if the segment crosses the outline, and the first point where it does.
 bool WsSegmentCrossRect(const QRectF& rect, QPointF p1, QPointF p2, QPointF* point = nullptr);
-
-// ---- Fitting ----
 
 // The largest rectangle that fits into the bounds with the same origin and proportions. An empty rectangle becomes the
 // bounds.
@@ -110,8 +112,6 @@ QSizeF WsSizeConstrainToMaxDimension(QSizeF size, double max, bool keepAspect);
 QSizeF WsSizeConstrainToMinDimension(QSizeF size, double min, bool keepAspect);
 // Swaps width and height, unless the angle is a multiple of 180 degrees.
 QSizeF WsSizeForRotation(QSizeF size, int degrees);
-
-// ---- Mapping and turning ----
 
 inline QPointF WsPointApplyTransform(QPointF point, const QTransform& transform) { return transform.map(point); }
 // Maps the origin as a point and the size as a vector.

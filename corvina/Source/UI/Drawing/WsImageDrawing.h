@@ -32,5 +32,7 @@ struct WsImageSegments {
 void drawThreeSegmentsInRect(QPainter& painter, const Picture& image, const QRectF& rect,
     const WsImageSegments& segments, QRectF source = {}, double opacity = 1);
 
+// ---- Offered: Corvina does not call these ----
+
 Picture scaledCopyWithSize(
     const Picture& image, QSize size, Qt::TransformationMode interpolation = Qt::SmoothTransformation);

@@ -38,17 +38,20 @@ public:
     bool showMenuIndicator() const { return m_showMenuIndicator; }
     void setShowMenuIndicator(bool showMenuIndicator);
     bool showMenuIndicatorForSegment(int index) const { return m_showMenuIndicator || index == 0; }
-    // If this is off, segments keep the widths that they are given.
-    void setHandleResize(bool handleResize);
 
     // -1 past the last segment.
     int segmentAtPoint(QPointF point) const;
     // The left edge of a segment. For the number of segments, returns the header's width.
     int offsetOfSegment(int index) const;
-    // The tool tip of the segment at the point, or else of the header.
-    QString toolTipAtLocation(QPointF point) const;
 
     QSize sizeHint() const override { return {120, 24}; }
+
+    // ---- Offered: Corvina does not call these ----
+
+    // If this is off, segments keep the widths that they are given.
+    void setHandleResize(bool handleResize);
+    // The tool tip of the segment at the point, or else of the header.
+    QString toolTipAtLocation(QPointF point) const;
 
 protected:
     void drawBackground(QPainter& painter) override;

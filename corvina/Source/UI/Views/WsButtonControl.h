@@ -13,17 +13,20 @@ class WsButtonControl : public WsSwitchButtonView {
     Q_OBJECT
 public:
     explicit WsButtonControl(QWidget* parent = nullptr);
-    // A button for the title bar of a JxTexturedWindow, as large as its picture.
-    static WsButtonControl* windowButton(JxWindowButton type, WsImageSet image, WsImageSet edited = WsImageSet::None);
 
     WsSwitchButtonCell& cell() const { return *m_cell; }
+
+    QSize sizeHint() const override { return m_cell->cellSize().toSize(); }
+
+    // ---- Offered: Corvina does not call these ----
+
+    // A button for the title bar of a JxTexturedWindow, as large as its picture.
+    static WsButtonControl* windowButton(JxWindowButton type, WsImageSet image, WsImageSet edited = WsImageSet::None);
 
     // If this is on, the button looks different while the mouse is over it and the program is active.
     void setMouseOverEnabled(bool isEnabled);
     // A view that is redrawn whenever the button is.
     void setDisplayClientView(QWidget* view) { m_displayClientView = view; }
-
-    QSize sizeHint() const override { return m_cell->cellSize().toSize(); }
 
 protected:
     void layoutCells() override { m_cell->setFrame(rect()); }

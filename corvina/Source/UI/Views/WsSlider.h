@@ -9,13 +9,16 @@ class WsSlider : public QSlider {
 public:
     explicit WsSlider(Qt::Orientation orientation = Qt::Horizontal, QWidget* parent = nullptr);
 
-    bool usesDefault() const { return m_usesDefault; }
     void setUsesDefault(bool usesDefault) { m_usesDefault = usesDefault; }
     int defaultValue() const { return m_defaultValue; }
     void setDefaultValue(int value) { m_defaultValue = value; }
 
     // Emits the same signals as a movement by the user.
     void resetToDefault();
+
+    // ---- Offered: Corvina does not call these ----
+
+    bool usesDefault() const { return m_usesDefault; }
 
 protected:
     void mousePressEvent(QMouseEvent* event) override;

@@ -20,15 +20,10 @@ public:
     void setButtonCellsAndDividerCells(ButtonCells buttons, ButtonCells dividers);
     // Buttons as large as their pictures.
     void configForButtonCells(const std::vector<WsImageSet>& buttons, WsImageSet divider);
-    // Buttons with titles, which share the control's width.
-    void configureAsSegmentedTextButtonSwitch(
-        WsImageSet leftCap, WsImageSet rightCap, WsImageSet segment, WsImageSet divider, int buttonCount);
 
     // To set its title, or to disable it. `index` counts only buttons.
     WsSwitchButtonCell& buttonCell(int index) const { return *m_buttonCells.at(size_t(index)); }
     WsSwitchButtonCell& dividerCell(int index) const { return *m_dividerCells.at(size_t(index)); }
-    // The tool tip also covers the divider after the button. An empty text removes it.
-    void setToolTipForButtonCellWithIndex(const QString& text, int index);
 
     int selectedIndex() const { return m_selectedIndex; }
     // If no button has the index, all are switched off.
@@ -40,6 +35,14 @@ public:
     void setAcceptsFirstMouse(bool accepts) { m_acceptsFirstMouse = accepts; }
 
     QSize sizeHint() const override;
+
+    // ---- Offered: Corvina does not call these ----
+
+    // Buttons with titles, which share the control's width.
+    void configureAsSegmentedTextButtonSwitch(
+        WsImageSet leftCap, WsImageSet rightCap, WsImageSet segment, WsImageSet divider, int buttonCount);
+    // The tool tip also covers the divider after the button. An empty text removes it.
+    void setToolTipForButtonCellWithIndex(const QString& text, int index);
 
 signals:
     // Emitted when the user clicks a button, even if it is already selected.

@@ -11,8 +11,7 @@ namespace {
 
 TEST(JxHardwareUtilities, CountsProcessorsAndMemory)
 {
-    EXPECT_GE(JxHardwareUtilities::physicalCpuCount(), 1);
-    EXPECT_GE(JxHardwareUtilities::cpuCount(), JxHardwareUtilities::physicalCpuCount());
+    EXPECT_GE(JxHardwareUtilities::cpuCount(), 1);
     EXPECT_GT(JxHardwareUtilities::memorySize(), uint64_t(1) << 28);
 }
 

@@ -137,6 +137,8 @@ private:
     MP4Err adopt(MP4Atom& child) override;
 };
 
+// ---- Offered: Corvina does not call these ----
+
 // Resolves an entry's location relative to the folder of the movie's file. Fails for the movie's own file.
 MP4Err MP4ResolveDataEntryPath(const MP4FileMapping* movieFile, const MP4DataEntryAtom& entry, std::string& path);
 // Only checks whether the file exists.

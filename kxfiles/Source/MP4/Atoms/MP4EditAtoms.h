@@ -26,6 +26,12 @@ public:
 
     const std::vector<Edit>& edits() const { return m_edits; }
     uint32_t getTotalDuration() const;
+
+    // Only the first edit can have a start time, which inserts silence before it. Pass -1 for all others.
+    MP4Err insertSegment(int32_t movieStart, const Edit& edit);
+
+    // ---- Offered: Corvina does not call these ----
+
     // The silence at the start; 0 if there is none.
     uint32_t getInitialEmptyDuration() const;
     // Null if there is no such edit. `start` is in units of the movie.
@@ -35,8 +41,6 @@ public:
 
     // Sets the duration of the silence at the start. An empty list also gets an edit with the total duration.
     void setInitialEmptyEdit(uint32_t duration, uint64_t totalDuration);
-    // Only the first edit can have a start time, which inserts silence before it. Pass -1 for all others.
-    MP4Err insertSegment(int32_t movieStart, const Edit& edit);
 
 private:
     void codeFields(MP4Coder& coder) override;

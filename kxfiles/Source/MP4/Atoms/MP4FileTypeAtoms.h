@@ -16,6 +16,9 @@ public:
     uint32_t minorVersion() const { return m_minorVersion; }
     // The first compatible brand is always the major one.
     void setBrand(uint32_t brand, uint32_t minorVersion);
+
+    // ---- Offered: Corvina does not call these ----
+
     void addCompatibleBrand(uint32_t brand) { m_compatible.push_back(brand); }
     bool hasCompatibleBrand(uint32_t brand) const { return std::ranges::count(m_compatible, brand) > 0; }
 

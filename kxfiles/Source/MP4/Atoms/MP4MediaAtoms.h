@@ -86,11 +86,14 @@ public:
     // Opens the data handler, unless it is open. Fails if the samples are in another file.
     MP4Err openDataReference(uint32_t index);
     void closeDataHandler();
-    // Whether the file is there.
-    MP4Err checkDataReference(uint32_t index, const MP4FileMapping* movieFile) const;
     MP4Err setMediaDataAtom(const std::shared_ptr<MP4MediaDataAtom>& mediaData);
 
     MP4DataReferenceAtom* dataReference() const { return dataInformation ? dataInformation->dataReference : nullptr; }
+
+    // ---- Offered: Corvina does not call these ----
+
+    // Whether the file is there.
+    MP4Err checkDataReference(uint32_t index, const MP4FileMapping* movieFile) const;
 
 private:
     void code(MP4Coder& coder) override;

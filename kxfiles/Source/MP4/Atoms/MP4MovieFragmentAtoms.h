@@ -12,6 +12,9 @@ public:
 
     // Null if there is none for the track.
     MP4TrackExtendsAtom* findTrackExtends(uint32_t trackID) const;
+
+    // ---- Offered: Corvina does not call these ----
+
     // Makes each track's current sample description its default.
     MP4Err refreshDefaults(const MP4MovieAtom& movie);
     // Adds a track fragment for each track to a new movie fragment. It receives the track's samples from now on.

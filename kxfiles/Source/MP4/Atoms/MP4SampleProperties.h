@@ -21,6 +21,9 @@ public:
     MP4Err addSizes(uint32_t count, std::span<const uint32_t> sizes);
     // Returns false if the file declares more samples than it can contain; no table may then be allocated for them.
     bool canGrow() const { return m_canGrow; }
+
+    // ---- Offered: Corvina does not call these ----
+
     // The number of bits for each size in the file, which must suffice for all sizes.
     void setFieldSize(uint32_t bits);
 

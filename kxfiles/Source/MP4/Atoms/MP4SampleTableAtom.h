@@ -47,12 +47,15 @@ public:
     // Also makes the entry the current one.
     MP4Err addSampleDescription(std::unique_ptr<MP4SampleEntryAtom> entry);
     MP4Err selectSampleDescription(uint32_t index);
-    uint32_t getCurrentSampleDescriptionIndex() const { return m_currentDescriptionIndex; }
     MP4Err getCurrentDataReferenceIndex(uint32_t& index) const;
 
     // Adds the samples as one chunk at that offset, with the current sample description. On failure, some of the tables
     // may already contain them.
     MP4Err addSamples(const MP4SampleBatch& batch, uint64_t offset);
+
+    // ---- Offered: Corvina does not call these ----
+
+    uint32_t getCurrentSampleDescriptionIndex() const { return m_currentDescriptionIndex; }
 
 private:
     MP4Err adopt(MP4Atom& child) override;

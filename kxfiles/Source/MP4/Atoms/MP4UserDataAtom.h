@@ -8,6 +8,9 @@ public:
     MP4UserDataAtom() : MP4ContainerAtom(bytes::fourCC("udta"), "user data") {}
 
     void addItem(uint32_t itemType, std::span<const uint8_t> data);
+
+    // ---- Offered: Corvina does not call these ----
+
     uint32_t getItemCount(uint32_t itemType) const;
     // Types count from 1, in the order of their first occurrence.
     uint32_t getTypeCount() const { return uint32_t(types().size()); }

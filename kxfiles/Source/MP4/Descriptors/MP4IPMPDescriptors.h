@@ -97,7 +97,9 @@ private:
 
 MP4Err MP4ParseIPMPXData(MP4InputStream& stream, std::unique_ptr<MP4IPMPXDefaultData>& data);
 
-// ---- The same in serialised form: each call fills the first handle or appends to it.
+// ---- Offered: Corvina does not call these ----
+
+// Descriptors in serialised form: each call fills the first handle or appends to it.
 
 // Pass a tool descriptor's ID if and only if the descriptor ID is 255.
 MP4Err MP4NewIPMPDescriptorPointer(MP4Handle& handle, uint8_t descriptorID, uint16_t toolDescriptorID);

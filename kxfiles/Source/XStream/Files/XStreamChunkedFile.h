@@ -11,6 +11,8 @@ public:
     OSStatus ReadBlob(uint32_t type, uint32_t index, XStreamPropertyCell cell) override;
     OSStatus WriteBlob(uint32_t type, uint32_t index, std::span<const uint8_t> data) override;
 
+    // ---- Offered: Corvina does not call these ----
+
     uint32_t GetContainerID() const { return m_containerID; }
 
     // For debugging, to standard output.

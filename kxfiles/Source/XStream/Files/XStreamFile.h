@@ -43,9 +43,6 @@ public:
     // As Open(). With a client format, a file whose own format is not supported fails with 'fmt?'.
     OSStatus OpenWithFormat(
         const std::string& path, const AudioStreamBasicDescription* clientFormat, uint32_t flags, uint32_t permissions);
-    // As Create(), but 'fmt?' for a format that is not valid or not supported.
-    OSStatus CreateChecked(
-        const std::string& path, const AudioStreamBasicDescription& format, uint32_t flags, uint32_t permissions);
 
     // Why the file has not been opened.
     XStreamRefusal Refusal() const { return m_refusal; }
@@ -54,9 +51,6 @@ public:
     virtual OSStatus Open(const std::string& path, uint32_t flags, uint32_t permissions);
     // Never replaces a file. With read permission it fails, because the empty file is parsed.
     virtual OSStatus Create(
-        const std::string& path, const AudioStreamBasicDescription& format, uint32_t flags, uint32_t permissions);
-    // Empties a file that exists, and gives it a new header.
-    virtual OSStatus Initialize(
         const std::string& path, const AudioStreamBasicDescription& format, uint32_t flags, uint32_t permissions);
     // Writes deferred sizes and returns the status. The file is closed in any case.
     virtual OSStatus Close();
@@ -82,7 +76,6 @@ public:
     // Also writes the format into the header.
     virtual OSStatus SetDataFormat(const AudioStreamBasicDescription& format);
     virtual bool IsDataFormatSupported(const AudioStreamBasicDescription& format) const = 0;
-    virtual bool IsDataFormatValid(const AudioStreamBasicDescription& format) const;
 
     // Not const, as some formats count on first use.
     virtual int64_t GetNumBytes() { return m_numBytes; }
@@ -101,6 +94,21 @@ public:
 
     // ---- Blobs: the file's chunks, by type and by their number among those of that type
 
+    // Creates a file together with its resource fork.
+    static OSStatus CreateResourceFileAtPath(const std::string& path, FSRef& file);
+    // Completes a description that has its format ID, rate, channels and, for linear PCM, bits.
+    static OSStatus FillStreamDescriptionForCompressionType(AudioStreamBasicDescription& format, bool isFloat);
+
+    // ---- Offered: Corvina does not call these ----
+
+    // As Create(), but 'fmt?' for a format that is not valid or not supported.
+    OSStatus CreateChecked(
+        const std::string& path, const AudioStreamBasicDescription& format, uint32_t flags, uint32_t permissions);
+    // Empties a file that exists, and gives it a new header.
+    virtual OSStatus Initialize(
+        const std::string& path, const AudioStreamBasicDescription& format, uint32_t flags, uint32_t permissions);
+    virtual bool IsDataFormatValid(const AudioStreamBasicDescription& format) const;
+
     virtual OSStatus GetBlobCount(uint32_t /*type*/, uint32_t& /*count*/) { return kXStreamUnsupportedOperation; }
     virtual OSStatus GetBlobTypeCount(uint32_t& /*count*/) { return kXStreamUnsupportedOperation; }
     virtual OSStatus GetBlobSize(uint32_t /*type*/, uint32_t /*index*/, uint32_t& /*size*/)
@@ -115,11 +123,6 @@ public:
     {
         return kXStreamUnsupportedOperation;
     }
-
-    // Creates a file together with its resource fork.
-    static OSStatus CreateResourceFileAtPath(const std::string& path, FSRef& file);
-    // Completes a description that has its format ID, rate, channels and, for linear PCM, bits.
-    static OSStatus FillStreamDescriptionForCompressionType(AudioStreamBasicDescription& format, bool isFloat);
 
 protected:
     explicit XStreamFile(uint32_t fileType) : m_fileType(fileType) {}

@@ -32,10 +32,13 @@ public:
     bool ExtensionIsThisFormat(std::string_view extension) const;
     // Does not close the descriptor.
     virtual Probe FileIsThisFormat(int descriptor) const;
-    virtual bool FileRefIsThisFormat(const FSRef&) const { return false; }
     virtual Probe DataSourceIsThisFormat(XStreamDataSource& source) const = 0;
 
     virtual std::unique_ptr<XStreamFile> NewFileObject() const = 0;
+
+    // ---- Offered: Corvina does not call these ----
+
+    virtual bool FileRefIsThisFormat(const FSRef&) const { return false; }
 
 protected:
     // Variants of packed linear PCM: these flags with each of the widths.

@@ -27,6 +27,8 @@ public:
     OSStatus GetProperty(uint32_t id, XStreamPropertyCell cell) override;
     OSStatus SetProperty(uint32_t id, std::span<const uint8_t> data) override;
 
+    // ---- Offered: Corvina does not call these ----
+
     // For debugging, to standard output. In CAFPrinting.cpp.
     OSStatus PrintChunkList() const;
     OSStatus PrintChunksOnDisk();

@@ -21,7 +21,6 @@ public:
 
     // Linear PCM, interleaved unless it is written. Without a layout the one from before stays.
     void SetClientFormat(const AudioStreamBasicDescription& format, const CAChannelLayout* layout = nullptr);
-    void SetFileLayout(const CAChannelLayout& layout);
     // Sets kXStreamBitRate or kXStreamBitRateMode, and returns the encoder's status.
     OSStatus SetEncoderProperty(uint32_t id, uint32_t value);
     // Null if the formats are equal, or the pool has freed the converter.
@@ -31,6 +30,10 @@ public:
     // silence, and the status contains the reason. After Close(), the buffer is not accessed, as it may no longer
     // exist.
     void ReadFrames(XStreamFrameRequest& request) noexcept;
+
+    // ---- Offered: Corvina does not call these ----
+
+    void SetFileLayout(const CAChannelLayout& layout);
 
     // Appends the frames; without a client format they are packets of the file. Channels that are not interleaved lie
     // one after the other in the buffer.

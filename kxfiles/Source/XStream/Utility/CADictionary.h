@@ -17,26 +17,29 @@ public:
     using Entries = std::map<std::string, Value, std::less<>>;
 
     bool ContainsKey(std::string_view key) const { return GetValue(key) != nullptr; }
-    size_t GetCount() const { return m_entries.size(); }
     const Entries& GetKeysAndValues() const { return m_entries; }
 
     // Each returns null, or nothing, when the key is missing or its value is of another kind. Any number is read as any
     // other, and as a truth value.
     const Value* GetValue(std::string_view key) const;
-    std::optional<bool> GetBool(std::string_view key) const;
     std::optional<int32_t> GetSInt32(std::string_view key) const;
     std::optional<int64_t> GetSInt64(std::string_view key) const;
-    std::optional<float> GetFloat32(std::string_view key) const;
-    std::optional<double> GetFloat64(std::string_view key) const;
     const std::string* GetString(std::string_view key) const;
-    const Array* GetArray(std::string_view key) const;
-    const CADictionary* GetDictionary(std::string_view key) const;
     const Data* GetData(std::string_view key) const;
 
     // These replace an existing value.
     void SetValue(std::string_view key, Value value);
     void SetSInt32(std::string_view key, int32_t value) { SetSInt64(key, value); }
     void SetSInt64(std::string_view key, int64_t value);
+
+    // ---- Offered: Corvina does not call these ----
+
+    size_t GetCount() const { return m_entries.size(); }
+    std::optional<bool> GetBool(std::string_view key) const;
+    std::optional<float> GetFloat32(std::string_view key) const;
+    std::optional<double> GetFloat64(std::string_view key) const;
+    const Array* GetArray(std::string_view key) const;
+    const CADictionary* GetDictionary(std::string_view key) const;
     void SetFloat32(std::string_view key, float value) { SetFloat64(key, value); }
     void SetFloat64(std::string_view key, double value);
 

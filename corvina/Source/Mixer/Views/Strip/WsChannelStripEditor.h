@@ -55,7 +55,6 @@ public:
     int slotForEQCreateIfMissing();
     bool togglePlugIn(int slot);
     bool openPlugIn(int slot);
-    bool closePlugIn(int slot);
     void setBypassedForPlugInInSlot(bool bypasses, int slot);
     bool movePlugInToDataSourceSlotReplacing(const std::shared_ptr<DfPlugIn>& plugIn,
         const WsChannelStripController& destination, int slot, bool replacing);
@@ -72,7 +71,6 @@ public:
     std::unique_ptr<WsRadioMenu> MIDIOutputPortMenu();
     std::unique_ptr<WsRadioMenu> MIDIOutputChannelMenu();
     virtual void setNumChannels(int count);
-    bool setSendMode(SendMode mode, int slot);
     bool setSendMuted(bool muted, int slot);
     // Add an aux for the next unused output of the instrument; delete the aux of its highest used output.
     void createMultiOutputAux();
@@ -94,6 +92,11 @@ public:
     // `exclusively`: ends solo on all other channels of the current node.
     virtual void setSoloedExclusively(bool soloed, bool exclusively);
     void setName(const QString& name);
+
+    // ---- Offered: Corvina does not call these ----
+
+    bool closePlugIn(int slot);
+    bool setSendMode(SendMode mode, int slot);
 
 protected:
     WsMixerViewController& mixerController() const { return m_mixerController; }

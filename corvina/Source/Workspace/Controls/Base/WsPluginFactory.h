@@ -54,14 +54,6 @@ public:
         plugin->initWithRectInShelfStandardWorkspace(rect, shelf, workspace);
         return plugin;
     }
-    template <std::derived_from<WsPluginFactory> T>
-    static std::shared_ptr<T> pluginWithModelInStandardWorkspace(
-        const std::shared_ptr<WsPluginModel>& model, WsStandardWorkspace& workspace)
-    {
-        const auto plugin = construct<T>();
-        plugin->initWithModelInStandardWorkspace(model, workspace);
-        return plugin;
-    }
     // Creates a control by class name, to be completed by one of the init functions below. Null if no control class has
     // that name. For a mixer control, pass the class name of its item.
     static std::shared_ptr<WsPluginFactory> pluginOfClassNamed(const QString& name);
@@ -138,7 +130,6 @@ public:
     // inspector and its group.
     virtual QVariantMap objectType() const;
     virtual QVariantMap extendedObjectType() const;
-    QVariantMap pluginState() const { return {{"renderLocation", renderLocation()}}; }
 
     // ---- Position and size -----------------------------------------------------------------------------------------
 
@@ -243,6 +234,18 @@ public:
     QString description() const override;
     void encodeWithCoder(Coder& coder) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
+
+    // ---- Offered: Corvina does not call these ----
+
+    template <std::derived_from<WsPluginFactory> T>
+    static std::shared_ptr<T> pluginWithModelInStandardWorkspace(
+        const std::shared_ptr<WsPluginModel>& model, WsStandardWorkspace& workspace)
+    {
+        const auto plugin = construct<T>();
+        plugin->initWithModelInStandardWorkspace(model, workspace);
+        return plugin;
+    }
+    QVariantMap pluginState() const { return {{"renderLocation", renderLocation()}}; }
 
 protected:
     // Create the model and the inspector for this kind of control.

@@ -26,6 +26,8 @@ public:
     void removeObject(const WsPluginFactory& control);
     bool containsObject(const WsPluginFactory& control) const;
 
+    // ---- Offered: Corvina does not call these ----
+
     // Convert controls to their identities and back. Back: the first view item with each identity; identities that no
     // view item has are left out.
     static KeySet encodedSetWithSet(const Controls& controls);

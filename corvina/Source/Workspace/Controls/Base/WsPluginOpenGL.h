@@ -42,15 +42,16 @@ public:
     // True if the last tick has drawn the control as selected or aligned.
     bool wasDrawingAsLocked() const { return m_wasSelectedPlugin; }
 
-    // Turns the control about the horizontal and the vertical axis, in degrees from 0 to 360. Corvina itself does not
-    // call it.
-    void rightMouseDragged(const WsMouseEvent& event);
-    QPointF trackBallRotation() const { return m_trackBallRotation; }
-
     void calculateDynamicsWithIntervalTransformMatrixRegenerate(
         double interval, const WsMatrix& transform, bool regenerate) override;
     // Has an item drawn at the control's place in the drawing order.
     void queueRenderItem(WsRTItem& item, const WsRenderClass& nodeClass, const WsRenderClass& parentClass = {}) const;
+
+    // ---- Offered: Corvina does not call these ----
+
+    // Turns the control about the horizontal and the vertical axis, in degrees from 0 to 360.
+    void rightMouseDragged(const WsMouseEvent& event);
+    QPointF trackBallRotation() const { return m_trackBallRotation; }
 
 protected:
     // `regenerate`: the draw matrix, the selection or the stage's projection has changed.

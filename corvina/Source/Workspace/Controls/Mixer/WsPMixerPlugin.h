@@ -45,7 +45,6 @@ public:
     // Never null. A conversion replaces the item.
     std::shared_ptr<WsPMixerItem> mixerItem() const { return m_mixerItem; }
     WsPMixerModel& mixerModel() const { return static_cast<WsPMixerModel&>(*pluginModel()); }
-    const ClassInfo* stripClass() const;
     QString typeName() const;
     QString themeName() const override { return m_themeName; }
     // Null or empty if the theme is not installed.
@@ -167,6 +166,10 @@ public:
 
     void calculateDynamicsWithIntervalTransformMatrixRegenerate(
         double interval, const WsMatrix& transform, bool regenerate) override;
+
+    // ---- Offered: Corvina does not call these ----
+
+    const ClassInfo* stripClass() const;
 
 protected:
     std::shared_ptr<WsPluginModel> newModel() const override { return make<WsPMixerModel>(); }

@@ -16,7 +16,6 @@ public:
     static std::optional<WsPluginTheme> themeAtPath(const QString& rootPath);
 
     QString name() const { return m_themeDict["Theme Name"].toString(); }
-    bool containsObjectOfType(const QString& type) const { return m_themeDict.contains(type); }
 
     // Null when the theme names no class for the item, or one that is not registered.
     const ClassInfo* classForKey(const QString& item) const;
@@ -27,6 +26,10 @@ public:
 
     // Reads the meshes and prepares the objects that their classes ask for.
     void preloadModels() const;
+
+    // ---- Offered: Corvina does not call these ----
+
+    bool containsObjectOfType(const QString& type) const { return m_themeDict.contains(type); }
 
 private:
     WsPluginTheme(QVariantMap themeDict, QString rootPath);

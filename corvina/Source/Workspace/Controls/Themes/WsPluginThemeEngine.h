@@ -34,10 +34,6 @@ public:
     QStringList localizedThemeNameList() const { return themeNameList(); }
     // Null for a name that no theme has.
     const WsPluginTheme* themeForName(const QString& name) const;
-    static bool doesThemeContainObjectOfType(const WsPluginTheme* theme, const QString& type)
-    {
-        return theme && theme->containsObjectOfType(type);
-    }
 
     // Null when there are no themes, or after a change to an unknown one.
     const WsPluginTheme* currentTheme() const { return m_currentTheme; }
@@ -46,6 +42,13 @@ public:
 
     const ClassInfo* classInCurrentThemeForKey(const QString& item) const;
     QString meshPathInCurrentThemeForKey(const QString& item) const;
+
+    // ---- Offered: Corvina does not call these ----
+
+    static bool doesThemeContainObjectOfType(const WsPluginTheme* theme, const QString& type)
+    {
+        return theme && theme->containsObjectOfType(type);
+    }
     // Main thread.
     QImage imageInCurrentThemeForKey(const QString& item) const;
 

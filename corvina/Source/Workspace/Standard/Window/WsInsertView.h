@@ -34,6 +34,9 @@ public:
     bool cacheContextShot();
     void replaceContextWithShot();
     void replaceShotWithContext();
+
+    // ---- Offered: Corvina does not call these ----
+
     // In full screen a note is shown in place of the picture.
     void setInFullScreenMode(bool isFullScreen);
 

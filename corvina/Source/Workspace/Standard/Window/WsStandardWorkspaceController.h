@@ -111,7 +111,6 @@ public:
     void setKeyPluginObjectTypes(const QList<QVariantMap>& types);
     // Called by a table of mappings, to open the tab of the current one.
     void currentMappingTabShouldOpen();
-    bool canRemoveSelectedMapping() const;
 
     QString headerTitle() const override { return tr("Screen Control Inspector"); }
     Tabs inspectors() override;
@@ -139,6 +138,10 @@ public:
     void setShelfTrackingRects(const WsTrackingRects& rects);
     // Passes the tracking rectangles to the view.
     void updatePluginTrackingRects();
+
+    // ---- Offered: Corvina does not call these ----
+
+    bool canRemoveSelectedMapping() const;
 
 signals:
     // Emitted when the selection has changed, or what can be done with it.

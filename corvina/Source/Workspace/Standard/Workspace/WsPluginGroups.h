@@ -35,7 +35,6 @@ public:
 
     // A plate that already has a group keeps it, and the controls are added.
     void addNewGroupWithBackgroundPlugin(const Controls& controls, const Control& plate);
-    void addPluginGroup(const WsPluginGroup& group);
     void removePluginGroup(const WsPluginGroup& group);
     // Removes the control from any other plate.
     void addPluginToBackground(const Control& control, const WsPluginFactory& plate);
@@ -52,6 +51,10 @@ public:
     // Archives contain only the plates. Which controls stand on them follows from the places of the controls.
     void encodeWithCoder(Coder& coder) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
+
+    // ---- Offered: Corvina does not call these ----
+
+    void addPluginGroup(const WsPluginGroup& group);
 
 private:
     mutable std::recursive_mutex m_lock;  // no other lock is taken while it is held

@@ -87,7 +87,6 @@ public:
     Controls plugins() const;
     int pluginCount() const;
     bool containsPlugins() const { return pluginCount() > 0; }
-    void selectAllPlugins() const;
 
     // The keyboard on the shelf, which its pedals and wheels belong to.
     Key keyboardIdentity() const { return m_keyboardIdentity; }
@@ -120,12 +119,8 @@ public:
     bool isRectInBounds(const QRectF& rect) const;
     bool isBackgroundRectInBounds(const QRectF& rect) const;
     bool isRectInDropBounds(const QRectF& rect) const;
-    bool isRectInMaxBounds(const QRectF& rect) const;
     // Whether a rectangle in units of the stage shows within a part of the window.
     bool isProjectedRectInBounds(const QRectF& rect, const QRectF& windowBounds) const;
-    // Also true when the rectangle is not in bounds.
-    bool doesRectIntersectObjectIgnoringObjects(const QRectF& rect, const Controls& ignored) const;
-    QList<QRectF> mainTestObjectsWhenIgnoringObjects(const Controls& ignored) const;
 
     // Snaps the features that `flags` names (WsAlignmentFlag) to those of other controls less than a block away, and
     // leaves in `flags` those that snapped. Returns where these features are to be, or else the rectangle's origin.
@@ -176,6 +171,14 @@ public:
     int renderOrder() const override { return int(row() * 10); }
     bool isBackgroundObject() const override { return true; }
     bool isPluginObject() const override { return false; }
+
+    // ---- Offered: Corvina does not call these ----
+
+    void selectAllPlugins() const;
+    bool isRectInMaxBounds(const QRectF& rect) const;
+    // Also true when the rectangle is not in bounds.
+    bool doesRectIntersectObjectIgnoringObjects(const QRectF& rect, const Controls& ignored) const;
+    QList<QRectF> mainTestObjectsWhenIgnoringObjects(const Controls& ignored) const;
 
 private:
     struct Lines;

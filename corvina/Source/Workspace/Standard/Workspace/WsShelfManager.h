@@ -51,8 +51,6 @@ public:
     // Returns the shelf at that row, or creates one.
     Shelf createShelfAtRow(int row);
     Shelf createShelfAtRowWithRotation(int row, float rotationAngle);
-    // The shelf one row further down; for the lowest rows, the shelf at the top.
-    Shelf overflowShelfForCurrentShelf(const WsShelf& shelf);
     // These do nothing if the shelf is already there, or already removed. The background cannot be removed.
     void addShelf(const Shelf& shelf);
     void removeShelf(const Shelf& shelf);
@@ -85,6 +83,11 @@ public:
     // Older archives store plates with their shelves: makes groups of these plates. Call this after the stage has been
     // read.
     void unpackShelfObjects();
+
+    // ---- Offered: Corvina does not call these ----
+
+    // The shelf one row further down; for the lowest rows, the shelf at the top.
+    Shelf overflowShelfForCurrentShelf(const WsShelf& shelf);
 
 private:
     void undoSetRow(const WsShelfUndoRecord& record);

@@ -183,9 +183,7 @@ public:
     Controls keyPluginElementsSet() const;
     bool isKeyPluginElement(const Control& control) const;
     bool areKeyPluginElementsSelected() const { return selectedKeyPluginElementsCount() > 0; }
-    bool areMultipleKeyPluginElementsSelected() const { return selectedKeyPluginElementsCount() > 1; }
     size_t selectedKeyPluginElementsCount() const;
-    std::vector<std::shared_ptr<WsPluginController>> keyPluginElementsControllers() const;
     // One of the selected controls, preferably the one that is being dragged onto the stage; null if there is none.
     Control activePluginElement() const;
     // Whether it shows a selection box.
@@ -202,7 +200,6 @@ public:
     void addKeyPluginElement(const Control& control);
     void smartAddRemoveKeyPluginElement(const Control& control);
     void selectAllPluginElements();
-    void removeKeyPluginElement(const Control& control);
     void removeAllKeyPluginElements();
     // Removes the selected controls, or the given ones, from the stage. Nothing is selected afterwards. Main thread
     // only.
@@ -227,13 +224,11 @@ public:
 
     // Access to the controls by their identities and descriptions. Empty or null if there is none.
     Control pluginForIdentity(const Key& identity) const;
-    QVariantMap activeObjectType() const;
     Key activePluginIdentity() const;
     QList<QVariantMap> keyPluginElementsObjectTypes() const;
     // Ignores an identity that no control, or no keyboard, has. Main thread only.
     void setActivePluginIdentity(const Key& identity);
     void setNameForKeyboardIdentity(const QString& name, const Key& identity);
-    void setSensitivityForKeyboardIdentity(int sensitivity, const Key& identity);
 
     // The sender is the identity of the active control.
     struct ParameterLearned {
@@ -417,7 +412,6 @@ public:
     WsMatrix calcDisplayMatrix() const;
     QPointF projectPointToWindowWithMatrix(const glPoint3f& point, const WsMatrix& modelView) const;
     QSizeF projectSizeToWindowWithSizeWithMatrix(const QSizeF& size, const WsMatrix& modelView) const;
-    glPoint3f unProjectWithModelViewMatrixPoint(const WsMatrix& modelView, const glPoint3f& windowPoint) const;
     // The point of the stage's plane that is behind the given point.
     QPointF reprojectPointToBackgroundWithMatrix(const glPoint3f& point, const WsMatrix& modelView) const;
     baryIntersectRay intersectionRayForPointModelViewMatrix(const QPointF& point, const WsMatrix& modelView) const;
@@ -431,7 +425,6 @@ public:
     // The first functions are called by WsStageView. A stage without a context works, but does not draw.
 
     static void determineGraphicsLevel() { WsDetermineGraphicsLevel(); }
-    static bool enableGraphicsFeature(WsGraphicsFeature feature) { return WsEnableGraphicsFeature(feature); }
 
     // The context is used until the stage is destroyed, also in full screen.
     void setOpenGLContext(std::unique_ptr<GLContext> context);
@@ -450,8 +443,6 @@ public:
     QImage snapshot(TunerInSnapshot tuner = TunerInSnapshot::Shown);
     // Recreates the buffers of glow and halo, after the proportions of the view size have changed.
     void reloadBlurImages();
-    // Empty without a context.
-    QSizeF maxViewportDims();
 
     // Any thread.
     bool blurIsEnabled() const;
@@ -466,6 +457,18 @@ public:
     GLContext& cgl_ctx() const override { return *m_openGLContext; }
     WsGLRenderer& glRenderer();
     void setGLViewSize(const QSizeF& size) override;
+
+    // ---- Offered: Corvina does not call these ----
+
+    bool areMultipleKeyPluginElementsSelected() const { return selectedKeyPluginElementsCount() > 1; }
+    std::vector<std::shared_ptr<WsPluginController>> keyPluginElementsControllers() const;
+    void removeKeyPluginElement(const Control& control);
+    QVariantMap activeObjectType() const;
+    void setSensitivityForKeyboardIdentity(int sensitivity, const Key& identity);
+    glPoint3f unProjectWithModelViewMatrixPoint(const WsMatrix& modelView, const glPoint3f& windowPoint) const;
+    static bool enableGraphicsFeature(WsGraphicsFeature feature) { return WsEnableGraphicsFeature(feature); }
+    // Empty without a context.
+    QSizeF maxViewportDims();
 
 private:
     struct Threads;

@@ -14,8 +14,6 @@ class WsViewState : public Object {
 public:
     static constexpr float defaultBuildingBlockSize() { return 16; }
     static constexpr float adjustedFactor() { return 1.5F; }
-    static constexpr float defaultAdjustedFactor() { return adjustedFactor(); }
-    static constexpr float defaultDepth() { return 0.8F; }
     // A block in the units of meshes.
     static constexpr float blockSize() { return 0.005F; }
     static QSizeF defaultViewSize() { return {1680, 1050}; }
@@ -54,15 +52,20 @@ public:
 
     // How far the eye is from the stage, in its units.
     float depth() const { return m_depth * 8000 + 2000; }
-    bool shouldDrawOrthographic() const { return m_depth > 0.95F; }
     // Stage units per mesh unit. In full screen, also roughly the pixels per mesh unit.
     float scaling() const { return m_buildingBlockSize / blockSize(); }
-    float targetScaling() const;
     // A size of the view in blocks.
     QSizeF scaledSizeForSize(const QSizeF& size) const;
 
     void encodeWithCoder(Coder& coder) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
+
+    // ---- Offered: Corvina does not call these ----
+
+    static constexpr float defaultAdjustedFactor() { return adjustedFactor(); }
+    static constexpr float defaultDepth() { return 0.8F; }
+    bool shouldDrawOrthographic() const { return m_depth > 0.95F; }
+    float targetScaling() const;
 
 private:
     struct Size {

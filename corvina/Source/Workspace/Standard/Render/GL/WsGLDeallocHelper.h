@@ -15,10 +15,7 @@ class WsGLDeallocHelper {
 public:
     ~WsGLDeallocHelper();
 
-    void addTexture(unsigned name);
     void addList(unsigned list) { addListsLength(list, 1); }
-    void addListsLength(unsigned list, unsigned length);
-    void addFramebuffer(unsigned name);
     void addVBO(unsigned name);
     // Keeps the object alive until it has been freed in the context: addAndReleaseObject(std::move(m_label)).
     void addAndReleaseObject(std::shared_ptr<WsGLResource> object);
@@ -37,6 +34,12 @@ public:
     void freeAllInContextObj(GLContext& gl);
     // For an owner that never had a context: there is nothing to free in OpenGL.
     void discard();
+
+    // ---- Offered: Corvina does not call these ----
+
+    void addTexture(unsigned name);
+    void addListsLength(unsigned list, unsigned length);
+    void addFramebuffer(unsigned name);
 
 private:
     struct Queued {

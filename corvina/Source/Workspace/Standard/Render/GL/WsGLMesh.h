@@ -43,7 +43,6 @@ public:
     std::span<const float> vertexData() const { return m_vertexData; }
     std::span<const uint16_t> elementData() const { return m_elementData; }
     bool containsUVs() const { return m_vboContainsUVs; }
-    bool hasTangentsAndBinormals() const { return m_vboContainsUVs; }
     // Floats for each vertex.
     int sizeOfBlock() const { return m_vboContainsUVs ? 12 : 6; }
     // Null for a name that the mesh does not have.
@@ -61,6 +60,10 @@ public:
     float tDepthOfHitForBaryIntersectRayInObjectWithKey(const baryIntersectRay& ray, std::string_view name) const;
     // The window rectangle around the boxes of all prepared objects. `project` maps the corners of a box to the window.
     QRectF windowBounds(const std::function<QPointF(const glPoint3f&)>& project) const;
+
+    // ---- Offered: Corvina does not call these ----
+
+    bool hasTangentsAndBinormals() const { return m_vboContainsUVs; }
 
 private:
     struct HitTestRecord {

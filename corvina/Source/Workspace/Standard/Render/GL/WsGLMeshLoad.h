@@ -34,8 +34,6 @@ public:
     // The texture of any role; null when the mesh names none.
     std::shared_ptr<WsGLTextureMipmap> textureForKeyAndSizeInContext(
         const QString& role, const QSizeF& size, GLContext& gl) const;
-    bool hasNormalTex() const { return m_normalTex != nullptr; }
-    bool hasLightTex() const { return m_lightTex != nullptr; }
 
     // If the mesh has UVs, texture unit 1 stays the client-active one until the mesh is unbound. Binding again restores
     // the arrays.
@@ -51,13 +49,18 @@ public:
         fastDrawObjectsInCGLContextObj({&name, 1}, gl);
     }
 
+    QString description() const;
+
+    void freeInContextObj(GLContext& gl) override;
+
+    // ---- Offered: Corvina does not call these ----
+
+    bool hasNormalTex() const { return m_normalTex != nullptr; }
+    bool hasLightTex() const { return m_lightTex != nullptr; }
     // 0 before the first binding.
     unsigned vboID() const { return m_vboID; }
     unsigned eboID() const { return m_eboID; }
     size_t vertexDataLength() const;
-    QString description() const;
-
-    void freeInContextObj(GLContext& gl) override;
 
 private:
     QString textureFolder() const;

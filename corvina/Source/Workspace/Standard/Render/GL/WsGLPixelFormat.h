@@ -29,20 +29,23 @@ public:
     static WsGLPixelFormat& shared();
     // Asks the machine for a format. It has only one kind of multisampling, which serves both kinds of request.
     static Format formatOfMachine(const Attributes& attributes);
-    static Format testFormat(const Format& format) { return format; }
 
     explicit WsGLPixelFormat(Chooser chooser = formatOfMachine);
 
     // Cached until the settings change.
     Format windowedOglPixelFormat();
-    Format fullScreenOglPixelFormat();
     // Without stencil bits.
     Format pixelBufferPixelFormat();
 
     void setWantsMultisample(bool wants);
     void setWantsMutisampleSamples(int samples);
-    int wantsMultisampleSamples() const { return m_wantsMultisampleSamples; }
     void setNeedsRebuild(bool needsRebuild);
+
+    // ---- Offered: Corvina does not call these ----
+
+    static Format testFormat(const Format& format) { return format; }
+    Format fullScreenOglPixelFormat();
+    int wantsMultisampleSamples() const { return m_wantsMultisampleSamples; }
 
 private:
     void setMultisample(bool multisample);

@@ -16,10 +16,13 @@ public:
 
     unsigned vertAndFragProgramForName(const QString& name);
     unsigned programForVertProgramNameAndFragProgramName(const QString& vertexName, const QString& fragmentName);
-    unsigned vertexProgramForName(const QString& name);
-    unsigned fragmentProgramForName(const QString& name);
 
     void freeInContextObj(GLContext& gl) override;
+
+    // ---- Offered: Corvina does not call these ----
+
+    unsigned vertexProgramForName(const QString& name);
+    unsigned fragmentProgramForName(const QString& name);
 
 private:
     using Handles = QHash<QString, unsigned>;

@@ -9,10 +9,8 @@
 class GLContext;
 class QImage;
 
-// True if the text occurs in the context's list of extensions, its vendor or its renderer. False for null.
+// True if the text occurs in the context's list of extensions. False for null.
 bool WsGLHasExtension(GLContext& gl, const char* name);
-bool WsGLVendorContains(GLContext& gl, const char* text);
-bool WsGLRendererContains(GLContext& gl, const char* text);
 bool WsGLSupportsShaders(GLContext& gl);
 // True if the bound framebuffer is complete; otherwise prints its status.
 bool WsGLCheckFramebufferComplete(GLContext& gl);
@@ -32,3 +30,9 @@ void WsGLDrawQuad(GLContext& gl, unsigned buffer);
 
 // Flips pixels that were read from OpenGL (red, green, blue, alpha) vertically, and makes them opaque.
 void WsFlipBitmapRowsOpaque(QImage& image);
+
+// ---- Offered: Corvina does not call these ----
+
+// The same for the names of the vendor and the renderer.
+bool WsGLVendorContains(GLContext& gl, const char* text);
+bool WsGLRendererContains(GLContext& gl, const char* text);

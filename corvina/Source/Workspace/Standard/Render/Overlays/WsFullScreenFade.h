@@ -30,12 +30,15 @@ public:
     bool inDrawOverlayScreenMode() const { return m_inDrawOverlayScreenMode; }
     bool isDue() const { return m_beginDrawOverlayScreenMode || m_inDrawOverlayScreenMode; }
 
-    // The rectangle texture for the picture, which must be filled before a fade begins.
-    unsigned fullScreenTex(GLContext& gl);
     // Sets the renderer's needsDraw while more frames must follow.
     void drawFade(GLContext& gl, WsGLRenderer& renderer, const Screen& screen, Clock::time_point now = Clock::now());
 
     void freeInContextObj(GLContext& gl) override;
+
+    // ---- Offered: Corvina does not call these ----
+
+    // The rectangle texture for the picture, which must be filled before a fade begins.
+    unsigned fullScreenTex(GLContext& gl);
 
 private:
     void begin(GLContext& gl, WsGLRenderer& renderer, const Screen& screen, Clock::time_point now);

@@ -10,6 +10,9 @@ public:
 
     // The number of lines that share the height. Like the other settings, it takes effect with the next setString().
     void setTextLines(int count);
+
+    // ---- Offered: Corvina does not call these ----
+
     // If this is off, the font keeps its present size.
     void setAutosizeFontPoint(bool autosize);
     bool autosizeFontPoint() const;

@@ -33,8 +33,6 @@ public:
 
     glColor outlineColor() const;
     bool hasSelection() const { return !m_selectedCreators.empty(); }
-    WsRenderNode& shelfNode() const { return *m_shelfNode; }
-    WsRenderNode& selectionBoxNode() const { return *m_selectionBoxNode; }
 
     const WsRenderShaders shaders;
     glColor frameColor;  // brightness and opacity of dimmed controls
@@ -57,6 +55,11 @@ public:
     bool sceneChanged = true;  // the halo of the selection must be redrawn
     bool glowChanged = false;
     QRect dirtyRect;
+
+    // ---- Offered: Corvina does not call these ----
+
+    WsRenderNode& shelfNode() const { return *m_shelfNode; }
+    WsRenderNode& selectionBoxNode() const { return *m_selectionBoxNode; }
 
 private:
     WsRenderNode* targetOf(const renderItemStore& command);

@@ -9,8 +9,6 @@ class WsMouseEvent;
 class LiveClickEventHandlerProtocol {
 public:
     virtual void invokeMouseAction(WsMouseEvent&) {}
-    // True if the object gets the event only when the mouse is on it.
-    virtual bool mouseEventRequiresHitTest(const WsMouseEvent&) const { return true; }
     // True if the mouse is on the object's body; and on a handle with which the object is moved or resized.
     virtual bool isPointInEvent(const WsMouseEvent&) const { return false; }
     virtual bool isPointInActionEvent(const WsMouseEvent&) const { return false; }
@@ -29,6 +27,11 @@ public:
 
     // True if the object has left the stage, and gets no more events. From any thread.
     virtual bool isTornDown() const = 0;
+
+    // ---- Offered: Corvina does not call these ----
+
+    // True if the object gets the event only when the mouse is on it.
+    virtual bool mouseEventRequiresHitTest(const WsMouseEvent&) const { return true; }
 
 protected:
     ~LiveClickEventHandlerProtocol() = default;

@@ -19,7 +19,6 @@ public:
 
     const WsInputEvent& nsEvent() const { return m_event; }
     virtual WsEventType type() const { return m_event.type; }
-    virtual bool isMouseEvent() const { return false; }
 
     // May be null.
     Target targetObject() const { return read(m_targetObject); }
@@ -29,6 +28,10 @@ public:
     virtual void invokeActionWithStandardWorkspace(WsStandardWorkspace&) {}
 
     QString description() const { return QString("(%1) -|").arg(m_event.description()); }
+
+    // ---- Offered: Corvina does not call these ----
+
+    virtual bool isMouseEvent() const { return false; }
 
 protected:
     template <typename T>

@@ -46,12 +46,15 @@ private:
 // The result of one hit test among several, of which the one with the least depth counts.
 template <typename Control>
 struct WsGLHitObject {
-    static WsGLHitObject hitObjectDidHit(bool didHit, float zDepth, Control* object)
-    {
-        return {object, didHit ? zDepth : 0, didHit};
-    }
 
     Control* object = nullptr;
     float zDepth = 0;
     bool didHit = false;
+
+    // ---- Offered: Corvina does not call these ----
+
+    static WsGLHitObject hitObjectDidHit(bool didHit, float zDepth, Control* object)
+    {
+        return {object, didHit ? zDepth : 0, didHit};
+    }
 };

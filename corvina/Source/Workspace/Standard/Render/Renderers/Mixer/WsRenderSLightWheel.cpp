@@ -26,8 +26,6 @@ void setBodyBrightness(GLContext& gl, const WsGLRenderer& renderer, const WsRTSL
 
 }  // namespace
 
-int WsRenderSLightWheel::lightCount() { return int(barLightNames().size()); }
-
 WsRenderSLightWheel::WsRenderSLightWheel(WsRenderHost& workspace, const std::shared_ptr<WsGLMesh>& mesh)
     : WsRenderItem(workspace, mesh)
 {

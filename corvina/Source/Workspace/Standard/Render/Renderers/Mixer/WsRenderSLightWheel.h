@@ -6,9 +6,6 @@
 struct WsRTSLightWheel;
 
 class WsRenderSLightWheel : public WsRenderItem {
-public:
-    static int lightCount();
-
 protected:
     WsRenderSLightWheel(WsRenderHost& workspace, const std::shared_ptr<WsGLMesh>& mesh);
 
