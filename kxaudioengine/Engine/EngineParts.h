@@ -68,9 +68,9 @@ struct EngineState {
     // a live event has woken an instrument, so the set of kept instruments has changed
     Relaxed<bool> midiWoke = false;
     // Counts events, changed settings and sounding blocks. A level that has been silent for some time is skipped until
-    // this number changes. Any thread calls noteChange(), after the change.
+    // this number changes. Any thread calls countChange(), after the change.
     std::atomic<uint32_t> numChanges = 0;
-    void noteChange() { numChanges.fetch_add(1); }
+    void countChange() { numChanges.fetch_add(1); }
 
     // Per level: the processed position, the position up to which it may process, and the output position at which the
     // device thread schedules the next block.

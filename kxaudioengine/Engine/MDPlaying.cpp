@@ -45,7 +45,7 @@ Long MD::MidiEvent(short kind, short index, const MidiRegion* event, int mode)
     }
     const Long result = (isLive ? stream->liveEvents : stream->timedEvents)->push(*event, due);
     stream->isWaiting = false;
-    m_parts.state.noteChange();
+    m_parts.state.countChange();
 
     const Long kept = stream->kept;
     Long wanted = kept;

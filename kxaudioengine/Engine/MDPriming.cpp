@@ -169,7 +169,7 @@ void MDStreamPrime(MDStream& stream, bool primePlugIns)
         stream.activity = Activity { kAsleep, -1 };
     stream.playing = {};
     stream.isWaiting = false;
-    stream.engine->parts().state.noteChange();
+    stream.engine->parts().state.countChange();
     stream.playing.silenceCountdown = stream.engine->parts().sizes.silenceBlocks;
 
     if (primePlugIns) {

@@ -86,7 +86,7 @@ void MD::resetControllersSoon()
 {
     if (const Long block = m_parts.sizes.levelBlock[size_t(m_parts.sizes.liveLevel())])
         m_parts.state.midiResetCountdown = m_parts.state.lookAhead / block + 1;
-    m_parts.state.noteChange();
+    m_parts.state.countChange();
 }
 
 // ---- Streams: asking -----------------------------------------------------------------------------------------------
@@ -163,7 +163,7 @@ Long MD::StreamSetInfo(short kind, short index, short selector, Long value)
         return -1;
     const Long result = setInfo(*stream, selector, value);
     stream->isWaiting = false;
-    m_parts.state.noteChange();
+    m_parts.state.countChange();
     return result;
 }
 

@@ -141,7 +141,7 @@ bool MD::queueLevels(MDVolume& volume, Long position)
     cell->first = volume.levelLeft;
     cell->second = volume.levelRight;
     volume.changes.push(cell);
-    m_parts.state.noteChange();
+    m_parts.state.countChange();
     return true;
 }
 

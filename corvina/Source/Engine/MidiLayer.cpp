@@ -134,7 +134,7 @@ void MidiLayer::sendClockOf(const JackCycle& cycle)
     auto* engine = playedEngine();
     if (!engine)
         return m_clockSender.send(nullptr, nullptr, cycle);
-    const auto* performance = engine->partPlayer().attend();
+    const auto* performance = engine->partPlayer().runRequests();
     m_clockSender.send(performance, engine->corvinaConfiguration().pelionDocument(), cycle);
 }
 
@@ -148,7 +148,7 @@ WsCorvinaEngine* MidiLayer::playedEngine() const
 void MidiLayer::runEventsOf(const JackCycle* cycle)
 {
     const Pass pass(*m_reader);
-    attend();
+    runRequests();
     const auto* inputs = m_inputs.played();
     for (size_t slot = 0; inputs && slot < inputs->size(); ++slot)
         runWhatScriptsReturn(int32_t(slot), *(*inputs)[slot], cycle);
@@ -193,7 +193,7 @@ void MidiLayer::runWhatScriptsReturn(int32_t slot, MidiInput& source, const Jack
 MIDIInput MidiLayer::firstKeyboard() const
 {
     auto* engine = playedEngine();
-    const auto* performance = engine ? engine->partPlayer().attend() : nullptr;
+    const auto* performance = engine ? engine->partPlayer().runRequests() : nullptr;
     const bool hasKeyboard = performance && !performance->keyboards.empty();
     return hasKeyboard ? performance->keyboards.front() : MIDIInput {WsMIDIPortReference::all(), 0};
 }
@@ -261,7 +261,7 @@ void MidiLayer::cutOff(MidiInput& source)
     source.hasEnded = true;
 }
 
-void MidiLayer::attend()
+void MidiLayer::runRequests()
 {
     auto* engine = playedEngine();
     const auto* inputs = m_inputs.played();
@@ -269,7 +269,7 @@ void MidiLayer::attend()
         return;
     for (size_t slot = 0; slot < inputs->size(); ++slot)
         endIfAsked(int32_t(slot), *(*inputs)[slot]);
-    engine->partPlayer().attend();
+    engine->partPlayer().runRequests();
 }
 
 void MidiLayer::endIfAsked(int32_t slot, MidiInput& source)
@@ -329,7 +329,7 @@ void MidiLayer::followClock(WsMIDIPortReference port, const CEv& event)
     auto* engine = playedEngine();
     if (!engine)
         return;
-    const auto* performance = engine->partPlayer().attend();
+    const auto* performance = engine->partPlayer().runRequests();
     const auto project = engine->corvinaConfiguration().pelionDocument();
     const double played = m_playedTime + event.frame * 1e6 / std::max(m_jack.rate(), 1U);
     if (performance
@@ -341,7 +341,7 @@ void MidiLayer::followClock(WsMIDIPortReference port, const CEv& event)
 // Starts the stand-in thread. JACK's thread may have been killed within a pass, so the next one gets a new reader.
 void MidiLayer::serverIsGone()
 {
-    m_reader.emplace(WsMIDIEvents());
+    m_reader.emplace(midiGracePeriod());
     m_standIn.emplace("midi", priority, [this] {
         while (true) {
             constexpr uint64_t stepOfFile = 1000;
@@ -376,7 +376,7 @@ void MidiLayer::followPorts()
         if (source->isOnline.exchange(port.isOnline) == port.isOnline)
             continue;
         if (port.isOnline && port.isSource)
-            noteReplacement(*source);
+            endDevicesReplacedBy(*source);
         if (port.isOnline)
             continue;
         source->wentAt = microsecondsNow();
@@ -387,7 +387,7 @@ void MidiLayer::followPorts()
 
 // A device replaces those that have gone while it was away. Devices that went together may share a loose cable: what
 // their pedals have faded out must not jump to its full level when the first of them is back.
-void MidiLayer::noteReplacement(const MidiInput& device)
+void MidiLayer::endDevicesReplacedBy(const MidiInput& device)
 {
     constexpr uint64_t longest = 2'000'000;
     for (int32_t slot = 1; const auto source = m_inputs.at(slot); ++slot) {
@@ -405,7 +405,7 @@ void MidiLayer::setRoute(WsMIDIPortReference port, ScriptRoute* route)
     // Release held keys: their note-offs would take the new route.
     end(*source);
     if (!route)
-        WsMIDIEvents().wait();
+        midiGracePeriod().wait();
 }
 
 void MidiLayer::scriptsAreUpToDate(bool haveChanged)

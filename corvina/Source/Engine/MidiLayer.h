@@ -1,4 +1,4 @@
-// The implementation behind WsMIDILayer.h. Receives events from the ports, releases held notes when a port goes offline
+// The implementation behind LiveMIDI.h. Receives events from the ports, releases held notes when a port goes offline
 // or is suspended, sends events through their controllers' scripts, and passes them to the PartPlayer of the active
 // concert. It also plays and records MIDI files, and follows and sends MIDI clock.
 //
@@ -16,12 +16,12 @@
 #include "corvina/Source/Engine/Files/MIDIFilePlayer.h"
 #include "corvina/Source/Engine/Files/MIDIRecorder.h"
 #include "corvina/Source/Engine/HeldControls.h"
+#include "corvina/Source/Engine/LiveMIDI.h"
 #include "corvina/Source/Engine/LoopWatch.h"
 #include "corvina/Source/Engine/MidiInputs.h"
 #include "corvina/Source/Engine/Performance.h"
 #include "corvina/Source/Engine/Scripts/ControllerScripts.h"
 #include "corvina/Source/Engine/Time/MIDIClock.h"
-#include "corvina/Source/Engine/WsMIDILayer.h"
 #include "platform/base/HandoffQueue.h"
 #include "platform/base/MainThread.h"
 #include "platform/base/Published.h"
@@ -97,7 +97,7 @@ private:
     MidiMessageQueue::Label labelNow() const;
     void receive(const MidiPacket& packet);
     void cutOff(MidiInput& source);
-    void attend();
+    void runRequests();
     void endIfAsked(int32_t slot, MidiInput& source);
     void endPort(WsMIDIPortReference port);
     void arrive(WsMIDIPortReference port, MidiInput& source, const CEv& event);
@@ -113,7 +113,7 @@ private:
 
     void end(MidiInput& source);
     void followPorts();
-    void noteReplacement(const MidiInput& device);
+    void endDevicesReplacedBy(const MidiInput& device);
 
     // ---- Threads of the scripts
 
@@ -139,9 +139,9 @@ private:
                                      m_recorder.collect();
                                  }};
 
-    MidiInputs m_inputs {WsMIDIEvents()};
-    Published<WsMIDIInputActivityHandler> m_handler {WsMIDIEvents()};
-    Published<std::shared_ptr<WsCorvinaEngine>> m_engine {WsMIDIEvents()};
+    MidiInputs m_inputs {midiGracePeriod()};
+    Published<WsMIDIInputActivityHandler> m_handler {midiGracePeriod()};
+    Published<std::shared_ptr<WsCorvinaEngine>> m_engine {midiGracePeriod()};
     HandoffQueue<InjectedEvent> m_injected {1024};
     MIDIFilePlayer m_filePlayer;
     MIDIRecorder m_recorder;

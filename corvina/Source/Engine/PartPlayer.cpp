@@ -4,9 +4,9 @@
 #include <cmath>
 #include <utility>
 
+#include "corvina/Source/Engine/LiveMIDI.h"
 #include "corvina/Source/Engine/Mapping/MappingPlayer.h"
 #include "corvina/Source/Engine/WsChannelEngine.h"
-#include "corvina/Source/Engine/WsMIDILayer.h"
 #include "platform/base/Clock.h"
 #include "platform/midi/MidiMessage.h"
 
@@ -87,7 +87,7 @@ CEv outputOf(const WsChannelEngine& channel, const CEv& event)
 
 }  // namespace
 
-PartPlayer::PartPlayer(Outputs outputs) : m_outputs(std::move(outputs)), m_published(WsMIDIEvents())
+PartPlayer::PartPlayer(Outputs outputs) : m_outputs(std::move(outputs)), m_published(midiGracePeriod())
 {
     m_controls.reserve(mostControls);
     m_sustainPedals.reserve(mostPedals);
@@ -136,7 +136,7 @@ void PartPlayer::transposeBy(int32_t keyboardIndex, int32_t semitones)
 
 void PartPlayer::play(WsMIDIPortReference port, const CEv& event)
 {
-    attend();
+    runRequests();
     // Only mappings use machine control and similar messages. These cannot be queued, as their bytes are only valid
     // during this call.
     if (!event.isChannelMessage()) {
@@ -150,7 +150,7 @@ void PartPlayer::play(WsMIDIPortReference port, const CEv& event)
         run(port, event);
 }
 
-const Performance* PartPlayer::attend()
+const Performance* PartPlayer::runRequests()
 {
     // Both are set after their performance is published, so read them before it.
     const uint64_t answered = m_lastAnswered;
@@ -166,7 +166,7 @@ const Performance* PartPlayer::attend()
         handOverPedals();
     }
     if (m_mappings)
-        m_mappings->attend(m_performance);
+        m_mappings->runRequests(m_performance);
     if (!m_waiting.isEmpty())
         releaseWaitingEvents(answered);
     return m_performance;
@@ -282,7 +282,7 @@ void PartPlayer::sendMissedMoves()
 
 void PartPlayer::catchUp(const MIDIInput& input, const CEv& event)
 {
-    notePedal(input, event);
+    rememberPedal(input, event);
     sendMissedMoves();
 }
 
@@ -321,7 +321,7 @@ void PartPlayer::letGo(const MIDIInput& input, const CEv& event)
         release(input, event);
     if (event.isController(Sustain) && !isSustainDown(event))
         std::erase_if(m_sustainPedals, [&](const SustainPedal& pedal) { return pedal.input == input; });
-    noteMissedMove(input, event, false);
+    rememberMissedMove(input, event, false);
     controlWhereHeld(input, event);
     updateHolding();
 }
@@ -380,7 +380,7 @@ void PartPlayer::pressHeldKey(const MIDIInput& input, const CEv& event)
 
 void PartPlayer::control(const MIDIInput& input, const CEv& event)
 {
-    notePedal(input, event);
+    rememberPedal(input, event);
     for (size_t i = 0; m_performance && i < m_performance->parts.size(); ++i)
         controlPart(m_performance->parts[i], input, event);
     controlWhereHeld(input, event);
@@ -427,13 +427,14 @@ void PartPlayer::controlPart(const Part& part, const MIDIInput& input, const CEv
             return;
     }
     if (isFollowed(event) || isFollowed(output)) {
-        noteMoved({input, withoutFrame(event), part.channel->number, destination, output.data1, output.value, m_moves});
+        rememberMovedChannel(
+            {input, withoutFrame(event), part.channel->number, destination, output.data1, output.value, m_moves});
     }
     sendControl(input, destination, output);
 }
 
 // Stores the position of a pedal, for parts that start to use it later.
-void PartPlayer::notePedal(const MIDIInput& input, const CEv& event)
+void PartPlayer::rememberPedal(const MIDIInput& input, const CEv& event)
 {
     if (event.isController(Sustain)) {
         std::erase_if(m_sustainPedals, [&](const SustainPedal& pedal) { return pedal.input == input; });
@@ -441,10 +442,10 @@ void PartPlayer::notePedal(const MIDIInput& input, const CEv& event)
             m_sustainPedals.push_back({input, withoutFrame(event)});
         return;
     }
-    noteMissedMove(input, event, true);
+    rememberMissedMove(input, event, true);
 }
 
-void PartPlayer::noteMissedMove(const MIDIInput& input, const CEv& event, bool alsoInPlay)
+void PartPlayer::rememberMissedMove(const MIDIInput& input, const CEv& event, bool alsoInPlay)
 {
     ++m_moves;
     for (auto& moved : m_movedChannels) {
@@ -458,7 +459,7 @@ void PartPlayer::noteMissedMove(const MIDIInput& input, const CEv& event, bool a
     }
 }
 
-void PartPlayer::noteMoved(const MovedChannel& channel)
+void PartPlayer::rememberMovedChannel(const MovedChannel& channel)
 {
     const auto known = std::ranges::find_if(m_movedChannels, [&](const MovedChannel& moved) {
         return moved.destination == channel.destination && moved.input == channel.input
@@ -511,7 +512,7 @@ bool PartPlayer::runsModeMessage(const MIDIInput& input, const CEv& event)
 void PartPlayer::endPort(WsMIDIPortReference port)
 {
     if (m_mappings) {
-        attend();
+        runRequests();
         m_mappings->end(port, false);
     }
     const auto isHere = [&](const auto& held) { return held.input.port == port; };

@@ -41,7 +41,7 @@ public:
         std::function<void()> released;
         // The controller transform of a part has turned `input` into `output`.
         std::function<void(const WsController& input, const WsController& output)> transformed;
-        // Has the MIDI thread call attend() soon.
+        // Has the MIDI thread call runRequests() soon.
         std::function<void()> wake;
     };
     explicit PartPlayer(Outputs outputs);
@@ -69,7 +69,7 @@ public:
     void transposeBy(int32_t keyboardIndex, int32_t semitones);
     void wake() const { m_outputs.wake(); }
 
-    // ---- The MIDI thread, inside a pass of WsMIDIEvents()
+    // ---- The MIDI thread, inside a pass of midiGracePeriod()
 
     void play(WsMIDIPortReference port, const CEv& event);
     // Plays a channel message that has already passed the mappings.
@@ -83,7 +83,7 @@ public:
     // Call when a patch has reset the expression of a strip from `former` to the saved value. If the pedal had set the
     // former value, the strip returns to the position of the pedal.
     void expressionWasRestored(int32_t strip, int32_t former);
-    // The result of the last attend() in this pass.
+    // The result of the last runRequests() in this pass.
     const Performance* performance() const { return m_performance; }
     // Call when the port goes offline or is suspended: releases what is held there.
     void endPort(WsMIDIPortReference port);
@@ -94,7 +94,7 @@ public:
     // get theirs again when this player goes on.
     void leaveOutsideInstruments();
     // Carries out requests of other threads; play() calls it, too. Returns what is being played, or null.
-    const Performance* attend();
+    const Performance* runRequests();
 
 private:
     struct HeldControl {
@@ -150,10 +150,10 @@ private:
     void control(const MIDIInput& input, const CEv& event);
     void controlWhereHeld(const MIDIInput& input, const CEv& event);
     void controlPart(const Part& part, const MIDIInput& input, const CEv& event);
-    void notePedal(const MIDIInput& input, const CEv& event);
+    void rememberPedal(const MIDIInput& input, const CEv& event);
     // The channels that the control has moved before take its position later.
-    void noteMissedMove(const MIDIInput& input, const CEv& event, bool alsoInPlay);
-    void noteMoved(const MovedChannel& channel);
+    void rememberMissedMove(const MIDIInput& input, const CEv& event, bool alsoInPlay);
+    void rememberMovedChannel(const MovedChannel& channel);
     bool hold(const HeldControl& control);
     bool runsModeMessage(const MIDIInput& input, const CEv& event);
     void send(const PartDestination& destination, CEv event) const;
@@ -179,7 +179,7 @@ private:
     std::atomic<bool> m_endsOthers = false;
 
     // MIDI thread only. The lists never grow.
-    const Performance* m_performance = nullptr;  // valid from attend() to the end of the pass
+    const Performance* m_performance = nullptr;  // valid from runRequests() to the end of the pass
     uint64_t m_lastHandedOver = 0;
     uint64_t m_lastRequest = 0;
     PatchChangeQueue m_waiting;

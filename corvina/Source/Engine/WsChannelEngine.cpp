@@ -1,10 +1,10 @@
 #include "corvina/Source/Engine/WsChannelEngine.h"
 
-#include "corvina/Source/Engine/WsMIDILayer.h"
+#include "corvina/Source/Engine/LiveMIDI.h"
 #include "corvina/Source/Mixer/Models/WsKeyboardLayer.h"
 
 WsChannelEngine::WsChannelEngine(const std::shared_ptr<WsChannelID>& channelID)
-    : m_channelID(channelID), m_transformGraphData(WsMIDIEvents())
+    : m_channelID(channelID), m_transformGraphData(midiGracePeriod())
 {
 }
 

@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvina/Source/Engine/LiveMIDI.h"
 #include "corvina/Source/Engine/Mapping/MappingEngine.h"
 #include "corvina/Source/Engine/PartPlayer.h"
 #include "corvina/Source/Engine/Performance.h"
 #include "corvina/Source/Engine/WsChannelEngine.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
-#include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Engine/WsTuningEngine.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
@@ -46,7 +46,7 @@ bool WsCorvinaConfiguration::followsMIDITempo() const
 void WsCorvinaConfiguration::setPelionDocument(PNDOCUMENT document)
 {
     m_pelionDocument = document;
-    WsMIDIEvents().wait();
+    midiGracePeriod().wait();
 }
 
 void WsCorvinaConfiguration::setHardwareSetup(const std::shared_ptr<WsHardwareSetup>& setup)

@@ -5,10 +5,10 @@
 #include <algorithm>
 
 #include "corvina/Source/Engine/Deliveries.h"
+#include "corvina/Source/Engine/LiveMIDI.h"
 #include "corvina/Source/Engine/Mapping/MappingEngine.h"
 #include "corvina/Source/Engine/NodeOrder.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
-#include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Mappings/Actions/ActionTable.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
@@ -136,7 +136,7 @@ void WsCorvinaEngine::process()
             letWait(patchForProgramChange(request->program));
             lastRequest = request;
         }
-        m_mappingEngine->attend();
+        m_mappingEngine->handleReports();
         changeToWaitingNode();
         const bool hasChanged = !m_isTyping || !m_isChangingOnMainThread;
         updateConfiguration();

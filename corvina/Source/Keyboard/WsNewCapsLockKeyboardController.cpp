@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "corvina/Source/Engine/WsMIDILayer.h"
+#include "corvina/Source/Engine/LiveMIDI.h"
 #include "corvina/Source/Keyboard/ComputerKeycaps.h"
 #include "corvina/Source/Keyboard/WsNewCapsLockKeyboardBackgroundView.h"
 #include "corvina/Source/Keyboard/WsNewCapsLockKeyboardDetailsView.h"

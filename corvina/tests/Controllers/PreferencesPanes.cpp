@@ -17,7 +17,7 @@
 #include "corvina/Source/Controllers/Preferences/WsPreferencesController.h"
 #include "corvina/Source/Controllers/Preferences/WsPreferencesGlobal.h"
 #include "corvina/Source/Controllers/Preferences/WsPreferencesMIDI.h"
-#include "corvina/Source/Engine/WsMIDILayer.h"
+#include "corvina/Source/Engine/LiveMIDI.h"
 #include "corvina/Source/UI/Views/WsSlider.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "kxaudioengine/tests/TestDevice.h"

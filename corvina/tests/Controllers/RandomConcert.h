@@ -14,9 +14,9 @@
 
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Engine/LiveMIDI.h"
 #include "corvina/Source/Engine/PartPlayer.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
-#include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsPlugInParameterMapping.h"
@@ -553,7 +553,7 @@ protected:
     WsDocument* document = nullptr;
     const char* pasteAsAlias = "pasteAsAlias";
     unsigned mostSteps = 20;
-    Reader midiThread {WsMIDIEvents()};
+    Reader midiThread {midiGracePeriod()};
     // Where the edits began, and the concert before them.
     Node m_start;
     ConcertState m_before;

@@ -149,7 +149,7 @@ protected:
     {
         RandomConcert::tick();
         const Pass pass(midiThread);
-        document->corvinaEngine()->partPlayer().attend();
+        document->corvinaEngine()->partPlayer().runRequests();
     }
 
     // ---- What is heard ----

@@ -6,9 +6,9 @@
 #include <fstream>
 #include <mutex>
 
+#include "corvina/Source/Engine/LiveMIDI.h"
 #include "corvina/Source/Engine/PartPlayer.h"
-#include "corvina/Source/Engine/Scripts/WsMIDIScripts.h"
-#include "corvina/Source/Engine/WsMIDILayer.h"
+#include "corvina/Source/Engine/Scripts/ControllerInfo.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/tests/Engine/Desk.h"
 #include "corvina/tests/Engine/MappedConcert.h"

@@ -1,5 +1,5 @@
 // More than a day of music in the time of a short test: the engine plays as fast as it can between the notes.
-#include "corvina/Source/Engine/WsMIDILayer.h"
+#include "corvina/Source/Engine/LiveMIDI.h"
 #include "corvina/Source/Mixer/Models/WsMixerModelController.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "pelionpro/core/Engine/PnAudio.h"

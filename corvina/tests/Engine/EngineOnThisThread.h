@@ -2,9 +2,9 @@
 // call returns.
 #pragma once
 
+#include "corvina/Source/Engine/LiveMIDI.h"
 #include "corvina/Source/Engine/Mapping/MappingEngine.h"
 #include "corvina/Source/Engine/PartPlayer.h"
-#include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/tests/Mappings/CenteredControllers.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "platform/midi/MidiMessage.h"
@@ -32,19 +32,19 @@ struct EngineOnThisThread {
     void play(uint8_t status, int first, int second)
     {
         receive(eventFromMessage(status, uint8_t(first), uint8_t(second)));
-        engine->mappingEngine().attend();
+        engine->mappingEngine().handleReports();
     }
     void turn(int controller, int value) { play(midi::ControlChange, controller, value); }
     // Sends what the screen has left to the MIDI thread.
     void deliver()
     {
         const Pass pass(reader);
-        engine->partPlayer().attend();
+        engine->partPlayer().runRequests();
     }
 
     const std::shared_ptr<WsCorvinaEngine> engine;
     WsCorvinaConfiguration& configuration = engine->corvinaConfiguration();
-    Reader reader {WsMIDIEvents()};
+    Reader reader {midiGracePeriod()};
 };
 
 }  // namespace corvina_tests

@@ -1,4 +1,4 @@
-#include "corvina/Source/Engine/WsMIDILayer.h"
+#include "corvina/Source/Engine/LiveMIDI.h"
 
 #include <gmock/gmock.h>
 

@@ -1273,7 +1273,7 @@ TEST_F(MappedControllers, whatIsReleasedComesUpOnTheScreen)
         const auto mapping = addMapping(*patch, addControl(controller), make<WsAutoAssociateParameterMapping>(message));
         rebuild();
         const auto shown = [&] {
-            engine->mappingEngine().attend();
+            engine->mappingEngine().handleReports();
             return mapping->inputController()->objectValue();
         };
         receive(down);
@@ -1496,7 +1496,7 @@ TEST_F(MappedControllers, eachPressRunsAnActionOnce)
     const uint8_t machineControl[] = {0xF0, 0x7F, 0x7F, 0x06, 2, 0xF7};
     for (int i = 0; i < 3000; ++i)
         receive({.status = midi::SysEx, .sysExLength = 6, .sysEx = machineControl});
-    engine->mappingEngine().attend();
+    engine->mappingEngine().handleReports();
     EXPECT_EQ(play->values.size(), 3000U) << "more than the queue holds";
 
     engine->setWindowMode(WsWindowMode::Layout);

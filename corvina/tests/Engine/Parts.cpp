@@ -6,12 +6,12 @@
 #include <new>
 #include <ranges>
 
+#include "corvina/Source/Engine/LiveMIDI.h"
 #include "corvina/Source/Engine/Mapping/MappingPlayer.h"
 #include "corvina/Source/Engine/Mapping/MappingTable.h"
 #include "corvina/Source/Engine/PartPlayer.h"
 #include "corvina/Source/Engine/WsChannelEngine.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
-#include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Foundation/WsPluginIdentity.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mixer/Models/WsKeyboardLayer.h"
@@ -49,7 +49,7 @@ protected:
     void perform(const WsNodeEngine& node, bool endsOthers = false)
     {
         player.perform(makePerformance(&node, concert.get(), setup.get()), endsOthers);
-        player.attend();
+        player.runRequests();
     }
 
     std::string play(const Message& message, WsMIDIPortReference port = upper)
@@ -60,7 +60,7 @@ protected:
     std::string answer()
     {
         player.didAnswer(lastRequest);
-        player.attend();
+        player.runRequests();
         return take();
     }
     std::string take() { return std::exchange(sent, {}); }
@@ -209,7 +209,7 @@ TEST_F(Parts, aKeyAndAPedalThatTwoKeyboardsHoldLastUntilBothLetGo)
     press();
     play({0x80, 61, 3}, upper);
     player.endAll();
-    player.attend();
+    player.runRequests();
     EXPECT_EQ(take(), "2:80 61 64, 2:80 61 64") << "panic";
     EXPECT_FALSE(player.isHolding());
     press();
@@ -299,7 +299,7 @@ TEST_F(Parts, whatIsHeldEndsOnDemand)
     EXPECT_EQ(take(), "1:80 60 64, 1:80 62 64, 1:b1 64 0") << "the concert's layer plays on";
     EXPECT_EQ(play({0x80, 60, 0}), "0:80 60 0");
     player.endAll();
-    player.attend();
+    player.runRequests();
     EXPECT_EQ(take(), "0:80 62 64, 0:b1 64 0");
     EXPECT_FALSE(player.isHolding());
 
@@ -514,7 +514,7 @@ TEST_F(Parts, aProgramChangeThatIsDeferredOrNotAnsweredHoldsNothingUp)
     perform(*first);
     play({0xC0, 2});
     EXPECT_EQ(play({0x90, 60, 100}), "") << "no key is held, so the change is not deferred";
-    EXPECT_TRUE(eventually([&] { return !sent.empty(); }, [&] { player.attend(); }));
+    EXPECT_TRUE(eventually([&] { return !sent.empty(); }, [&] { player.runRequests(); }));
     EXPECT_EQ(take(), "1:90 60 100");
 
     play({0xC0, 2});
@@ -599,7 +599,7 @@ TEST_F(Parts, anExternalInstrumentKeepsItsExpressionAfterAPanicInAnotherPatch)
         auto performance = makePerformance(&node, concert.get(), setup.get());
         performance->mappings = std::make_shared<mapping::Table>(mapping::Table::Controls {pedal});
         player.perform(std::move(performance));
-        player.attend();
+        player.runRequests();
         return take();
     };
     const auto synth = add(*first, -1, 0, 127, WsChannelType::ExternalInstrument);
@@ -609,7 +609,7 @@ TEST_F(Parts, anExternalInstrumentKeepsItsExpressionAfterAPanicInAnotherPatch)
     EXPECT_EQ(play({0xB0, 11, 60}), "9:b0 11 60");
     changeTo(*second);
     player.endAll();
-    player.attend();
+    player.runRequests();
     EXPECT_EQ(changeTo(*first), "");
 }
 

@@ -2,8 +2,8 @@
 // controller 7 moves, or heard in a recording.
 #include <thread>
 
+#include "corvina/Source/Engine/LiveMIDI.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
-#include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Mixer/Models/WsMixerModelController.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "pelionpro/core/tests/Stage.h"

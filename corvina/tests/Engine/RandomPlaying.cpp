@@ -103,7 +103,7 @@ private:
         m_log += QString("patch %1%2, ").arg(patch).arg(endsOthers ? " alone" : "");
         m_patch = patch;
         m_player.perform(makePerformance(m_patches[size_t(patch)].get(), m_concert.get(), nullptr), endsOthers);
-        m_player.attend();
+        m_player.runRequests();
     }
 
     void edit(WsChannelEngine& strip)

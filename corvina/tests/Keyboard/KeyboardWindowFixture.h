@@ -7,7 +7,7 @@
 #include <QKeyEvent>
 #include <mutex>
 
-#include "corvina/Source/Engine/WsMIDILayer.h"
+#include "corvina/Source/Engine/LiveMIDI.h"
 #include "corvina/Source/Keyboard/WsNewCapsLockKeyboardController.h"
 #include "corvina/Source/Keyboard/WsNewKeyboardController.h"
 #include "corvina/Source/Keyboard/WsNewKeyboardView.h"

@@ -3,7 +3,7 @@
 
 #include <QEventLoop>
 
-#include "corvina/Source/Engine/WsMIDILayer.h"
+#include "corvina/Source/Engine/LiveMIDI.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Workspace/Controls/Keyboard/WsPKBPlugin.h"

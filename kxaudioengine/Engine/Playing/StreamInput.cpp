@@ -76,7 +76,7 @@ const PlannedStream* neighbouringHalf(const PlannedStream& stream)
 }
 
 // Returns silence that the plug-ins must still process.
-void hearSilence(const ProcessBlock& block, MDProcInfo& signal, TAudioBusFormat format)
+void fillWithSilence(const ProcessBlock& block, MDProcInfo& signal, TAudioBusFormat format)
 {
     signal.channels = block.scratch.mix.channels();
     signal.format = format;
@@ -196,7 +196,7 @@ MDProcInfo monitor(const ProcessBlock& block, const PlannedStream& track, const 
     const bool hearsFile = (status & kPunchHearsFile) && !isOnlyMonitoring(block);
     const bool hearsInput = (status & kPunchHearsInput) && !isPunchedOut(block, track, status);
     MDProcInfo sum { .source = input.source, .sourceTwin = input.sourceTwin };
-    hearSilence(block, sum,
+    fillWithSilence(block, sum,
         std::max({kBusMono, hearsFile ? file.format : kBusUnknown, hearsInput ? input.format : kBusUnknown}));
     for (const auto& [isHeard, part] : { std::pair(hearsFile, &file), std::pair(hearsInput, &input) }) {
         for (int slot = 0; slot < kNumChannelSlots; ++slot) {
@@ -210,7 +210,7 @@ MDProcInfo monitor(const ProcessBlock& block, const PlannedStream& track, const 
 
 }  // namespace
 
-bool hearTrack(const ProcessBlock& block, const PlannedStream& track, MDProcInfo& signal)
+bool takeTrackSignal(const ProcessBlock& block, const PlannedStream& track, MDProcInfo& signal)
 {
     auto& gain = track.stream->playing.fileGain;
     if (isScrubbing(block.parts.state)) {
@@ -226,12 +226,12 @@ bool hearTrack(const ProcessBlock& block, const PlannedStream& track, MDProcInfo
         return true;
     }
     if (track.stream->kept && (isOnlyMonitoring(block) || signal.format == kBusUnknown)) {
-        hearSilence(block, signal, kBusMono);
+        fillWithSilence(block, signal, kBusMono);
         return true;
     }
     if (!isOnlyMonitoring(block)) {
         if (ringsOn(block, *track.stream, signal))
-            hearSilence(block, signal, std::max(TAudioBusFormat(track.stream->playing.lastFormat.get()), kBusMono));
+            fillWithSilence(block, signal, std::max(TAudioBusFormat(track.stream->playing.lastFormat.get()), kBusMono));
         return true;
     }
     signal.format = kBusUnknown;
@@ -265,7 +265,7 @@ void followAuxGain(const ProcessBlock& block, const PlannedStream& aux, MDProcIn
 }
 
 // Reads the extra output of an instrument, which has a separate memory for each channel.
-bool hearExtraOutput(const ProcessBlock& block, const PlannedStream& aux, MDProcInfo& signal)
+bool takeExtraOutputSignal(const ProcessBlock& block, const PlannedStream& aux, MDProcInfo& signal)
 {
     MDStream& stream = *aux.stream;
     if (isOnlyMonitoring(block) && isOnThreadLevel(block) && !stream.kept)
@@ -279,7 +279,7 @@ bool hearExtraOutput(const ProcessBlock& block, const PlannedStream& aux, MDProc
     }
     if (!aux.memory) {
         if (playsByItself(aux))
-            hearSilence(block, signal, kBusMono);
+            fillWithSilence(block, signal, kBusMono);
         return true;
     }
 
@@ -288,7 +288,7 @@ bool hearExtraOutput(const ProcessBlock& block, const PlannedStream& aux, MDProc
     const bool isStereo = neighbouringHalf(aux) || aux.channelMode == kModeStereo;
     const Place left(aux.channelMode == kModeRight ? aux.memoryRight : aux.memory, block.position);
     const Place right(isStereo ? aux.memoryRight : nullptr, block.position);
-    hearSilence(block, signal, isStereo ? kBusStereo : kBusMono);
+    fillWithSilence(block, signal, isStereo ? kBusStereo : kBusMono);
     float peak = 0;
     for (const auto& [side, place] : { std::pair(0, left), std::pair(1, right) }) {
         // If the instrument has not written to this block, its content is old.
@@ -333,7 +333,7 @@ bool isInterrupted(const ProcessBlock& block, const PlannedStream& aux, const MD
     return playing.isInterrupted;
 }
 
-bool hearSource(const ProcessBlock& block, const PlannedStream& aux, MDProcInfo& signal)
+bool takeSourceSignal(const ProcessBlock& block, const PlannedStream& aux, MDProcInfo& signal)
 {
     MDStream& stream = *aux.stream;
     auto& playing = stream.playing;
@@ -374,7 +374,7 @@ bool hearSource(const ProcessBlock& block, const PlannedStream& aux, MDProcInfo&
         playing.holdCountdown -= block.frames;
     else
         return true;
-    hearSilence(block, signal, kBusMono);
+    fillWithSilence(block, signal, kBusMono);
     return true;
 }
 
@@ -386,10 +386,10 @@ bool playsByItself(const PlannedStream& aux)
     return aux.stream->kept && plug && plug->isGenerator && plug->PlugInfo(kInfoStillSounds);
 }
 
-bool hearAux(const ProcessBlock& block, const PlannedStream& aux, MDProcInfo& signal)
+bool takeAuxSignal(const ProcessBlock& block, const PlannedStream& aux, MDProcInfo& signal)
 {
     signal.source = signal.sourceTwin = &aux;
-    return aux.input ? hearSource(block, aux, signal) : hearExtraOutput(block, aux, signal);
+    return aux.input ? takeSourceSignal(block, aux, signal) : takeExtraOutputSignal(block, aux, signal);
 }
 
 // ---- Instruments ---------------------------------------------------------------------------------------------------
@@ -470,7 +470,7 @@ void playReWireDevices(const ProcessBlock& block)
     });
 }
 
-bool hearInstrument(const ProcessBlock& block, const PlannedStream& instrument, MDProcInfo& signal)
+bool takeInstrumentSignal(const ProcessBlock& block, const PlannedStream& instrument, MDProcInfo& signal)
 {
     MDStream& stream = *instrument.stream;
     const bool isFrozen = instrument.freezeState != kLive;
@@ -498,7 +498,7 @@ bool hearInstrument(const ProcessBlock& block, const PlannedStream& instrument, 
         return false;
     const bool isBypassed = generator && generator->flags != 0;
     if (generator)
-        hearSilence(block, signal, isBypassed ? kBusMono : generator->outputBusFormat[0]);
+        fillWithSilence(block, signal, isBypassed ? kBusMono : generator->outputBusFormat[0]);
     // While the host thread is working on the plug-in, its events stay queued.
     if (!generator || isBypassed || !(generator->isHeld || generator->isForgetting()))
         deliverMidi(block, stream, isBypassed ? nullptr : generator);

@@ -20,12 +20,12 @@ bool ringsOn(const ProcessBlock& block, MDStream& stream, const MDProcInfo& sign
 
 // These return false if the stream can be skipped in this block. If the format is kBusUnknown, `signal` is silent;
 // otherwise it may be modified in place.
-bool hearTrack(const ProcessBlock& block, const PlannedStream& track, MDProcInfo& signal);
-bool hearAux(const ProcessBlock& block, const PlannedStream& aux, MDProcInfo& signal);
+bool takeTrackSignal(const ProcessBlock& block, const PlannedStream& track, MDProcInfo& signal);
+bool takeAuxSignal(const ProcessBlock& block, const PlannedStream& aux, MDProcInfo& signal);
 // Whether an aux without a source has a plug-in that plays by itself, such as the metronome, and has something to play.
 bool playsByItself(const PlannedStream& aux);
 // Also sends queued notes to the instrument.
-bool hearInstrument(const ProcessBlock& block, const PlannedStream& instrument, MDProcInfo& signal);
+bool takeInstrumentSignal(const ProcessBlock& block, const PlannedStream& instrument, MDProcInfo& signal);
 
 // Lets all ReWire devices render the block into the memory of their streams.
 void playReWireDevices(const ProcessBlock& block);

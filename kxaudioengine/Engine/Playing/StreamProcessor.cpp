@@ -269,7 +269,7 @@ void play(const ProcessBlock& block, const PlannedStream& planned, LastSignal& l
     case kInstStream:
         if (planned.stream->index == block.parts.sizes.numInstruments)
             playReWireDevices(block);
-        if (hearInstrument(block, planned, signal))
+        if (takeInstrumentSignal(block, planned, signal))
             runPlugInsAndMix(block, planned, signal);
         else
             rest(block, planned);
@@ -285,8 +285,8 @@ void play(const ProcessBlock& block, const PlannedStream& planned, LastSignal& l
         signal.channels[0] = pair.channels[isOneForBoth ? 0 : 1];
         signal.format = isOneForBoth || pair.format >= kBusStereo ? kBusMono : kBusUnknown;
     } else {
-        const bool isHeard =
-            planned.kind == kAuxStream ? hearAux(block, planned, signal) : hearTrack(block, planned, signal);
+        const bool isHeard = planned.kind == kAuxStream ? takeAuxSignal(block, planned, signal)
+                                                        : takeTrackSignal(block, planned, signal);
         if (!isHeard) {
             rest(block, planned);
             return;
@@ -298,7 +298,7 @@ void play(const ProcessBlock& block, const PlannedStream& planned, LastSignal& l
 }
 
 // Increases count immediately, decreases gradually.
-void noteTime(MDStream& stream, uint64_t time)
+void averageProcessingTime(MDStream& stream, uint64_t time)
 {
     const uint64_t before = stream.processingTime;
     stream.processingTime = time > before ? time : (before * 63 + time) / 64;
@@ -358,7 +358,7 @@ void StreamProcessor::StreamProcessing(const ProcessBlock& block)
         play(block, *planned, last);
         isSilent = isSilent && !isBusy(block, *planned);
         const uint64_t now = nanosecondsNow();
-        noteTime(stream, now - std::exchange(start, now));
+        averageProcessingTime(stream, now - std::exchange(start, now));
     }
 
     if (nodes)
@@ -369,7 +369,7 @@ void StreamProcessor::StreamProcessing(const ProcessBlock& block)
         rest = {block.plan.number, changes, block.position + 2 * m_parts.state.sampleRate};
     // Streams on higher levels receive this signal.
     if (!isSilent && block.level < kDeviceLevel)
-        m_parts.state.noteChange();
+        m_parts.state.countChange();
 }
 
 // ---- Blocks and levels ---------------------------------------------------------------------------------------------

@@ -132,7 +132,7 @@ std::pair<MDStream*, MDStream*> MDBuiltInPlug::deviceStreams(StreamKind kind, Lo
     return { engine->GetStream(kind, first), channels == 2 ? engine->GetStream(kind, first + 1) : nullptr };
 }
 
-void MDBuiltInPlug::hearDevice(
+void MDBuiltInPlug::copyDeviceInputs(
     const MDPlugInputBusList& inputs, const MDPlugOutputBusList& outputs, Long frames, const GainRamp& gain)
 {
     const MDPlugBus& output = outputs.buses[0];

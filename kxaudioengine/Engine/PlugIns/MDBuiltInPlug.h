@@ -58,7 +58,7 @@ protected:
     std::pair<MDStream*, MDStream*> deviceStreams(StreamKind kind, Long value, Long channels) const;
 
     // Copies the node's device inputs to its output. Real-time thread.
-    static void hearDevice(
+    static void copyDeviceInputs(
         const MDPlugInputBusList& inputs, const MDPlugOutputBusList& outputs, Long frames, const GainRamp& gain);
 
 private:

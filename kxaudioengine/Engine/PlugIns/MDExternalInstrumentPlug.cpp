@@ -73,5 +73,5 @@ MDStream* const* MDExternalInstrumentPlug::GetUsedIOStreams()
 void MDExternalInstrumentPlug::Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusList* outputs, Long,
                                        Long frames, Long, const float*, eProcessLevel)
 {
-    hearDevice(*inputs, *outputs, frames, {m_gain.of(value(kInputVolume) - 24)});
+    copyDeviceInputs(*inputs, *outputs, frames, {m_gain.of(value(kInputVolume) - 24)});
 }

@@ -235,6 +235,6 @@ void MDIOPlug::Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusLi
     const float wanted = isReturning ? m_returnGain.of(value(kInputVolume) - 24) : 0;
     const float longest = float(frames) / kFadeFrames;
     const float change = std::clamp(wanted - m_heardGain, -longest, longest);
-    hearDevice(*inputs, *outputs, frames, {m_heardGain, change / float(std::max(frames, 1))});
+    copyDeviceInputs(*inputs, *outputs, frames, {m_heardGain, change / float(std::max(frames, 1))});
     m_heardGain += change;
 }

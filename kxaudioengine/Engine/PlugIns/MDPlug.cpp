@@ -149,7 +149,7 @@ Long MDPlug::SetControlValue(short control, Long value)
     if (!engine)
         return result;
 
-    engine->parts().state.noteChange();
+    engine->parts().state.countChange();
     CMDNodeInterface::PerformanceChanged(engine->parts().nodeMaster, 0, this, value ? 2 : 4);
     if (flags != before)
         bypassDidChange(*engine);
@@ -221,7 +221,7 @@ void MDPlug::SwitchBypass(bool bypasses)
         return;
     m_bypassWasSwitched = true;
     if (MD* engine = GetMD())
-        engine->parts().state.noteChange();
+        engine->parts().state.countChange();
 }
 
 void MDPlug::forgetSound()
@@ -229,7 +229,7 @@ void MDPlug::forgetSound()
     auto before = Forgetting::No;
     if (hasProcessed && m_forgetting.compare_exchange_strong(before, Forgetting::Asked)) {
         if (MD* engine = GetMD())
-            engine->parts().state.noteChange();
+            engine->parts().state.countChange();
     }
 }
 
@@ -273,7 +273,7 @@ Long MDPlug::SetControlValueAuto(short control, Long value, Long time)
     cell->first = control;
     cell->second = value;
     controlChanges.push(cell);
-    engine->parts().state.noteChange();
+    engine->parts().state.countChange();
     return 0;
 }
 

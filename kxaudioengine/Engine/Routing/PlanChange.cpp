@@ -73,7 +73,7 @@ void changePlan(EngineParts& parts, std::unique_ptr<const RoutingPlan> next)
     // Streams may have new plug-ins that play without an event.
     for (const auto& planned : parts.plan.get().streams)
         planned.stream->isWaiting = false;
-    parts.state.noteChange();
+    parts.state.countChange();
     for (const Path& path : lost)
         path.volume->isLeaving = false;
 }

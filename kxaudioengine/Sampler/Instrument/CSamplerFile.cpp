@@ -71,7 +71,7 @@ void CSamplerFile::SetFileRef(const CFileRef& file)
 {
     m_file = file;
     storePlace();
-    noteChange();
+    markMoved();
 }
 
 void CSamplerFile::storePlace()
@@ -327,10 +327,10 @@ Long CSamplerFile::LoadAudioData(const CSamplerInst& instrument)
     const std::pair before(data.dataFormat, data.speakers);
     if ((lacksFormat || lacksSpeakers) && embeddedAt == 0 && ReadAudioInfo()
         && std::pair(data.dataFormat, data.speakers) != before)
-        noteChange();
+        markMoved();
     auto status = loadOnce(instrument);
     if (status == kFileEnd && embeddedAt == 0 && ReadAudioInfo()) {  // the file was replaced by a different one
-        noteChange();
+        markMoved();
         status = loadOnce(instrument);
     }
     return status;

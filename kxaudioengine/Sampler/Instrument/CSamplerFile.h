@@ -114,7 +114,7 @@ private:
     bool isNameInPath() const;
     std::vector<CFileRef> storedPlaces() const;
     std::string storedVolume() const;
-    void noteChange() { header.flags |= kObjectModified | kFileMoved; }
+    void markMoved() { header.flags |= kObjectModified | kFileMoved; }
     Long loadOnce(const CSamplerInst& instrument);
     Long openSamples(const CSamplerInst& instrument, CFileIO& file, int64_t& position);
     Long readFloats(CFileIO& file, int64_t position, float* samples) const;

@@ -194,7 +194,7 @@ void SamplerPlayer::handleNote(const Event& event)
 // Keys for tuning and key switches make no sound.
 void SamplerPlayer::startNote(const SamplerVoices::Note& note)
 {
-    m_voices.noteKeyDown();
+    m_voices.countHeldKey();
     const Long remote = m_state.values[kControlCoarseTuneRemote];
     if (remote != -1 && std::abs(note.key - remote) <= 11) {
         m_state.remoteTuneCents = (note.key - remote) * 100;

@@ -39,7 +39,7 @@ public:
         Long channel = 0;
     };
     // Increments the number of held keys; endNote() decrements it.
-    void noteKeyDown() { ++m_heldKeys; }
+    void countHeldKey() { ++m_heldKeys; }
     // Starts the matching zones when a key is pressed or released.
     void startZones(Note note, bool isNoteOn);
     // Handles the release of a key.

@@ -778,7 +778,7 @@ void PnProject::showProgress()
 namespace {
 
 // While another sound is compared, the strip's own sound gets the parameter, too.
-void noteMove(Strip& strip, int32_t slot, int32_t index)
+void moveOwnSound(Strip& strip, int32_t slot, int32_t index)
 {
     constexpr int32_t triggers = ControlFlag::Momentary | ControlFlag::NotSaved;
     CPlugIn* plugIn = strip.own && slot >= 0 ? strip.plugIn(size_t(slot)) : nullptr;
@@ -795,7 +795,7 @@ void PnProject::takeMoves(Strip& strip) const
         const LivePlugIn* plugIn = strip.live.plugIns[slot];
         for (size_t index = 1; plugIn && index < plugIn->wasSet.size(); ++index) {
             if (plugIn->wasSet[index])
-                noteMove(strip, int32_t(slot), int32_t(index));
+                moveOwnSound(strip, int32_t(slot), int32_t(index));
         }
     }
 }
@@ -815,14 +815,14 @@ void PnProject::reportChanges()
                     return;
             }
             changes.push_back({instance, slot, index});
-            noteMove(*strip, slot, index);
+            moveOwnSound(*strip, slot, index);
         });
     }
     if (!changes.empty() && callbacks.stripChange)
         callbacks.stripChange(changes);
     while (const auto change = parameterChanges.take()) {
         if (Strip* strip = find(change->instance); strip && change->hint == PnParameterChange::Touched)
-            noteMove(*strip, change->slot, change->index);
+            moveOwnSound(*strip, change->slot, change->index);
         if (callbacks.parameterChange)
             callbacks.parameterChange(*change);
     }

@@ -201,13 +201,13 @@ void LiveStrip::takeValues(const StripValues& values)
         m_expression = moved;
 }
 
-void LiveStrip::noteChange(int32_t index)
+void LiveStrip::markChanged(int32_t index)
 {
     m_changed[size_t(index)] = true;
     m_hasChanges = true;
 }
 
-void LiveStrip::notePlugInChange(LivePlugIn& plugIn, int32_t index)
+void LiveStrip::markPlugInChanged(LivePlugIn& plugIn, int32_t index)
 {
     plugIn.changed[size_t(index)] = true;
     m_hasChanges = true;

@@ -150,10 +150,10 @@ public:
     void endLostNotes(CDriver& engine);
 
     // Records that an event has changed a value of the strip or one of its plug-ins. Thread-safe.
-    void noteChange(int32_t index);
-    void notePlugInChange(LivePlugIn& plugIn, int32_t index);
+    void markChanged(int32_t index);
+    void markPlugInChanged(LivePlugIn& plugIn, int32_t index);
     // Records that an event has set a value, even to the one that it had.
-    void noteSet(int32_t index) { m_wasSet[size_t(index)] = true; }
+    void markSet(int32_t index) { m_wasSet[size_t(index)] = true; }
     // Whether that has happened since forgetSets(), which forgets it for the plug-ins, too.
     bool wasSet(int32_t index) const { return m_wasSet[size_t(index)]; }
     void forgetSets();

@@ -17,7 +17,7 @@ void setOwnValue(PnProject& project, LiveStrip& strip, CDriver* engine, int32_t 
     strip.get(index, before);
     if (!strip.set(index, value, engine))
         return;
-    strip.noteSet(index);
+    strip.markSet(index);
     if (index == kPnSolo)
         project.applySolo(engine);
     if (index >= kPnBypass && index < kPnBypass + kPnNumSlots) {
@@ -25,7 +25,7 @@ void setOwnValue(PnProject& project, LiveStrip& strip, CDriver* engine, int32_t 
             plugIn->plug->SwitchBypass(value != 0);
     }
     if (int32_t now = 0; strip.get(index, now) && now != before)
-        strip.noteChange(index);
+        strip.markChanged(index);
 }
 
 void setParam(PnProject& project, LiveStrip& strip, CDriver* engine, const PnStripChange& where, int32_t value)
@@ -38,11 +38,11 @@ void setParam(PnProject& project, LiveStrip& strip, CDriver* engine, const PnStr
     plugIn->wasSet[size_t(where.index)] = true;
     if (!plugIn->isLive[size_t(where.index)]) {
         plugIn->wanted[size_t(where.index)] = value;
-        strip.notePlugInChange(*plugIn, where.index);
+        strip.markPlugInChanged(*plugIn, where.index);
         return;
     }
     if (plugIn->setParam(where.index, value))
-        strip.notePlugInChange(*plugIn, where.index);
+        strip.markPlugInChanged(*plugIn, where.index);
 }
 
 // Effect and sound controllers, general purpose ones, and those that MIDI has not defined.
@@ -73,7 +73,7 @@ void PnSendCorvinaEvent(PNDOCUMENT document, int32_t instance, const CEv& event,
 
     if (event.isController(midi::Expression)) {
         strip->moveExpression(event.value7(), pass.engine());
-        strip->noteChange(kPnExpression);
+        strip->markChanged(kPnExpression);
         return;
     }
     // The numbers of these controllers are also the indices of the values.
@@ -110,7 +110,7 @@ void PnRestoreExpression(PNDOCUMENT document, int32_t instance)
     const EnginePass pass;
     LiveStrip* strip = document ? document->live(instance) : nullptr;
     if (strip && strip->exists && strip->restoreExpression(pass.engine()))
-        strip->noteChange(kPnExpression);
+        strip->markChanged(kPnExpression);
 }
 
 void PnStripReturnLater(PNDOCUMENT document, int32_t instance, int32_t index, int32_t value)

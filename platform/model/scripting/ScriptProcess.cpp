@@ -20,7 +20,7 @@ namespace {
 
 constexpr uint64_t kSecond = 1'000'000;
 // The process ends a script that takes too long. If even the process hangs, it is killed after this many more seconds.
-constexpr uint64_t kPatience = 5;
+constexpr uint64_t kExtraSeconds = 5;
 
 Guarded<std::unique_ptr<ScriptProcess>>& idleProcess()
 {
@@ -102,9 +102,9 @@ void ScriptProcess::finish()
 
 bool ScriptProcess::beginInterpreter(uint64_t timeOfCall, size_t memory)
 {
-    const timeval patience {.tv_sec = time_t(timeOfCall / kSecond + kPatience), .tv_usec = 0};
-    setsockopt(m_descriptor.get(), SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
-    setsockopt(m_descriptor.get(), SOL_SOCKET, SO_SNDTIMEO, &patience, sizeof patience);
+    const timeval timeout {.tv_sec = time_t(timeOfCall / kSecond + kExtraSeconds), .tv_usec = 0};
+    setsockopt(m_descriptor.get(), SOL_SOCKET, SO_RCVTIMEO, &timeout, sizeof timeout);
+    setsockopt(m_descriptor.get(), SOL_SOCKET, SO_SNDTIMEO, &timeout, sizeof timeout);
     ByteWriter request(ByteOrder::Little);
     request.write<uint8_t>(uint8_t(ScriptRequest::Begin));
     request.write<uint64_t>(timeOfCall);

@@ -27,7 +27,7 @@ bool waitForDiskOf(const QString& path, QWidget* window, DiskUse use)
 {
     const auto tr = [](const char* text) { return QCoreApplication::translate("DiskWaiting", text); };
     const auto work = waitingForDiskOf(path, use);
-    if (work.hasEnded(diskPatience))
+    if (work.hasEnded(diskTimeout))
         return true;
     Alert alert(Alert::Informational, tr("Waiting for the disk of \"%1\".").arg(QFileInfo(path).fileName()),
         tr("It does not answer. Nothing has been changed there yet."));

@@ -10,7 +10,7 @@
 class QWidget;
 
 // How long the window may stand still for a disk.
-constexpr std::chrono::milliseconds diskPatience(1000);
+constexpr std::chrono::milliseconds diskTimeout(1000);
 
 enum class DiskUse { Reads, Writes };
 

@@ -5,7 +5,7 @@
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/WsLoadInfo.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
-#include "corvina/Source/Engine/Scripts/WsMIDIScripts.h"
+#include "corvina/Source/Engine/Scripts/ControllerInfo.h"
 #include "corvina/Source/Engine/WsCorvinaController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"

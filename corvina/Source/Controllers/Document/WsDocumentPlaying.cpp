@@ -3,8 +3,8 @@
 #include <array>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Engine/LiveMIDI.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
-#include "corvina/Source/Engine/WsMIDILayer.h"
 #include "pelionpro/core/Audition/PnAudition.h"
 #include "pelionpro/core/Engine/PnAudio.h"
 #include "pelionpro/core/Listening/PnFeedback.h"

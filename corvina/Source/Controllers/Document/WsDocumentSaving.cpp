@@ -91,7 +91,7 @@ bool isWritten(const DiskWork& work, std::mutex& mutex, const QString& file, con
             shown = {file, percent};
             bar.show(file, percent);
             still = {};
-        } else if (givesUp && still >= diskPatience) {
+        } else if (givesUp && still >= diskTimeout) {
             return false;
         }
     }
@@ -443,7 +443,7 @@ bool WsDocument::save()
         return saveAs();
     if (!m_isWaitingForDisk) {
         const auto work = waitingForDiskOf(filePath());
-        if (work.hasEnded(diskPatience))
+        if (work.hasEnded(diskTimeout))
             return saveInPlace();
         waitForDisk(work, [this, path = filePath()] {
             if (path == filePath() && canBeSaved())

@@ -16,7 +16,7 @@
 #include "corvina/Source/Controllers/Preferences/AudioDriverPopUp.h"
 #include "corvina/Source/Controllers/Preferences/AudioMIDISetup.h"
 #include "corvina/Source/Controllers/Preferences/OutputPopUp.h"
-#include "corvina/Source/Engine/WsMIDILayer.h"
+#include "corvina/Source/Engine/LiveMIDI.h"
 #include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"

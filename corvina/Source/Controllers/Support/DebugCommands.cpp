@@ -16,7 +16,7 @@
 #include "corvina/Source/Controllers/Support/NotificationTracer.h"
 #include "corvina/Source/Controllers/Support/PlugInInfo.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
-#include "corvina/Source/Engine/WsMIDILayer.h"
+#include "corvina/Source/Engine/LiveMIDI.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"

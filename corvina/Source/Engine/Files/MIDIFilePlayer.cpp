@@ -1,8 +1,8 @@
 #include "corvina/Source/Engine/Files/MIDIFilePlayer.h"
 
-#include "corvina/Source/Engine/WsMIDILayer.h"
+#include "corvina/Source/Engine/LiveMIDI.h"
 
-MIDIFilePlayer::MIDIFilePlayer() : m_song(WsMIDIEvents()) {}
+MIDIFilePlayer::MIDIFilePlayer() : m_song(midiGracePeriod()) {}
 
 void MIDIFilePlayer::play(std::unique_ptr<const Song> song)
 {

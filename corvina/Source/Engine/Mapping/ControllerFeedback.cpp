@@ -1,6 +1,6 @@
 #include "corvina/Source/Engine/Mapping/ControllerFeedback.h"
 
-#include "corvina/Source/Engine/WsMIDILayer.h"
+#include "corvina/Source/Engine/LiveMIDI.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 
 namespace mapping {

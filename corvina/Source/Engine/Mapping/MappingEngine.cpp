@@ -51,7 +51,7 @@ void setInput(const Record& record, const std::optional<WsController>& controlle
 }
 
 // Stores the last value that was sent in the mapping of a message.
-std::optional<WsController> noteSentValue(const Record& record, int32_t value)
+std::optional<WsController> rememberSentValue(const Record& record, int32_t value)
 {
     auto message = record.parameter->controller();
     if (message) {
@@ -246,7 +246,7 @@ MappingEngine::MappingEngine(
 std::shared_ptr<const Table> MappingEngine::update(const std::shared_ptr<WsNodeEngine>& node, WsHardwareSetup* setup,
     bool isPatchChange, const Performance* performance)
 {
-    attend();
+    handleReports();
     const auto before = table();
     for (const auto& control : before->controls()) {
         if (setup && control->hasNewType())
@@ -331,7 +331,7 @@ void MappingEngine::takeOver(const Control& control, const Control* before, bool
             && (!record.target.isMessage() || record.parameter->currentValueToSave() >= 0);
         const bool showsHardware = isFollowed || isReleased || record.target.kind == Target::Kind::PassThrough;
         if (before && isNew && isKnown && showsHardware) {
-            noteSentValue(record, record.output(position));
+            rememberSentValue(record, record.output(position));
             if (isFollowed)
                 m_player.catchUpSoon(record.target, record.output(position));
             setInput(record, control.controller, position);
@@ -387,7 +387,7 @@ void MappingEngine::showInstruments(const Table& table, const Performance& perfo
             const auto value = valueOfInput(input, number);
             if (!value || *value == record.parameter->longValue())
                 continue;
-            noteSentValue(record, *value);
+            rememberSentValue(record, *value);
             control->state->position = positionOfValue(record, *value);
             setInput(record, control->controller, control->state->position);
             show(*control, record);
@@ -610,7 +610,7 @@ void MappingEngine::restoreValue(const Control& control, const Record& record, i
         return;
     }
     const auto held = heldValue(control, record);
-    noteSentValue(record, held.value_or(value));
+    rememberSentValue(record, held.value_or(value));
     // A released button must not undo what a knob has sent as the same message, so the knob's comes last.
     const auto place = held ? m_restoredMessages.begin() : m_restoredMessages.end();
     m_restoredMessages.insert(place, {{&control, &record}, value});
@@ -632,7 +632,7 @@ void MappingEngine::sendRestoredMessages()
 void MappingEngine::send(const Record& record, int32_t value, const std::optional<WsController>& source)
 {
     const auto& target = record.target;
-    noteSentValue(record, value);
+    rememberSentValue(record, value);
     if (target.kind == Target::Kind::Parameter) {
         m_outputs.send(target.destination, target.event(value), target.slot);
     } else if (target.kind == Target::Kind::Preset) {
@@ -645,7 +645,7 @@ void MappingEngine::send(const Record& record, int32_t value, const std::optiona
 
 // ---- Controllers that have moved ----
 
-void MappingEngine::attend()
+void MappingEngine::handleReports()
 {
     const bool hasReport = m_player.takeReport();
     while (const auto flip = m_player.takeFlip())
@@ -674,7 +674,7 @@ void MappingEngine::takeMoves(const Table& table)
         for (uint32_t flips = control->lateFlips.exchange(0); flips > 0; --flips)
             midiActivityMappingWithDictionary(*control, move);
         control->eachRecord(move, [&](const Record& record, Position position) {
-            noteSentValue(record, record.output(position));
+            rememberSentValue(record, record.output(position));
             didMove(control.get(), record, position);
         });
     }
@@ -825,7 +825,7 @@ void MappingEngine::follow(const WsParameterMapping& mapping, Cause cause, const
         // Each mapping of a message stores the last value that was sent. Notes have none to keep.
         const auto& target = record->target;
         if (target.kind == Target::Kind::Channel && target.status != midi::NoteOn && mapping.currentValueToSave() >= 0)
-            noteSentValue(*record, mapping.controller()->value());
+            rememberSentValue(*record, mapping.controller()->value());
         followRecord(*control, *record, cause);
     }
 }

@@ -38,7 +38,7 @@ public:
     // Releases all mappings and nodes. Call when the process thread has ended.
     void clear();
     // Runs the actions that controllers have triggered, and updates the screen controls that they have moved.
-    void attend();
+    void handleReports();
     void activateMappingEvents(const QString& event, const MappingEventInfo& info) const;
 
     // ---- The main thread, at each tick

@@ -87,7 +87,7 @@ void MappingPlayer::forgetSoon(const WsController& controller)
     m_parts.wake();
 }
 
-void MappingPlayer::attend(const Performance* performance)
+void MappingPlayer::runRequests(const Performance* performance)
 {
     m_performance = performance;
     while (const auto message = m_messages.take()) {

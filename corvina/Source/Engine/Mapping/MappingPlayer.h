@@ -68,7 +68,7 @@ public:
 
     // Returns the event to pass on, or nullopt if a mapping consumed it.
     std::optional<CEv> play(const Performance& performance, WsMIDIPortReference port, const CEv& event);
-    void attend(const Performance* performance);
+    void runRequests(const Performance* performance);
     // Releases notes, pedals and wheels that mappings hold for this port (default: all ports), and moves the screen
     // controls of pass-through mappings to rest. With `resetsStrips`, those of expression pedals and modulation wheels
     // move, too.

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvina/Source/Engine/LiveMIDI.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
-#include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Engine/WsNodeEngine.h"
 #include "corvina/Source/Foundation/WsColorSource.h"
 #include "corvina/Source/Mappings/Actions/WsAction.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "corvina/Source/Engine/Scripts/WsMIDIScripts.h"
+#include "corvina/Source/Engine/Scripts/ControllerInfo.h"
 #include "platform/model/values/Guarded.h"
 
 namespace {

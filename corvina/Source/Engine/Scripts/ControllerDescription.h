@@ -1,4 +1,4 @@
-// What a controller's script says about the controller; the functions of WsMIDIScripts.h read it. Immutable.
+// What a controller's script says about the controller; the functions of ControllerInfo.h read it. Immutable.
 #pragma once
 
 #include <QVariantMap>

@@ -4,8 +4,8 @@
 #include <tuple>
 #include <utility>
 
+#include "corvina/Source/Engine/Scripts/ControllerInfo.h"
 #include "corvina/Source/Engine/Scripts/ScriptValues.h"
-#include "corvina/Source/Engine/Scripts/WsMIDIScripts.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "platform/base/Clock.h"
 #include "platform/base/Log.h"

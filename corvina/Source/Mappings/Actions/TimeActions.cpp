@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "corvina/Source/Engine/WsMIDILayer.h"
+#include "corvina/Source/Engine/LiveMIDI.h"
 #include "pelionpro/core/Time/PnTransport.h"
 #include "platform/midi/Midi.h"
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "corvina/Source/Engine/Scripts/WsMIDIScripts.h"
+#include "corvina/Source/Engine/Scripts/ControllerInfo.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Models/ConcertDocument.h"

@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Engine/LiveMIDI.h"
 #include "corvina/Source/Engine/Performance.h"
-#include "corvina/Source/Engine/Scripts/WsMIDIScripts.h"
-#include "corvina/Source/Engine/WsMIDILayer.h"
+#include "corvina/Source/Engine/Scripts/ControllerInfo.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/Learning/WsControllerEventManager.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"

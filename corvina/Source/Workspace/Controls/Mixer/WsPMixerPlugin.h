@@ -230,7 +230,7 @@ private:
     void setOutputMappingMidiMessage(const WsController& controller);
     Display displayOf(const std::shared_ptr<WsParameterMapping>& mapping, bool isValueChanging) const;
     // Call with m_mlock held.
-    void noteMomentaryFeedback();
+    void rememberMomentaryFeedback();
     void displayDidChange();
     void setObservesOutputActivity(bool observes);
 

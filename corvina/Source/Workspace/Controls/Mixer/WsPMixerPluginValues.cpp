@@ -106,7 +106,7 @@ bool WsPMixerPlugin::parameterMapsChangedValueChanging(const std::shared_ptr<WsM
         const std::lock_guard lock(m_mlock);
         m_display = mapping ? displayOf(mapping, isValueChanging) : Display();
         m_isMappedToParameter = mapping != nullptr;
-        noteMomentaryFeedback();
+        rememberMomentaryFeedback();
         setObservesOutputActivity(mapping && isPassThrough(*mapping));
         displayDidChange();
     }
@@ -147,7 +147,7 @@ WsPMixerPlugin::Display WsPMixerPlugin::displayOf(
     return display;
 }
 
-void WsPMixerPlugin::noteMomentaryFeedback()
+void WsPMixerPlugin::rememberMomentaryFeedback()
 {
     const auto& mapping = m_display.mapping;
     if (!mapping || !mapping->needsMomentaryFeedback())

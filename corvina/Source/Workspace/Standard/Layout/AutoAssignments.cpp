@@ -7,7 +7,7 @@
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Window/StageMessage.h"
 #include "corvina/Source/Controllers/WsApplication.h"
-#include "corvina/Source/Engine/Scripts/WsMIDIScripts.h"
+#include "corvina/Source/Engine/Scripts/ControllerInfo.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"

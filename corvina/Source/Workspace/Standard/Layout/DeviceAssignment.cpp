@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
-#include "corvina/Source/Engine/WsMIDILayer.h"
+#include "corvina/Source/Engine/LiveMIDI.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Foundation/WsPluginIdentity.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"

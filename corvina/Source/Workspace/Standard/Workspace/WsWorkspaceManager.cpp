@@ -1,11 +1,11 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Engine/LiveMIDI.h"
 #include "corvina/Source/Engine/Mapping/ControllerInput.h"
 #include "corvina/Source/Engine/Mapping/MappingEngine.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsLayoutProxyEngine.h"
-#include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Foundation/WsPluginIdentity.h"
 #include "corvina/Source/Mappings/Lists/WsConcertListMapping.h"
 #include "corvina/Source/Mappings/WithNewKeys.h"
@@ -156,7 +156,7 @@ void WsWorkspaceManager::install(const WsLayout& layout, const QList<WsTypeAndPo
     m_replacedControls.removeIf(
         [this](const auto& control) { return m_standardWorkspace->pluginForIdentity(control.identity()); });
     refreshAssignments();
-    noteKeyboards();
+    updateHasOnlyLamps();
     m_standardWorkspace->startDrawing();
     if (auto* controller = standardWorkspaceController())
         controller->load();
@@ -339,7 +339,7 @@ void WsWorkspaceManager::addScreenObject(const WsPluginFactory& control)
     if (keyboard->keyboardSensitivity() != WsPMIDIChannelModel::defaultSensitivity)
         hardwareSetup()->setGlobalSettingKeyWithValueAndIdentity(
             WsPMIDIChannel::sensitivitySetting, keyboard->keyboardSensitivity(), control.identity());
-    noteKeyboards();
+    updateHasOnlyLamps();
     m_document->keyboardIdentitiesUpdated();
 }
 
@@ -349,11 +349,11 @@ void WsWorkspaceManager::removeScreenObject(const WsPluginFactory& control)
         return;
     hardwareSetup()->removeKeyboardIdentity(control.identity());
     hardwareSetup()->removeGlobalSettingForKeyAndIdentity(WsPMIDIChannel::sensitivitySetting, control.identity());
-    noteKeyboards();
+    updateHasOnlyLamps();
     m_document->keyboardIdentitiesUpdated();
 }
 
-void WsWorkspaceManager::noteKeyboards()
+void WsWorkspaceManager::updateHasOnlyLamps()
 {
     bool hasLamp = false;
     bool hasKeyboard = false;

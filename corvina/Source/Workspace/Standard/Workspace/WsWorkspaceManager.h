@@ -156,7 +156,7 @@ public:
 private:
     void install(const WsLayout& layout, const QList<WsTypeAndPosition>& formerControls);
     // Call when keyboards or activity lamps have come or gone.
-    void noteKeyboards();
+    void updateHasOnlyLamps();
 
     WsDocument* m_document;
     std::shared_ptr<WsCorvinaEngine> m_corvinaEngine;

@@ -1,4 +1,4 @@
-#include "corvina/Source/Engine/WsMIDILayer.h"
+#include "corvina/Source/Engine/LiveMIDI.h"
 
 #include <QCoreApplication>
 #include <QThread>
@@ -116,9 +116,9 @@ void WsMIDISetActiveDocument(ConcertDocument* document)
         return;
     before->partPlayer().endAll();
     // The MIDI thread no longer runs, so read here in its place. The concert's own thread may still publish data.
-    Reader reader(WsMIDIEvents());
+    Reader reader(midiGracePeriod());
     const Pass pass(reader);
-    before->partPlayer().attend();
+    before->partPlayer().runRequests();
     before->partPlayer().leaveOutsideInstruments();
     for (const auto& control : before->mappingEngine().table()->controls()) {
         before->partPlayer().endPort(control->state->port);  // its buttons will be released in the other concert
@@ -279,7 +279,7 @@ void WsMIDIWake()
         g_layer->wake();
 }
 
-GracePeriod& WsMIDIEvents()
+GracePeriod& midiGracePeriod()
 {
     static GracePeriod events;
     return events;

@@ -7,9 +7,9 @@
 //
 // Code on the MIDI thread neither locks nor allocates, logs or makes system calls; the only exception is that
 // forwarding a long system exclusive message allocates. Data that it reads is either atomic, or immutable and published
-// with WsMIDIEvents():
+// with midiGracePeriod():
 //
-//     Published<Table> m_table {WsMIDIEvents()};
+//     Published<Table> m_table {midiGracePeriod()};
 //
 // When a port disappears or is disconnected, even for a moment, what is held there is released. If a port sends so much
 // that it must be receiving its own output, its input is suspended, and MIDILoopDetectedNotification is posted on the
@@ -109,4 +109,4 @@ bool WsMIDIShowValue(const mapping::Control& control, const WsController& output
 void WsMIDIWake();
 
 // Protects the data that the MIDI thread reads: it processes each event inside a pass of this grace period.
-GracePeriod& WsMIDIEvents();
+GracePeriod& midiGracePeriod();
