@@ -1,6 +1,6 @@
 // Reads the input as copied patches and sets, with their channels and mappings.
-#include "corvina/Source/Patchlist/Models/WsKeyedUnarchiver.h"
-#include "corvina/Source/Patchlist/Models/WsUnarchiverDelegate.h"
+#include "corvina/Source/Models/Archives/WsKeyedUnarchiver.h"
+#include "corvina/Source/Models/Archives/WsUnarchiverDelegate.h"
 #include "corvina/fuzz/TriedConcert.h"
 #include "platform/base/Log.h"
 #include "platform/model/fuzz/PropertyListMutator.h"

@@ -1,6 +1,6 @@
 #include "corvina/Source/Engine/WsLayoutProxyEngine.h"
 
-#include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
+#include "corvina/Source/Models/Dictionaries/WsMaskedDictionary.h"
 
 std::shared_ptr<WsNodeEngine> WsLayoutProxyEngine::defaultsNode() const
 {

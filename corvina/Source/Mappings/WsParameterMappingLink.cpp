@@ -2,7 +2,7 @@
 
 #include "corvina/Source/Engine/WsNodeEngine.h"
 #include "corvina/Source/Foundation/WsColorSource.h"
-#include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
+#include "corvina/Source/Models/Dictionaries/WsMaskedDictionary.h"
 
 WsParameterMappingLink::WsParameterMappingLink(const std::shared_ptr<WsNodeEngine>& node,
     const std::shared_ptr<WsMapping>& mapping, const Key& identity, uint32_t group, uint32_t subIndex)

@@ -6,10 +6,10 @@
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Mappings/SavedValues.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Models/Archives/WsArchiverDelegate.h"
+#include "corvina/Source/Models/Archives/WsSplitKeyedArchiver.h"
+#include "corvina/Source/Models/Archives/WsSplitKeyedUnarchiver.h"
 #include "corvina/Source/Patchlist/ImportQuestions.h"
-#include "corvina/Source/Patchlist/Models/WsArchiverDelegate.h"
-#include "corvina/Source/Patchlist/Models/WsSplitKeyedArchiver.h"
-#include "corvina/Source/Patchlist/Models/WsSplitKeyedUnarchiver.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/ui/Alert.h"
 

@@ -11,9 +11,9 @@
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
-#include "corvina/Source/Patchlist/Models/WsArchiverDelegate.h"
+#include "corvina/Source/Models/Archives/WsArchiverDelegate.h"
+#include "corvina/Source/Models/Archives/WsSplitKeyedArchiver.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
-#include "corvina/Source/Patchlist/Models/WsSplitKeyedArchiver.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "pelionpro/core/PlugIns/PnPlugIn.h"

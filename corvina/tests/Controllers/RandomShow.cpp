@@ -5,8 +5,8 @@
 #include "corvina/Source/Engine/Mapping/MappingEngine.h"
 #include "corvina/Source/Mappings/Channel/WsAbstractChannelParameterMapping.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
-#include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
-#include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
+#include "corvina/Source/Models/Dictionaries/WsMaskedDictionary.h"
+#include "corvina/Source/Models/Dictionaries/WsReversingHierarchicalDictionary.h"
 #include "corvina/tests/Controllers/RandomConcert.h"
 #include "kxaudioengine/Sampler/Controls/SamplerControls.h"
 

@@ -4,7 +4,7 @@
 #include "corvina/Source/Foundation/WsPluginIdentity.h"
 #include "corvina/Source/Mappings/WsNoParameterMapping.h"
 #include "corvina/Source/Mappings/WsParameterMappingLink.h"
-#include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
+#include "corvina/Source/Models/Dictionaries/WsMaskedDictionary.h"
 #include "corvina/Source/registerClasses.h"
 #include "platform/base/Log.h"
 #include "platform/model/archives/KeyedArchiver.h"

@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
 #include "corvina/Source/Mixer/Models/WsChannelList.h"
-#include "corvina/Source/Patchlist/Models/WsSplitKeyedArchiver.h"
-#include "corvina/Source/Patchlist/Models/WsSplitKeyedUnarchiver.h"
+#include "corvina/Source/Models/Archives/WsSplitKeyedArchiver.h"
+#include "corvina/Source/Models/Archives/WsSplitKeyedUnarchiver.h"
 #include "corvina/Source/registerClasses.h"
 #include "platform/base/Log.h"
 #include "platform/model/values/Key.h"

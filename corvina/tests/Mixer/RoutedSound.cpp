@@ -1,8 +1,8 @@
 // What is heard through sends, auxes and the further outputs of an instrument.
-#include "corvina/Source/Patchlist/Models/WsArchiverDelegate.h"
-#include "corvina/Source/Patchlist/Models/WsKeyedArchiver.h"
-#include "corvina/Source/Patchlist/Models/WsKeyedUnarchiver.h"
-#include "corvina/Source/Patchlist/Models/WsUnarchiverDelegate.h"
+#include "corvina/Source/Models/Archives/WsArchiverDelegate.h"
+#include "corvina/Source/Models/Archives/WsKeyedArchiver.h"
+#include "corvina/Source/Models/Archives/WsKeyedUnarchiver.h"
+#include "corvina/Source/Models/Archives/WsUnarchiverDelegate.h"
 #include "corvina/tests/Mixer/PlayedConcert.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Time/PnSong.h"

@@ -1,9 +1,9 @@
 // Saves a concert and opens it again, without files.
 #pragma once
 
-#include "corvina/Source/Patchlist/Models/WsArchiverDelegate.h"
-#include "corvina/Source/Patchlist/Models/WsSplitKeyedArchiver.h"
-#include "corvina/Source/Patchlist/Models/WsSplitKeyedUnarchiver.h"
+#include "corvina/Source/Models/Archives/WsArchiverDelegate.h"
+#include "corvina/Source/Models/Archives/WsSplitKeyedArchiver.h"
+#include "corvina/Source/Models/Archives/WsSplitKeyedUnarchiver.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
 
 inline namespace corvina_tests {

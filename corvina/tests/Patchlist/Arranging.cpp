@@ -9,7 +9,7 @@
 #include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
 #include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
-#include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
+#include "corvina/Source/Models/Dictionaries/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/Patchlist/PatchFile.h"
 #include "corvina/Source/Patchlist/PatchListDragData.h"

@@ -1,10 +1,10 @@
 // What patches take along when they are copied, and when they go to another concert in a file.
 #include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsBypassParameterMapping.h"
+#include "corvina/Source/Models/Archives/WsArchiverDelegate.h"
+#include "corvina/Source/Models/Archives/WsKeyedArchiver.h"
+#include "corvina/Source/Models/Archives/WsKeyedUnarchiver.h"
 #include "corvina/Source/Patchlist/ImportQuestions.h"
-#include "corvina/Source/Patchlist/Models/WsArchiverDelegate.h"
-#include "corvina/Source/Patchlist/Models/WsKeyedArchiver.h"
-#include "corvina/Source/Patchlist/Models/WsKeyedUnarchiver.h"
 #include "corvina/Source/Patchlist/PatchFile.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "platform/model/files/FileWrapper.h"

@@ -12,7 +12,7 @@
 
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsLayoutProxyEngine.h"
-#include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
+#include "corvina/Source/Models/Dictionaries/WsMaskedDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/Workspace/Controls/Decoration/PlateCatalog.h"
 #include "corvina/Source/Workspace/Controls/Decoration/TextDefaults.h"

@@ -6,10 +6,10 @@
 #include <QStandardPaths>
 #include <algorithm>
 
+#include "corvina/Source/Models/Archives/CompressedData.h"
+#include "corvina/Source/Models/Archives/WsKeyedUnarchiver.h"
 #include "corvina/Source/Models/WsPreferences.h"
-#include "corvina/Source/Patchlist/Models/CompressedData.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
-#include "corvina/Source/Patchlist/Models/WsKeyedUnarchiver.h"
 #include "frameworks/KxCore/core/Compression.h"
 #include "platform/model/files/FileWrapper.h"
 

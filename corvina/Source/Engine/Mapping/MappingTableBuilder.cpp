@@ -12,7 +12,7 @@
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Mappings/WsSameAsInputMIDIParameterMapping.h"
 #include "corvina/Source/Mixer/Models/ChannelParameters.h"
-#include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
+#include "corvina/Source/Models/Dictionaries/WsReversingHierarchicalDictionary.h"
 #include "platform/model/application/UserSettings.h"
 
 namespace mapping {

@@ -2,7 +2,7 @@
 
 #include "corvina/Source/Foundation/WsTypeAdditions.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
-#include "corvina/Source/Patchlist/Models/WsArchiverDelegate.h"
+#include "corvina/Source/Models/Archives/WsArchiverDelegate.h"
 #include "platform/base/Log.h"
 #include "platform/model/archives/Coder.h"
 

@@ -6,11 +6,11 @@
 
 #include "corvina/Source/Mappings/SavedValues.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Models/Archives/WsArchiverDelegate.h"
+#include "corvina/Source/Models/Archives/WsKeyedArchiver.h"
+#include "corvina/Source/Models/Archives/WsKeyedUnarchiver.h"
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
-#include "corvina/Source/Patchlist/Models/WsArchiverDelegate.h"
-#include "corvina/Source/Patchlist/Models/WsKeyedArchiver.h"
-#include "corvina/Source/Patchlist/Models/WsKeyedUnarchiver.h"
 #include "platform/base/Log.h"
 #include "platform/model/archives/PropertyList.h"
 

@@ -3,8 +3,8 @@
 #include "corvina/Source/Mixer/Models/ChannelMappings.h"
 #include "corvina/Source/Mixer/Models/WsConcreteChannel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Models/Archives/WsUnarchiverDelegate.h"
 #include "corvina/Source/Models/ConcertDocument.h"
-#include "corvina/Source/Patchlist/Models/WsUnarchiverDelegate.h"
 #include "platform/model/archives/Coder.h"
 
 std::shared_ptr<WsChannelAlias> WsChannelAlias::aliasOfChannel(const std::shared_ptr<WsAbstractChannel>& channel)

@@ -8,10 +8,10 @@
 #include "corvina/Source/Engine/WsTuningEngine.h"
 #include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "corvina/Source/Models/ConcertDocument.h"
+#include "corvina/Source/Models/Dictionaries/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
-#include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 
 namespace {

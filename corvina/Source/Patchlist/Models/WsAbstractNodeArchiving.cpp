@@ -1,10 +1,10 @@
 // How nodes are written and read.
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Foundation/WsStringAdditions.h"
+#include "corvina/Source/Models/Archives/WsUnarchiverDelegate.h"
 #include "corvina/Source/Models/ConcertDocument.h"
+#include "corvina/Source/Models/Dictionaries/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
-#include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
-#include "corvina/Source/Patchlist/Models/WsUnarchiverDelegate.h"
 #include "platform/base/Log.h"
 
 namespace {

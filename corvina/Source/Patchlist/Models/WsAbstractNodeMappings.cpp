@@ -9,8 +9,8 @@
 #include "corvina/Source/Mappings/WsNoParameterMapping.h"
 #include "corvina/Source/Mixer/Models/ChannelMappings.h"
 #include "corvina/Source/Models/ConcertDocument.h"
+#include "corvina/Source/Models/Dictionaries/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
-#include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
 #include "platform/base/Log.h"
 
 namespace {

@@ -1,7 +1,7 @@
 #include <map>
 #include <random>
 
-#include "corvina/Source/Patchlist/Models/WsArchiverDelegate.h"
+#include "corvina/Source/Models/Archives/WsArchiverDelegate.h"
 #include "corvina/tests/Patchlist/Models/ConcertForTests.h"
 #include "platform/model/archives/KeyedArchiver.h"
 

@@ -2,8 +2,8 @@
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mappings/WsKeyboardParameterMapping.h"
 #include "corvina/Source/Mappings/WsNoParameterMapping.h"
+#include "corvina/Source/Models/Dictionaries/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
-#include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
 #include "corvina/tests/Patchlist/Models/ConcertForTests.h"
 #include "platform/testing/ExpectedRefusal.h"
 

@@ -1,7 +1,7 @@
 // Copy and paste of screen controls, and grouped controls.
 #include "corvina/Source/Engine/WsLayoutProxyEngine.h"
 #include "corvina/Source/Mappings/WsSameAsInputMIDIParameterMapping.h"
-#include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
+#include "corvina/Source/Models/Dictionaries/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPBackgroundPlugin.h"
 #include "corvina/tests/Workspace/Editing/EditedStage.h"
 #include "corvina/tests/Workspace/Mixer/MixerStage.h"

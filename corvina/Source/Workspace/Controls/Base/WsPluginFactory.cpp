@@ -5,7 +5,7 @@
 
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
-#include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
+#include "corvina/Source/Models/Dictionaries/WsMaskedDictionary.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerItem.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"

@@ -2,7 +2,7 @@
 // depends on a mapping. Thread-safe, but not real-time safe.
 #pragma once
 
-#include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
+#include "corvina/Source/Models/Dictionaries/WsMaskedDictionary.h"
 
 namespace settingKeys {
 inline constexpr char imageKey[] = "image";

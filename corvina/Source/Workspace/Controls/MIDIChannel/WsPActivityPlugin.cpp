@@ -1,7 +1,7 @@
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityPlugin.h"
 
 #include "corvina/Source/Foundation/WsColorSource.h"
-#include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
+#include "corvina/Source/Models/Dictionaries/WsMaskedDictionary.h"
 #include "corvina/Source/Workspace/Controls/Base/NodeColor.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityController.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityModel.h"

@@ -1,7 +1,7 @@
 // Settings of a mixer control. Setters first change the model, which registers undo, and then the item.
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Models/Dictionaries/WsMaskedDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
-#include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
 #include "corvina/Source/Workspace/Controls/Base/NodeColor.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerItem.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"

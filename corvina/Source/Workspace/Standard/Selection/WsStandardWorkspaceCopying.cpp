@@ -4,8 +4,8 @@
 
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
-#include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
-#include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
+#include "corvina/Source/Models/Dictionaries/WsMaskedDictionary.h"
+#include "corvina/Source/Models/Dictionaries/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Workspace/Controls/Base/WsAlignment.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerItem.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"

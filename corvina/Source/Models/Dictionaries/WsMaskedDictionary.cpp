@@ -1,4 +1,4 @@
-#include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
+#include "corvina/Source/Models/Dictionaries/WsMaskedDictionary.h"
 
 #include <algorithm>
 #include <mutex>

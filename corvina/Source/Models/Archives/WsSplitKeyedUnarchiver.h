@@ -7,7 +7,7 @@
 
 #include <memory>
 
-#include "corvina/Source/Patchlist/Models/WsKeyedUnarchiver.h"
+#include "corvina/Source/Models/Archives/WsKeyedUnarchiver.h"
 #include "platform/model/files/FileWrapper.h"
 
 // A file or a folder is missing from a package.

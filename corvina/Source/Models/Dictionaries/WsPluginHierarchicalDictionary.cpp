@@ -1,9 +1,9 @@
-#include "corvina/Source/Patchlist/Models/WsPluginHierarchicalDictionary.h"
+#include "corvina/Source/Models/Dictionaries/WsPluginHierarchicalDictionary.h"
 
 #include <mutex>
 
 #include "corvina/Source/Engine/WsNodeEngine.h"
-#include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
+#include "corvina/Source/Models/Dictionaries/WsReversingHierarchicalDictionary.h"
 #include "platform/model/archives/Coder.h"
 
 WsPluginHierarchicalDictionary::WsPluginHierarchicalDictionary(

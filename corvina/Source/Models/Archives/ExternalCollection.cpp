@@ -1,4 +1,4 @@
-#include "corvina/Source/Patchlist/Models/ExternalCollection.h"
+#include "corvina/Source/Models/Archives/ExternalCollection.h"
 
 #include "platform/base/Log.h"
 #include "platform/model/archives/Coder.h"

@@ -2,11 +2,11 @@
 
 #include <QProcess>
 
-#include "corvina/Source/Patchlist/Models/CompressedData.h"
-#include "corvina/Source/Patchlist/Models/ExternalCollection.h"
-#include "corvina/Source/Patchlist/Models/WsExternalObjectReference.h"
-#include "corvina/Source/Patchlist/Models/WsSplitKeyedArchiver.h"
-#include "corvina/Source/Patchlist/Models/WsSplitKeyedUnarchiver.h"
+#include "corvina/Source/Models/Archives/CompressedData.h"
+#include "corvina/Source/Models/Archives/ExternalCollection.h"
+#include "corvina/Source/Models/Archives/WsExternalObjectReference.h"
+#include "corvina/Source/Models/Archives/WsSplitKeyedArchiver.h"
+#include "corvina/Source/Models/Archives/WsSplitKeyedUnarchiver.h"
 #include "corvina/Source/registerClasses.h"
 #include "platform/base/Log.h"
 #include "platform/testing/ExpectedRefusal.h"

@@ -1,4 +1,4 @@
-#include "corvina/Source/Patchlist/Models/WsExternalObjectReference.h"
+#include "corvina/Source/Models/Archives/WsExternalObjectReference.h"
 
 #include "platform/model/archives/Coder.h"
 

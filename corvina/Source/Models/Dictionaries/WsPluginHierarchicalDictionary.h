@@ -6,7 +6,7 @@
 // was set while the node overrode the control, but left it its inherited mappings, counts as long as the node overrides.
 #pragma once
 
-#include "corvina/Source/Patchlist/Models/WsHierarchicalDictionary.h"
+#include "corvina/Source/Models/Dictionaries/WsHierarchicalDictionary.h"
 
 class WsPluginHierarchicalDictionary : public WsHierarchicalDictionary {
 public:

@@ -1,4 +1,4 @@
-#include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
+#include "corvina/Source/Models/Dictionaries/WsReversingHierarchicalDictionary.h"
 
 #include <algorithm>
 #include <mutex>

@@ -1,8 +1,8 @@
-#include "corvina/Source/Patchlist/Models/WsSplitKeyedUnarchiver.h"
+#include "corvina/Source/Models/Archives/WsSplitKeyedUnarchiver.h"
 
-#include "corvina/Source/Patchlist/Models/CompressedData.h"
-#include "corvina/Source/Patchlist/Models/ExternalCollection.h"
-#include "corvina/Source/Patchlist/Models/WsExternalObjectReference.h"
+#include "corvina/Source/Models/Archives/CompressedData.h"
+#include "corvina/Source/Models/Archives/ExternalCollection.h"
+#include "corvina/Source/Models/Archives/WsExternalObjectReference.h"
 #include "platform/base/Log.h"
 
 // Reads one archive. The objects in it see this coder.

@@ -5,8 +5,8 @@
 // hash depends on.
 #pragma once
 
-#include "corvina/Source/Patchlist/Models/ExternalCollection.h"
-#include "corvina/Source/Patchlist/Models/WsHierarchicalDictionary.h"
+#include "corvina/Source/Models/Archives/ExternalCollection.h"
+#include "corvina/Source/Models/Dictionaries/WsHierarchicalDictionary.h"
 
 class WsReversingHierarchicalDictionary : public WsHierarchicalDictionary, public ExternalCollection {
 public:

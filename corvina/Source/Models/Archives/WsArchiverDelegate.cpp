@@ -1,4 +1,4 @@
-#include "corvina/Source/Patchlist/Models/WsArchiverDelegate.h"
+#include "corvina/Source/Models/Archives/WsArchiverDelegate.h"
 
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"

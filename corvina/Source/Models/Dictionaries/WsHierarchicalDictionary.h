@@ -4,7 +4,7 @@
 
 #include <functional>
 
-#include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
+#include "corvina/Source/Models/Dictionaries/WsMaskedDictionary.h"
 
 class WsHierarchicalDictionary : public WsMaskedDictionary {
 public:

@@ -1,4 +1,4 @@
-#include "corvina/Source/Patchlist/Models/WsUnarchiverDelegate.h"
+#include "corvina/Source/Models/Archives/WsUnarchiverDelegate.h"
 
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Models/ConcertDocument.h"

@@ -15,7 +15,7 @@
 
 #include <memory>
 
-#include "corvina/Source/Patchlist/Models/WsKeyedArchiver.h"
+#include "corvina/Source/Models/Archives/WsKeyedArchiver.h"
 #include "platform/model/files/FileWrapper.h"
 
 class WsSplitKeyedArchiver : public Coder {

@@ -2,7 +2,7 @@
 // channel that is in no node is written in full.
 #pragma once
 
-#include "corvina/Source/Patchlist/Models/WsUnarchiverDelegate.h"
+#include "corvina/Source/Models/Archives/WsUnarchiverDelegate.h"
 
 class WsArchiverDelegate : public WsUnarchiverDelegate {
 public:

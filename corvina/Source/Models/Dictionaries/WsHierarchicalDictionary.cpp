@@ -1,4 +1,4 @@
-#include "corvina/Source/Patchlist/Models/WsHierarchicalDictionary.h"
+#include "corvina/Source/Models/Dictionaries/WsHierarchicalDictionary.h"
 
 #include <mutex>
 

@@ -1,4 +1,4 @@
-#include "corvina/Source/Patchlist/Models/CompressedData.h"
+#include "corvina/Source/Models/Archives/CompressedData.h"
 
 #include <new>
 
