@@ -11,10 +11,10 @@
 #include <QScrollBar>
 
 #include "pelionpro/ui/AudioFileProblem.h"
-#include "pelionpro/ui/NoteFormatter.h"
 #include "pelionpro/ui/PlugInControlRow.h"
 #include "pelionpro/ui/PlugInCurveView.h"
 #include "platform/model/application/UserSettings.h"
+#include "platform/model/values/NoteFormatter.h"
 #include "platform/ui/scrollPast.h"
 
 namespace {

@@ -3,11 +3,11 @@
 #include <QCoreApplication>
 
 #include "corvina/Source/Engine/WsMIDIPorts.h"
-#include "pelionpro/ui/NoteFormatter.h"
 #include "platform/base/Folders.h"
 #include "platform/base/Log.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/files/PropertyListFile.h"
+#include "platform/model/values/NoteFormatter.h"
 
 namespace {
 

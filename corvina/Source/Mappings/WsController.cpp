@@ -12,10 +12,10 @@
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Foundation/WsTypeAdditions.h"
 #include "pelionpro/core/Strips/PnEvent.h"
-#include "pelionpro/ui/NoteFormatter.h"
 #include "platform/base/Log.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/archives/Coder.h"
+#include "platform/model/values/NoteFormatter.h"
 
 namespace {
 

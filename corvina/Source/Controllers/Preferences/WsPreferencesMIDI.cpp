@@ -7,10 +7,10 @@
 
 #include "corvina/Source/Controllers/Preferences/AudioMIDISetup.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
-#include "pelionpro/ui/NoteFormatter.h"
 #include "platform/audio/AudioEvents.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/observing/NotificationCenter.h"
+#include "platform/model/values/NoteFormatter.h"
 #include "platform/ui/Form.h"
 #include "platform/ui/NumberField.h"
 

@@ -13,9 +13,9 @@
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "frameworks/Tessel/theme.h"
-#include "pelionpro/ui/NoteFormatter.h"
 #include "platform/midi/Midi.h"
 #include "platform/model/observing/NotificationCenter.h"
+#include "platform/model/values/NoteFormatter.h"
 #include "platform/ui/Commands.h"
 
 namespace {

@@ -1,7 +1,7 @@
 #include "corvina/Source/Mappings/Actions/MessageText.h"
 
-#include "pelionpro/ui/NoteFormatter.h"
 #include "platform/midi/Midi.h"
+#include "platform/model/values/NoteFormatter.h"
 
 namespace {
 

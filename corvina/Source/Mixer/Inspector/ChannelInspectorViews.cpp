@@ -14,7 +14,7 @@
 #include "corvina/Source/UI/Views/WsIconPicker.h"
 #include "corvina/Source/UI/Views/WsLearnButton.h"
 #include "frameworks/Tessel/Scrubber.h"
-#include "pelionpro/ui/NoteFormatter.h"
+#include "platform/model/values/NoteFormatter.h"
 #include "platform/ui/Form.h"
 
 namespace {

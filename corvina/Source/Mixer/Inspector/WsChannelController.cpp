@@ -19,8 +19,8 @@
 #include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
 #include "corvina/Source/UI/Views/EscapeKey.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
-#include "pelionpro/ui/NoteFormatter.h"
 #include "platform/model/observing/NotificationCenter.h"
+#include "platform/model/values/NoteFormatter.h"
 #include "platform/ui/literalTitle.h"
 
 namespace {

@@ -9,7 +9,7 @@
 #include "corvina/Source/Mixer/SplitPoints/KeyPlaces.h"
 #include "corvina/Source/Mixer/SplitPoints/WsSplitPointView.h"
 #include "frameworks/Tessel/theme.h"
-#include "pelionpro/ui/NoteFormatter.h"
+#include "platform/model/values/NoteFormatter.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include "corvina/Source/Mixer/Graph/WsEditableGraph.h"
 #include "corvina/Source/Mixer/Graph/WsGraphPanelController.h"
 #include "corvina/Source/registerClasses.h"
-#include "pelionpro/ui/NoteFormatter.h"
+#include "platform/model/values/NoteFormatter.h"
 #include "platform/testing/Screen.h"
 
 namespace {

@@ -14,8 +14,8 @@
 #include "corvina/Source/Workspace/Controls/Inspectors/MIDIPortChoices.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannelController.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerController.h"
-#include "pelionpro/ui/NoteFormatter.h"
 #include "platform/model/observing/NotificationCenter.h"
+#include "platform/model/values/NoteFormatter.h"
 #include "platform/ui/Form.h"
 #include "platform/ui/Multiple.h"
 

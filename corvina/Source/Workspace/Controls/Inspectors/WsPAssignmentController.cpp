@@ -16,9 +16,9 @@
 #include "corvina/Source/Workspace/Controls/Inspectors/MIDIPortChoices.h"
 #include "corvina/Source/Workspace/Controls/Inspectors/MessageChoices.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
-#include "pelionpro/ui/NoteFormatter.h"
 #include "platform/base/Log.h"
 #include "platform/midi/Midi.h"
+#include "platform/model/values/NoteFormatter.h"
 #include "platform/ui/Form.h"
 #include "platform/ui/literalTitle.h"
 

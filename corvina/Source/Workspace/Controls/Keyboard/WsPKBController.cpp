@@ -7,8 +7,8 @@
 #include "corvina/Source/Workspace/Controls/Keyboard/WsPKBBoardModel.h"
 #include "corvina/Source/Workspace/Controls/Keyboard/WsPKBPlugin.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannelModel.h"
-#include "pelionpro/ui/NoteFormatter.h"
 #include "platform/midi/CEv.h"
+#include "platform/model/values/NoteFormatter.h"
 #include "platform/ui/Form.h"
 
 namespace {

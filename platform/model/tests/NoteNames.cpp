@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "pelionpro/ui/NoteFormatter.h"
 #include "platform/model/application/UserSettings.h"
+#include "platform/model/values/NoteFormatter.h"
 
 TEST(NoteNames, followTheUsersMiddleC)
 {

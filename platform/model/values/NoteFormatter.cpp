@@ -1,4 +1,4 @@
-#include "pelionpro/ui/NoteFormatter.h"
+#include "platform/model/values/NoteFormatter.h"
 
 #include <QRegularExpression>
 
