@@ -80,15 +80,20 @@ function(corvina_automoc target)
     endif()
 endfunction()
 
-# The lists of precompiled headers for a target that links the given libraries: Qt's when one of them has widgets.
+# The lists of precompiled headers for a target that links the given libraries: with Qt's when one of them has widgets,
+# or with those of Qt that need none.
 function(corvina_system_headers result)
-    set(${result} standard PARENT_SCOPE)
+    set(lists standard)
     foreach(library ${ARGN})
         get_target_property(headers ${library} CORVINA_SYSTEM_HEADERS)
         if(library STREQUAL "Qt6::Widgets" OR "qt" IN_LIST headers)
-            set(${result} standard qt PARENT_SCOPE)
+            set(lists standard qt)
+            break()
+        elseif(library STREQUAL "Qt6::Gui" OR "gui" IN_LIST headers)
+            set(lists standard gui)
         endif()
     endforeach()
+    set(${result} ${lists} PARENT_SCOPE)
 endfunction()
 
 # For folders with two libraries or test programs: removes files from the list that already belong to an earlier one.

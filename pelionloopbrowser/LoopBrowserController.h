@@ -12,7 +12,7 @@
 #include <optional>
 #include <vector>
 
-#include "platform/ui/Picture.h"
+#include "platform/model/application/Picture.h"
 
 class LoopBrowserWindowController;
 class QPoint;

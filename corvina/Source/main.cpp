@@ -18,12 +18,12 @@
 #include "frameworks/KxCore/core/KxBacktracingException.h"
 #include "frameworks/Tessel/theme.h"
 #include "platform/model/application/EngineServices.h"
+#include "platform/model/application/Picture.h"
 #include "platform/model/application/QuitOnSignals.h"
 #include "platform/model/application/SingleProgram.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/files/DiskWork.h"
 #include "platform/ui/Alert.h"
-#include "platform/ui/Picture.h"
 
 namespace {
 

@@ -8,8 +8,8 @@
 
 #include <QPointer>
 
+#include "platform/model/application/Picture.h"
 #include "platform/ui/CellView.h"
-#include "platform/ui/Picture.h"
 
 class QMenu;
 class SegmentedControl;

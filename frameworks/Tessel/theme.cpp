@@ -12,7 +12,7 @@
 #include <algorithm>
 
 #include "platform/base/Log.h"
-#include "platform/ui/Picture.h"
+#include "platform/model/application/Picture.h"
 
 namespace {
 

@@ -10,7 +10,7 @@
 #include <QColor>
 #include <QFont>
 
-#include "platform/ui/Picture.h"
+#include "platform/model/application/Picture.h"
 
 class QPainter;
 class QRectF;
@@ -32,7 +32,8 @@ const QColor& color(QAnyStringView name);
 // `size` is in logical pixels.
 QFont font(int size, bool isBold = false);
 
-// Draws a named picture (see platform/ui/Picture.h), stretched to the rectangle. Does nothing if it does not exist.
+// Draws a named picture (see platform/model/application/Picture.h), stretched to the rectangle. Does nothing if it does
+// not exist.
 void drawImage(QPainter& painter, const QString& name, const QRectF& rect, qreal opacity = 1);
 
 }  // namespace theme

@@ -6,6 +6,7 @@
 #include "kxfiles/Source/CAudioFileIO.h"
 #include "kxfiles/Source/CFileRef.h"
 #include "kxfiles/Source/XStream/XStreamRefusal.h"
+#include "pelionpro/core/PlugIns/PlaybackFiles.h"
 #include "platform/ui/Alert.h"
 
 namespace {
@@ -16,14 +17,10 @@ struct AudioFileProblem {
 
 }  // namespace
 
-QStringList audioFileExtensions()
-{
-    return {"aac", "aif", "aifc", "aiff", "caf", "m4a", "mp3", "mp4", "wav", "wave"};
-}
-
 QString audioFileFilter()
 {
-    return AudioFileProblem::tr("Audio Files (%1)").arg("*." + audioFileExtensions().join(" *."));
+    const QStringList extensions(playbackFileExtensions.begin(), playbackFileExtensions.end());
+    return AudioFileProblem::tr("Audio Files (%1)").arg("*." + extensions.join(" *."));
 }
 
 QString audioFileProblem(const QString& path, AudioFilePlayer player)

@@ -5,8 +5,7 @@
 
 class QWidget;
 
-// The file extensions that the Playback plug-in supports, as a list and as a filter for file dialogs.
-QStringList audioFileExtensions();
+// The files that the Playback plug-in supports, as a filter for file dialogs.
 QString audioFileFilter();
 
 // Samplers are stricter: they need the exact length of a file in frames.

@@ -10,7 +10,7 @@
 #include <QWindow>
 #include <algorithm>
 
-#include "platform/ui/Document.h"
+#include "platform/model/undo/Document.h"
 #include "platform/ui/TextCommands.h"
 #include "platform/ui/TextField.h"
 #include "platform/ui/WindowController.h"

@@ -14,8 +14,8 @@
 #include <algorithm>
 #include <climits>
 
+#include "platform/model/application/Picture.h"
 #include "platform/ui/Alert.h"
-#include "platform/ui/Picture.h"
 
 namespace {
 

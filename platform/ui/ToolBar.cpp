@@ -10,10 +10,10 @@
 #include <QToolButton>
 
 #include "platform/base/Folders.h"
+#include "platform/model/application/Picture.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/files/PropertyListFile.h"
 #include "platform/ui/Commands.h"
-#include "platform/ui/Picture.h"
 
 namespace {
 

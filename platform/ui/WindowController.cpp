@@ -3,8 +3,8 @@
 #include <QEvent>
 #include <QEventLoopLocker>
 
+#include "platform/model/undo/Document.h"
 #include "platform/ui/Commands.h"
-#include "platform/ui/Document.h"
 
 WindowController::WindowController(std::unique_ptr<QWidget> window) : m_window(std::move(window))
 {

@@ -12,7 +12,7 @@
 #include <QStringList>
 #include <span>
 
-#include "platform/ui/Picture.h"
+#include "platform/model/application/Picture.h"
 
 // Returns the picture, or an empty one if it does not exist. Image strips are only available with an index.
 Picture PelionImageFromName(const QString& name);

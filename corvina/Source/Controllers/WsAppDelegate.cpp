@@ -12,6 +12,7 @@
 #include "corvina/Source/Controllers/Document/MissingThings.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
+#include "corvina/Source/Controllers/Document/presentError.h"
 #include "corvina/Source/Controllers/Exchange/ExchangeCommands.h"
 #include "corvina/Source/Controllers/Help/WsSplashPanel.h"
 #include "corvina/Source/Controllers/Scripts/KorvanScript.h"
@@ -342,7 +343,7 @@ void WsAppDelegate::openFile(const QString& path, FileKind kind)
     // Qt replaces bytes that are not UTF-8 by this character.
     if (path.contains(QChar::ReplacementCharacter) && !QFileInfo::exists(path)) {
         error.suggestion = tr("Its name or that of a folder above it is not UTF-8. Please rename it.");
-        return error.present();
+        return presentError(error);
     }
     auto* exchange = ExchangeCommands::current();
     if (kind == FileKind::Patch && exchange)
@@ -352,7 +353,7 @@ void WsAppDelegate::openFile(const QString& path, FileKind kind)
     if (kind == FileKind::Unknown)
         error.suggestion = QFileInfo::exists(path) ? tr("Corvina cannot open files of this type.") : tr("It does not exist.");
     if (kind != FileKind::Document || !m_documents.openDocumentWithContentsOfURLDisplay(path, true, &error))
-        error.present();
+        presentError(error);
 }
 
 void WsAppDelegate::applicationWasStartedAgain(const QStringList& paths, const std::shared_ptr<void>& waiting)

@@ -5,12 +5,6 @@
 #include <QColor>
 #include <QCoreApplication>
 #include <QList>
-#include <memory>
-
-#include "platform/ui/Picture.h"
-
-class QAction;
-class QMenu;
 
 class WsColorSource {
     Q_DECLARE_TR_FUNCTIONS(WsColorSource)
@@ -31,18 +25,6 @@ public:
     static QColor objectColorFrom(const QVariant& stored = {});
     // Eight colours that new keyboard layers use in turn; empty if there are fewer presets.
     static QList<QColor> defaultLayerColors();
-
-    // ---- Menus: UI/Menus ----
-
-    // Creates a menu of the presets, "Default" and "Customize...". WsColorPopUp shows it and handles the choice.
-    static std::unique_ptr<QMenu> colorMenuForType(int type);
-    // The same, with an additional item if the colour is not a preset.
-    static std::unique_ptr<QMenu> colorMenuWithCustomColorForType(const QColor& color, int type);
-    // Invalid for items that have a title in place of a colour.
-    static QColor colorOfItem(const QAction& item);
-    static Picture colorChipWithColorForType(const QColor& color, int type);
-
-    // ---- Shades ----
 
     // A lighter and more saturated shade; with a negative amount a darker and less saturated one. Always opaque.
     static QColor modifiedColorForColor(const QColor& color, float amount = 1);

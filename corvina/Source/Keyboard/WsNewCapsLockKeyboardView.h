@@ -8,7 +8,7 @@
 #include <QWidget>
 
 #include "corvina/Source/Keyboard/ComputerKeys.h"
-#include "platform/ui/Picture.h"
+#include "platform/model/application/Picture.h"
 
 class WsNewCapsLockKeyboardView : public QWidget {
     Q_OBJECT

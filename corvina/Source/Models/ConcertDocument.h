@@ -7,10 +7,9 @@
 
 #include "pelionpro/core/PnTypes.h"
 #include "platform/base/NotificationName.h"
+#include "platform/model/undo/Document.h"
 #include "platform/model/values/Key.h"
-#include "platform/ui/Document.h"
 
-class CPnPluginManager;
 class WsAbstractNode;
 class WsChannelID;
 class WsConcert;
@@ -67,8 +66,6 @@ public:
     virtual PNDOCUMENT pelionDocument() const = 0;
     // See PnPanLaw. Does nothing without an open project.
     virtual void setPanLaw(int panLaw) = 0;
-    // Manages the windows of plug-ins.
-    virtual CPnPluginManager* pluginManager() const = 0;
     // Runs commands that are mapped to screen controls and controllers; null without a window.
     virtual QObject* commandTarget() const = 0;
 

@@ -5,15 +5,6 @@
 #include "kxfiles/Source/FileStatus.h"
 #include "platform/model/archives/Coder.h"
 #include "platform/model/files/FileWrapper.h"
-#include "platform/ui/Alert.h"
-
-void DocumentError::present() const { presentAbove(nullptr); }
-
-void DocumentError::presentAbove(QWidget* window) const
-{
-    if (*this)
-        Alert(Alert::Critical, message, suggestion).runModalAbove(window);
-}
 
 QString textForFileStatus(int status)
 {

@@ -1,4 +1,4 @@
-// Why a concert could not be opened or saved, in words for the user.
+// Why a concert could not be opened or saved, in words for the user. presentError() shows it.
 #pragma once
 
 #include <QString>
@@ -7,7 +7,6 @@
 #include <optional>
 
 class FileWrapper;
-class QWidget;
 
 struct DocumentError {
     QString message;
@@ -15,10 +14,6 @@ struct DocumentError {
 
     // An empty message means that there is no error to show, for example because the user has cancelled.
     explicit operator bool() const { return !message.isEmpty(); }
-    // Shows the error, and returns when the user has read it.
-    void present() const;
-    // The same above the window of its concert, as another one may be in front. See Alert.
-    void presentAbove(QWidget* window) const;
 };
 
 // The text for a FileStatus: why an operation on files failed.

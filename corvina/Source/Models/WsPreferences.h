@@ -14,7 +14,7 @@
 
 #include "corvina/Source/Mixer/Models/WsChannelType.h"
 #include "platform/base/NotificationName.h"
-#include "platform/ui/Picture.h"
+#include "platform/model/application/Picture.h"
 
 class WsPreferences {
 public:

@@ -12,11 +12,11 @@
 #include "corvina/Source/Patchlist/WsPatchListCell.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "frameworks/Tessel/theme.h"
+#include "platform/model/application/Picture.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/ui/Commands.h"
 #include "platform/ui/FileDrag.h"
 #include "platform/ui/ObjectModel.h"
-#include "platform/ui/Picture.h"
 
 namespace {
 

@@ -1,4 +1,8 @@
 // A concert whose document has neither files nor windows. This test links only the concert's own library.
+#if defined(QT_WIDGETS_LIB)
+#error "The concert's library links widgets, which belong to corvina_source."
+#endif
+
 #include <gtest/gtest.h>
 
 #include <unordered_map>
@@ -59,7 +63,6 @@ public:
     QList<Key> screenControls() const override { return {}; }
     PNDOCUMENT pelionDocument() const override { return m_project; }
     void setPanLaw(int) override {}
-    CPnPluginManager* pluginManager() const override { return nullptr; }
     QObject* commandTarget() const override { return nullptr; }
     std::shared_ptr<WsAbstractNode> currentNode() const override { return nodeFromEngineNode(m_engine->currentNode()); }
     void nodesWillBeAdded(const QList<std::shared_ptr<WsAbstractNode>>&) override {}

@@ -14,6 +14,7 @@
 #include <random>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Controllers/Document/presentError.h"
 #include "corvina/Source/Controllers/Exchange/ExchangeCommands.h"
 #include "corvina/Source/Controllers/WsAppDelegate.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
@@ -190,7 +191,7 @@ private:
             opened->close();
             documents.setCurrentDocument(playing);
         } else {
-            error.present();
+            presentError(error);
         }
         return opened != nullptr;
     }
@@ -199,7 +200,7 @@ private:
         DocumentError error;
         const bool isOpen = playing->openLayoutWithURL(path, &error);
         if (!isOpen)
-            error.present();
+            presentError(error);
         return isOpen;
     }
     bool addPatch(const QString& path)

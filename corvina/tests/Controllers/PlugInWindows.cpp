@@ -5,6 +5,7 @@
 
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
+#include "corvina/Source/Mixer/Views/PlugInWindows.h"
 #include "corvina/Source/Mixer/Views/Strip/WsChannelStripController.h"
 #include "corvina/Source/Mixer/Views/WsMixerView.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
@@ -32,7 +33,7 @@ TEST_F(PlugInWindowsOfAConcert, followTheSelectionAndHideInLayoutMode)
         channels += mixer.selectedChannels();
     }
     ASSERT_EQ(channels.size(), 2);
-    ASSERT_TRUE(channels.last()->openPlugIn(0));
+    ASSERT_TRUE(openPlugIn(*channels.last(), 0));
     auto& window = *manager.pluginControllers().first();
     const auto press = [&](const QString& name) {
         for (auto* button : window.findChildren<QPushButton*>()) {
@@ -112,7 +113,7 @@ TEST_F(PlugInWindowsOfAConcert, selectTheStripWhenLinkedInAPatchThatOnlySharesIt
     document.showWindows();
     auto& mixer = *document.mainWindowController()->mixerViewController();
     mixer.stripControllerForChannelCreateIfNotExists(alias, true)->setLibraryIndicator({LibraryIndicator::PlugIn, 0});
-    ASSERT_TRUE(alias->openPlugIn(1));
+    ASSERT_TRUE(openPlugIn(*alias, 1));
     const auto* window = document.pluginManager()->pluginControllers().first();
     for (auto* button : window->findChildren<QPushButton*>())
         if (button->accessibleName() == "Link")
@@ -128,7 +129,7 @@ TEST_F(PlugInWindowsOfAConcert, leaveTheKeysToTheStageWhenAPerformanceBegins)
     auto* controller = document.mainWindowController();
     auto& mixer = *controller->mixerViewController();
     mixer.addInstrumentChannelStrip();
-    ASSERT_TRUE(mixer.selectedChannels().first()->openPlugIn(0));
+    ASSERT_TRUE(openPlugIn(*mixer.selectedChannels().first(), 0));
     auto& window = *document.pluginManager()->pluginControllers().first();
     ASSERT_TRUE(becomesActive(window));
     controller->setWindowMode(WsWindowMode::Perform);
@@ -154,7 +155,7 @@ TEST_F(PlugInWindowsOfAConcert, keepWhatIsTypedWhenTheUserGoesToAnotherConcert)
     auto& mixer = *document.mainWindowController()->mixerViewController();
     mixer.addInstrumentChannelStrip();
     const auto channel = mixer.selectedChannels().first();
-    ASSERT_TRUE(channel->openPlugIn(0));
+    ASSERT_TRUE(openPlugIn(*channel, 0));
     auto& window = *document.pluginManager()->pluginControllers().first();
     ASSERT_TRUE(becomesActive(window));
     auto* field = window.findChild<TextField*>();

@@ -3,6 +3,7 @@
 #include <QFile>
 #include <QTimer>
 
+#include "corvina/Offered/Mixer/ChannelMenus.h"
 #include "corvina/Source/Mappings/Channel/WsBypassParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsPlugInPresetNameMapping.h"
 #include "corvina/Source/Mixer/Views/PlugInMenu.h"
@@ -395,7 +396,7 @@ TEST_F(PlugInSlots, theMenuReturnsTheChoiceAndChangesNothing)
                 menuItemWithTag(*menu, *tag)->trigger();
             menu->close();
         });
-        return piano->showPlugInMenuForSlotAtPointInView(1, {}, nullptr).plugIn;
+        return showPlugInMenuForSlotAtPointInView(*piano, 1, {}, nullptr).plugIn;
     };
     EXPECT_EQ(choose(plugIn("GAIN")), plugIn("GAIN"));
     EXPECT_EQ(choose(-1), -1);

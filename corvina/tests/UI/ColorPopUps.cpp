@@ -5,6 +5,7 @@
 #include <QSignalSpy>
 
 #include "corvina/Source/Foundation/WsColorSource.h"
+#include "corvina/Source/UI/Menus/ColorMenus.h"
 #include "corvina/Source/UI/Menus/MenuItems.h"
 #include "corvina/Source/UI/Menus/WsColorPopUp.h"
 #include "platform/base/Log.h"
@@ -26,9 +27,8 @@ TEST(ColorMenus, showACustomColourAboveDefault)
 {
     const auto presets = WsColorSource::menuColorsForType(0);
     const int last = int(presets.size()) - 1;
-    EXPECT_EQ(lastTags(*WsColorSource::colorMenuWithCustomColorForType(presets[1], 0), 4), QList({last, -1, 511, 256}));
-    EXPECT_EQ(lastTags(*WsColorSource::colorMenuWithCustomColorForType(QColor(1, 2, 3), 0), 6),
-        QList({last, -1, 255, -1, 511, 256}));
+    EXPECT_EQ(lastTags(*colorMenuWithCustomColorForType(presets[1], 0), 4), QList({last, -1, 511, 256}));
+    EXPECT_EQ(lastTags(*colorMenuWithCustomColorForType(QColor(1, 2, 3), 0), 6), QList({last, -1, 255, -1, 511, 256}));
 }
 
 TEST(ColorMenus, haveADefaultColourWithoutAList)
@@ -37,7 +37,7 @@ TEST(ColorMenus, haveADefaultColourWithoutAList)
     EXPECT_TRUE(WsColorSource::defaultColorForType(3).isValid());
     EXPECT_EQ(WsColorSource::objectColorFrom({}), WsColorSource::defaultColorForType(WsColorSource::objectColors));
     EXPECT_EQ(WsColorSource::objectColorFrom(QColor(1, 2, 3)), QColor(1, 2, 3));
-    EXPECT_EQ(lastTags(*WsColorSource::colorMenuForType(3), 4), QList({-1, -1, 511, 256}));
+    EXPECT_EQ(lastTags(*colorMenuForType(3), 4), QList({-1, -1, 511, 256}));
 }
 
 TEST(ColorMenus, tellScreenReadersTheNamesOfColours)
@@ -52,8 +52,8 @@ TEST(ColorMenus, tellScreenReadersTheNamesOfColours)
 TEST(ColorMenus, shadeOnlyTheChipsOfChannels)
 {
     const QColor color(40, 100, 160);
-    const auto flat = WsColorSource::colorChipWithColorForType(color, 0).image();
-    const auto shaded = WsColorSource::colorChipWithColorForType(color, 1).image();
+    const auto flat = colorChipWithColorForType(color, 0).image();
+    const auto shaded = colorChipWithColorForType(color, 1).image();
     EXPECT_EQ(flat.size(), QSize(41, 9));
     EXPECT_EQ(flat.pixelColor(20, 4), color);
     EXPECT_EQ(flat.pixelColor(20, 1), QColor(32, 80, 128));

@@ -8,4 +8,4 @@ void Semaphore::wait() { --m_count; }
 Observable::~Observable() = default;
 int Observable::value() { return 1; }
 
-void Document::showWindows() { ++m_timesShown; }
+void Document::close() { ++m_timesClosed; }

@@ -22,10 +22,10 @@ public:
 
 class Document {
 public:
-    void showWindows();
-    int timesShown() const { return m_timesShown; }
+    void close();
+    int timesClosed() const { return m_timesClosed; }
 
 private:
-    int m_timesShown = 0;
+    int m_timesClosed = 0;
     [[maybe_unused]] char m_room[256] = {};
 };

@@ -141,9 +141,9 @@ void useNames(LV2_Handle handle, uint32_t frames)
     semaphore.post();
     const std::unique_ptr<Observable> observable = std::make_unique<Observable>();
     Document document;
-    document.showWindows();
+    document.close();
     passOn(handle, frames);
-    if (semaphore.count() != 2 || observable->value() != 1 || document.timesShown() != 1)
+    if (semaphore.count() != 2 || observable->value() != 1 || document.timesClosed() != 1)
         std::fill_n(static_cast<PlugIn*>(handle)->samples(Output), frames, 0.0F);
 }
 

@@ -12,9 +12,9 @@
 #include <vector>
 
 #include "platform/base/NotificationName.h"
+#include "platform/model/application/Picture.h"
 #include "platform/model/observing/Observation.h"
 #include "platform/model/values/Object.h"
-#include "platform/ui/Picture.h"
 
 // Posted when a column's edge was dragged. The sender is the column's view.
 struct JxSplitterDrag {

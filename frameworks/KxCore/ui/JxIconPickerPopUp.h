@@ -5,7 +5,7 @@
 #include <QAbstractScrollArea>
 #include <functional>
 
-#include "platform/ui/Picture.h"
+#include "platform/model/application/Picture.h"
 
 class JxIconPickerPopUp : public QAbstractScrollArea {
     Q_OBJECT

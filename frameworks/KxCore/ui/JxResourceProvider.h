@@ -5,7 +5,7 @@
 #include <QColor>
 #include <memory>
 
-#include "platform/ui/Picture.h"
+#include "platform/model/application/Picture.h"
 
 constexpr int kImage_None = -1;  // no picture
 

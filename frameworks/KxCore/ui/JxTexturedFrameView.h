@@ -7,7 +7,7 @@
 #include <array>
 #include <optional>
 
-#include "platform/ui/Picture.h"
+#include "platform/model/application/Picture.h"
 
 class JxTexturedWindow;
 

@@ -13,7 +13,7 @@ TEST(PlugInSymbols, areThePlugInsOwnWhereTheProgramHasTheSameNames)
 {
     if (CORVINA_ADDRESS_SANITIZER || CORVINA_THREAD_SANITIZER)
         GTEST_SKIP() << "sanitizers refuse it";
-    for (const char* symbol : {"_ZN9Semaphore4postEv", "_ZTV10Observable", "_ZN8Document11showWindowsEv"})
+    for (const char* symbol : {"_ZN9Semaphore4postEv", "_ZTV10Observable", "_ZN8Document5closeEv"})
         ASSERT_TRUE(dlsym(RTLD_DEFAULT, symbol)) << "the program has no " << symbol;
 
     const TestBundles bundles;

@@ -10,11 +10,10 @@
 
 #include "platform/testing/Screen.h"
 #include "platform/ui/Commands.h"
-#include "platform/ui/Document.h"
 #include "platform/ui/Form.h"
 #include "platform/ui/TextField.h"
 #include "platform/ui/ToolBar.h"
-#include "platform/ui/WindowController.h"
+#include "platform/ui/tests/DocumentWithWindow.h"
 
 namespace {
 
@@ -44,7 +43,7 @@ public slots:
     void delete_(QObject*) { carriedOut << "mixer delete_"; }
 };
 
-class Concert : public Document {
+class Concert : public DocumentWithWindow {
     Q_OBJECT
 public slots:
     void addPatch(QObject*) { carriedOut << "document addPatch"; }
@@ -86,7 +85,7 @@ struct CommandRouting : testing::Test {
         concert.addWindowController(std::make_unique<WindowController>(std::move(widget)));
         // Others can have a say before the controller.
         Commands::setOwner(window, &arranger);
-        Commands::setOwner(&arranger, concert.windowControllers().front().get());
+        Commands::setOwner(&arranger, concert.windowController());
         menu = Commands::menu("Edit",
             {
                 {"New Patch", "addPatch", QKeySequence("Ctrl+N")},

@@ -2,8 +2,8 @@
 
 #include <QPainter>
 
+#include "platform/model/application/Picture.h"
 #include "platform/testing/TemporaryFolder.h"
-#include "platform/ui/Picture.h"
 
 namespace {
 

@@ -80,13 +80,25 @@ QString WsDocument::displayName() const
     return filePath().isEmpty() ? tr("Untitled Concert") : Document::displayName();
 }
 
+void WsDocument::showWindows()
+{
+    if (!m_mainWindowController)
+        makeWindowControllers();
+    m_mainWindowController->showWindow();
+}
+
 void WsDocument::makeWindowControllers()
 {
-    auto controller = std::make_unique<WsMainWindowController>();
-    m_mainWindowController = controller.get();
-    addWindowController(std::move(controller));
+    m_mainWindowController = new WsMainWindowController;
+    m_mainWindowController->setDocument(this);
     if (currentNode())
         currentNodeDidChange();
+}
+
+void WsDocument::closeWindows()
+{
+    if (m_mainWindowController)
+        m_mainWindowController->closeAndDelete();
 }
 
 QObject* WsDocument::commandTarget() const { return m_mainWindowController; }

@@ -20,6 +20,7 @@
 #include "platform/ui/Alert.h"
 #include "platform/ui/Commands.h"
 
+class CPnPluginManager;
 class DiskWork;
 class FileWrapper;
 struct PnProgress;
@@ -51,7 +52,9 @@ public:
     static const WsDocument* of(const Document* document) { return static_cast<const WsDocument*>(document); }
 
     QString displayName() const override;
-    void makeWindowControllers() override;
+    // Shows the main window, and creates it if needed.
+    void showWindows();
+    void makeWindowControllers();
     // Asks the user whether to save changes, and saves them. False if the user cancels closing.
     bool canClose() override;
     // Shuts everything down in the right order. Also called by the destructor.
@@ -130,7 +133,7 @@ public:
     const std::shared_ptr<WsCorvinaController>& corvinaController() const { return m_corvinaController; }
     WsMainWindowController* mainWindowController() const { return m_mainWindowController; }
     QObject* commandTarget() const override;
-    CPnPluginManager* pluginManager() const override { return m_pluginManager.get(); }
+    CPnPluginManager* pluginManager() const { return m_pluginManager.get(); }
 
     const std::shared_ptr<WsHardwareSetup>& hardwareSetup() const override { return m_hardwareSetup; }
     void setHardwareSetup(const std::shared_ptr<WsHardwareSetup>& setup);
@@ -297,6 +300,7 @@ signals:
 protected:
     void writeAutosavedCopy() override;
     bool isGoodTimeToAutosave() const override;
+    void closeWindows() override;
 
 private:
     // Reading.
@@ -356,7 +360,7 @@ private:
     std::shared_ptr<WsCorvinaController> m_corvinaController;
     std::shared_ptr<WsHardwareSetup> m_hardwareSetup;
     std::shared_ptr<WsLayoutProxy> m_layoutProxyNode;
-    WsMainWindowController* m_mainWindowController = nullptr;  // owned with the other window controllers
+    WsMainWindowController* m_mainWindowController = nullptr;  // deleted by closeWindows()
 
     std::unordered_map<std::shared_ptr<WsNodeEngine>, std::shared_ptr<WsAbstractNode>> m_nodeEngineTranslator;
     QVariantMap m_windowProperties;

@@ -12,6 +12,7 @@
 #include "corvina/Source/Controllers/Document/DiskWaiting.h"
 #include "corvina/Source/Controllers/Document/RecentConcerts.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Controllers/Document/presentError.h"
 #include "corvina/Source/Controllers/Help/WsSplashPanel.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
@@ -194,9 +195,8 @@ void WsDocumentController::revertDocument(WsDocument* document)
 {
     const auto path = document->filePath();
     if (!QFileInfo::exists(path)) {
-        return DocumentError {tr("“%1” cannot be reverted.").arg(document->displayName()),
-            tr("What was saved is no longer there. Save the concert again to keep it.")}
-            .present();
+        return presentError({tr("“%1” cannot be reverted.").arg(document->displayName()),
+            tr("What was saved is no longer there. Save the concert again to keep it.")});
     }
     const QEventLoopLocker keepsRunning;  // without a window, the program would quit
     document->close();
@@ -204,7 +204,7 @@ void WsDocumentController::revertDocument(WsDocument* document)
     m_delayed.perform("revertDocument", 0.1, [this, path] {
         DocumentError error;
         if (!openDocumentWithContentsOfURLDisplay(path, true, &error))
-            error.present();
+            presentError(error);
     });
 }
 
@@ -222,5 +222,5 @@ void WsDocumentController::openDocument(QObject*)
     const auto path = askForPackage(tr("Open"), concertPackage::panelFolder(), concertPackage::panelType());
     DocumentError error;
     if (!path.isEmpty() && !openDocumentWithContentsOfURLDisplay(path, true, &error))
-        error.present();
+        presentError(error);
 }

@@ -13,6 +13,7 @@
 #include "corvina/Source/Controllers/Document/RecentConcerts.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
+#include "corvina/Source/Controllers/Document/presentError.h"
 #include "corvina/Source/Controllers/Help/WsSplashPanel.h"
 #include "corvina/Source/Controllers/WsApplication.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
@@ -72,7 +73,7 @@ void WsDocumentController::reopenLastConcert()
     if (auto* document = openDocumentWithContentsOfURLDisplay(recent.first(), true, &error))
         showInStartupMode(*document);
     else
-        error.present();
+        presentError(error);
 }
 
 // Offers backup copies from a crash.
@@ -124,7 +125,7 @@ void WsDocumentController::reopenAutosavedConcert(const FoundConcert& found)
     }
     settings().setValue(false, recoveringKey);
     if (error)
-        error.present();
+        presentError(error);
 }
 
 void WsDocumentController::lastDocumentDidClose()
@@ -177,7 +178,7 @@ void WsDocumentController::templatePickerDidSelectTemplateAtPathNewDocument(cons
         setTemplatePath(path);
     if (newDocument ? openUntitledDocumentAndDisplay(true, &error) : openDocumentWithContentsOfURLDisplay(path, true, &error))
         return;
-    error.present();
+    presentError(error);
     if (m_documents.empty())
         showTemplates();
 }
@@ -187,7 +188,7 @@ void WsDocumentController::openRecentDocument(QObject* sender)
     const auto* item = qobject_cast<QAction*>(sender);
     DocumentError error;
     if (item && !openDocumentWithContentsOfURLDisplay(item->data().toString(), true, &error))
-        error.present();
+        presentError(error);
 }
 
 void WsDocumentController::clearRecentDocuments(QObject*)

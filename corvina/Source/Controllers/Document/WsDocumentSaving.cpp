@@ -17,6 +17,7 @@
 #include "corvina/Source/Controllers/Document/EndOfPerformance.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
+#include "corvina/Source/Controllers/Document/presentError.h"
 #include "corvina/Source/Controllers/Exchange/WsSaveAsOptionsController.h"
 #include "corvina/Source/Controllers/Scripts/KorvanScript.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
@@ -308,7 +309,7 @@ bool WsDocument::startSaving(const QString& path, SaveOperation operation, Docum
             DocumentError problem;
             const bool isElsewhere = place != filePath();  // the user has saved it there meanwhile
             if (!isElsewhere && !endSaving(*saving, &problem))
-                problem.presentAbove(windowOf(m_mainWindowController));
+                presentError(problem, windowOf(m_mainWindowController));
         });
         return false;
     }
@@ -470,7 +471,7 @@ bool WsDocument::saveInPlace()
         return true;
     if (m_isWaitingForDisk)
         tellOfWaiting();
-    error.presentAbove(windowOf(m_mainWindowController));
+    presentError(error, windowOf(m_mainWindowController));
     return false;
 }
 
@@ -511,8 +512,8 @@ bool WsDocument::mayCloseUnsaved()
     performAutosave();
     if (m_autosavedConcert.leave())
         return true;
-    DocumentError {tr("The changes could not be kept."), tr("Save the concert elsewhere.")}.presentAbove(
-        windowOf(m_mainWindowController));
+    presentError(
+        {tr("The changes could not be kept."), tr("Save the concert elsewhere.")}, windowOf(m_mainWindowController));
     return false;
 }
 
@@ -530,7 +531,7 @@ bool WsDocument::saveAs()
     DocumentError error;
     if (saveToURLForSaveOperation(path, SaveOperation::SaveAs, &error))
         return true;
-    error.presentAbove(windowOf(m_mainWindowController));
+    presentError(error, windowOf(m_mainWindowController));
     options.takeBack();
     return false;
 }

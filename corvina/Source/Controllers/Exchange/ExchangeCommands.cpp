@@ -7,6 +7,7 @@
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
 #include "corvina/Source/Controllers/Document/DiskWaiting.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Controllers/Document/presentError.h"
 #include "corvina/Source/Controllers/Exchange/WsConsolidateProjectWindowController.h"
 #include "corvina/Source/Controllers/Exchange/WsProjectSettingsWindowController.h"
 #include "corvina/Source/Controllers/Exchange/WsRenameProjectWindowController.h"
@@ -154,7 +155,7 @@ void ExchangeCommands::savePatchSet(QObject*)
     rememberFolderOf(path, "patch");
     DocumentError error;
     if (!saveNodesToURL(nodes, path, &error))
-        error.present();
+        presentError(error);
 }
 
 void ExchangeCommands::addPatchSet(QObject*)
@@ -202,7 +203,7 @@ void ExchangeCommands::openLayoutWithURL(const QString& path)
         return;
     DocumentError error;
     if (!document().openLayoutWithURL(path, &error))
-        error.present();
+        presentError(error);
 }
 
 void ExchangeCommands::saveAsLayout(QObject*)
@@ -214,7 +215,7 @@ void ExchangeCommands::saveAsLayout(QObject*)
         layoutType(), {.action = tr("Export")});
     DocumentError error;
     if (!path.isEmpty() && !saveLayoutToURL(path, &error))
-        error.present();
+        presentError(error);
 }
 
 bool ExchangeCommands::saveLayoutToURL(const QString& path, DocumentError* error)
@@ -236,7 +237,7 @@ void ExchangeCommands::saveAsTemplate(QObject*)
     if (path.isEmpty() || saveTemplateToURL(path, &error))
         return;
     options.takeBack();
-    error.present();
+    presentError(error);
 }
 
 bool ExchangeCommands::saveTemplateToURL(const QString& path, DocumentError* error)
@@ -290,5 +291,5 @@ void ExchangeCommands::cleanUpProject(QObject*)
 {
     DocumentError error;
     if (!document().cleanUpProject(&error))
-        error.present();
+        presentError(error);
 }

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Controllers/Document/presentError.h"
 #include "platform/base/Log.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/ui/Alert.h"
@@ -158,7 +159,7 @@ void WsConsolidateProjectWindowController::consolidate(QObject*)
         pelionModeForDefaultsKey("consolidateProject_drumwellMode"),
         pelionModeForDefaultsKey("consolidateProject_playbackLoopbackMode"), deletesEmptyFolders(), &error);
     if (!isDone)
-        error.present();
+        presentError(error);
 }
 
 void WsConsolidateProjectWindowController::cancel(QObject*) { window()->close(); }

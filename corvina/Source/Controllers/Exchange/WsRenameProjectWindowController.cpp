@@ -5,6 +5,7 @@
 #include <QPushButton>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Controllers/Document/presentError.h"
 #include "pelionpro/core/Files/PnProjectFiles.h"
 #include "platform/ui/Form.h"
 
@@ -51,7 +52,7 @@ void WsRenameProjectWindowController::rename(QObject*)
     if (concert().renameProjectMode(m_newName, engineMode, &error))
         window()->close();
     else
-        error.present();
+        presentError(error);
 }
 
 void WsRenameProjectWindowController::cancel(QObject*) { window()->close(); }

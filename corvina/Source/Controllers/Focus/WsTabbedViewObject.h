@@ -12,7 +12,7 @@
 #include <QVariantMap>
 #include <memory>
 
-#include "platform/ui/Picture.h"
+#include "platform/model/application/Picture.h"
 
 class QWidget;
 class WsPaneTabView;

@@ -3,7 +3,7 @@
 
 #include <QWidget>
 
-#include "platform/ui/Picture.h"
+#include "platform/model/application/Picture.h"
 
 class WsSplashView : public QWidget {
     Q_OBJECT

@@ -12,6 +12,7 @@
 #include <tuple>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Controllers/Document/presentError.h"
 #include "corvina/Source/Controllers/Support/DebugWindowController.h"
 #include "corvina/Source/Controllers/Support/NotificationTracer.h"
 #include "corvina/Source/Controllers/Support/PlugInInfo.h"
@@ -193,7 +194,7 @@ void DebugCommands::openMIDIFile(QObject*)
     WsPreferences::setCurrentOpenPanelDirectoryForType(QFileInfo(path).absolutePath(), "mid");
     DocumentError error;
     if (!playMIDIFile(path, &error))
-        error.present();
+        presentError(error);
 }
 
 bool DebugCommands::playMIDIFile(const QString& path, DocumentError* error)
@@ -213,7 +214,7 @@ void DebugCommands::saveMIDIFile(QObject*)
         m_controller.window(), tr("Save as MIDI File"), folderFor("mid") + '/', tr("Standard MIDI Files"), "mid");
     DocumentError error;
     if (!path.isEmpty() && !saveMIDIFileToURL(path, &error))
-        error.present();
+        presentError(error);
 }
 
 bool DebugCommands::saveMIDIFileToURL(const QString& path, DocumentError* error)
@@ -264,7 +265,7 @@ void DebugCommands::exportPelionSong(QObject*)
         m_controller.window(), tr("Export Pelion Song"), folder + '/' + name + ".pnx", tr("Pelion Songs"), "pnx");
     DocumentError error;
     if (!path.isEmpty() && !savePelionSongToURL(path, &error))
-        error.present();
+        presentError(error);
 }
 
 bool DebugCommands::savePelionSongToURL(const QString& path, DocumentError* error)
@@ -338,7 +339,7 @@ void DebugCommands::exportPlugInInfo(QObject*)
         documentsFolder() + "/Corvina Plug-in Info.txt", tr("Texts"), "txt");
     DocumentError error;
     if (!path.isEmpty() && !savePlugInInfoToURL(path, &error))
-        error.present();
+        presentError(error);
 }
 
 bool DebugCommands::savePlugInInfoToURL(const QString& path, DocumentError* error)

@@ -2,8 +2,8 @@
 
 #include <QMenu>
 
+#include "platform/model/application/Picture.h"
 #include "platform/ui/Commands.h"
-#include "platform/ui/Picture.h"
 
 // The items are not translated, like the log that they write to.
 QMenu* setupDebugMenu(QWidget* window)

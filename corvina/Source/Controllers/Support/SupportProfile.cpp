@@ -12,6 +12,7 @@
 #include <QTimer>
 #include <list>
 
+#include "corvina/Source/Controllers/Document/presentError.h"
 #include "corvina/Source/Controllers/WsApplication.h"
 #include "corvina/Source/Models/DocumentError.h"
 #include "frameworks/KxAudioUnitSupport/PlugInScanner.h"
@@ -166,6 +167,5 @@ void WsApplication::createSupportProfile(QObject*)
     progress.hideWindow();
     progress.removeProgressBar(bar);
     if (problem)
-        DocumentError {tr("The support profile could not be created."), QString::fromStdString(problem.message())}
-            .present();
+        presentError({tr("The support profile could not be created."), QString::fromStdString(problem.message())});
 }

@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "corvina/Source/Mappings/MappingEvents.h"
+#include "platform/model/application/Picture.h"
 #include "platform/model/observing/Observation.h"
-#include "platform/ui/Picture.h"
 
 class WsMainWindowController;
 

@@ -6,7 +6,7 @@
 #include <QRectF>
 
 #include "corvina/Source/Mixer/Models/TransformGraph.h"
-#include "platform/ui/Picture.h"
+#include "platform/model/application/Picture.h"
 
 struct GraphPlane {
     QRectF rect;

@@ -4,7 +4,7 @@
 
 #include <QAbstractButton>
 
-#include "platform/ui/Picture.h"
+#include "platform/model/application/Picture.h"
 
 class WsGraphOpenButton : public QAbstractButton {
     Q_OBJECT

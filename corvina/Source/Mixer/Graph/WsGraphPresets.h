@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "corvina/Source/Mixer/Models/TransformGraph.h"
-#include "platform/ui/Picture.h"
+#include "platform/model/application/Picture.h"
 
 struct WsGraphPreset {
     QString name;

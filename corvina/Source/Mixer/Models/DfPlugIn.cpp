@@ -6,10 +6,10 @@
 #include "corvina/Source/Models/WsPreferences.h"
 #include "frameworks/KxDSP/KxDSPDataSources.h"
 #include "pelionpro/core/PlugIns/NeighbourSetting.h"
+#include "pelionpro/core/PlugIns/PlaybackFiles.h"
 #include "pelionpro/core/PlugIns/PnPlugIn.h"
 #include "pelionpro/core/PlugIns/PnPlugInEditor.h"
 #include "pelionpro/core/Strips/PnStrip.h"
-#include "pelionpro/ui/AudioFileProblem.h"
 #include "platform/base/Bytes.h"
 #include "platform/base/Log.h"
 
@@ -307,4 +307,7 @@ std::shared_ptr<KxDSPDataSource> DfPlugIn::createDataSourceOfType(KxDSPDataSourc
     return PnPlugInDataSource(pelionDocument(), instID(), m_slot, type);
 }
 
-QStringList DfPlugIn::supportedPlaybackFileExtensions() { return audioFileExtensions(); }
+QStringList DfPlugIn::supportedPlaybackFileExtensions()
+{
+    return {playbackFileExtensions.begin(), playbackFileExtensions.end()};
+}

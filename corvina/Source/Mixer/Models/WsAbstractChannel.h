@@ -27,10 +27,7 @@
 class ChannelStripSetting;
 class ConcertDocument;
 class DfPlugIn;
-class QKeyEvent;
-class QPoint;
 class QPointF;
-class QWidget;
 class WsAbstractChannel;
 class WsAbstractNode;
 class WsMixerModel;
@@ -372,13 +369,6 @@ public:
     // of undo.
     bool setCurrentPlugInForSlot(const std::shared_ptr<DfPlugIn>& plugIn, int slot);
     bool setCurrentPlugInIndexForSlot(qint32 plugIn, int slot, qint32 configuration = -1);
-    // Lets the user choose from that list, and changes nothing. The point is in the view's coordinates.
-    struct PlugInChoice {
-        static constexpr qint32 cancelled = -2;
-        qint32 plugIn = cancelled;  // in the catalogue; -1 for none
-        qint32 configuration = -1;
-    };
-    PlugInChoice showPlugInMenuForSlotAtPointInView(int slot, const QPoint& point, QWidget* view) const;
 
     // Move or copy a plug-in of this channel, with its settings, into a slot of this or another channel. `replacing`
     // removes the plug-in that is there; otherwise it moves on by one slot, together with those after it. Mappings
@@ -411,10 +401,6 @@ public:
     void plugInDidChange(int slot);
     // Call when a parameter of the plug-in has changed.
     void plugInParameterDidChange(int slot);
-    // The window of the slot's plug-in. False for an empty slot, or if there is no window to close.
-    bool openPlugIn(qint32 slot);
-    bool closePlugIn(qint32 slot);
-    bool togglePlugIn(qint32 slot);
     // An edit that can be undone. Mappings use DfPlugIn::setBypass() instead.
     void setPlugInBypassedForSlot(bool bypasses, int slot);
 
@@ -442,15 +428,9 @@ public:
     // Writes the strip into a file, which becomes the file of its setting. Returns an error for the user, or nullopt on
     // success.
     std::optional<QString> saveChannelStripToFile(const QString& path);
-    // User commands: ask where to save; load the next or previous setting in the folder.
-    void channelStripSaveAction(QObject* sender);
+    // User commands: load the next or previous setting in the folder.
     void channelStripNextAction(QObject* sender);
     void channelStripPreviousAction(QObject* sender);
-    // The menu of settings. The point is in the view's coordinates.
-    static constexpr int channelStripMenuCancelled = -1;  // else 0 if a setting was loaded, or an error
-    int showChannelStripMenuForViewAtPoint(QWidget* view, const QPoint& point);
-    // Handles the keyboard shortcuts for the next and the previous setting.
-    bool plugInChannelStripMenuKeyEquivalent(const QKeyEvent& event);
 
     // Switches between the edited sound and the one to compare with: that of the last time the concert was opened or
     // saved, or a setting loaded. Available once the two differ. Cannot be undone.

@@ -244,6 +244,21 @@ void WsAbstractChannel::plugInParameterDidChange(int slot)
         post(EQParamChangedNotification);
 }
 
+void WsAbstractChannel::setPlugInBypassedForSlot(bool bypasses, int slot)
+{
+    takeComparedPlugIn(slot);
+    setCompareActive(false);
+    const auto plugIn = currentPlugInForSlot(slot);
+    if (!plugIn || plugIn->isBypass() == bypasses)
+        return;
+    willEditStrip();
+    const QScopedValueRollback editing(ChannelStripSetting::of(*this).isEditing, true);
+    registerUndo([channel = self(this), bypasses, slot] { channel->setPlugInBypassedForSlot(!bypasses, slot); },
+        tr("Bypass Plug-in"));
+    plugIn->setBypass(bypasses);
+    savedValues::didEditStrip(*this, BaseplateParameter::Bypass + slot);
+}
+
 void WsAbstractChannel::followPlugInWithName()
 {
     const bool isNamedAfterSetting = !channelStripTitle().isEmpty() && !isChannelStripDirty();

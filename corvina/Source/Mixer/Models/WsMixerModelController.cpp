@@ -62,8 +62,7 @@ WsChannels auxesFedBy(const WsAbstractChannel& instrument)
 
 } // namespace
 
-WsMixerModelController::WsMixerModelController(ConcertDocument& document)
-    : showProblem(&DocumentError::present), m_document(&document)
+WsMixerModelController::WsMixerModelController(ConcertDocument& document) : m_document(&document)
 {
     m_currentNodeObservation =
         NotificationCenter::defaultCenter().addObserver(WsCorvinaEngine::currentNodeChangedNotification,

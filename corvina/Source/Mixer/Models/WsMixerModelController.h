@@ -47,8 +47,8 @@ public:
     bool startRecordingOutErrorFromMapping(DocumentError* error, const std::shared_ptr<WsParameterMapping>& mapping);
     // On an error, the file contains what could be written.
     bool stopRecordingOutErrorFromMapping(DocumentError* error, const std::shared_ptr<WsParameterMapping>& mapping);
-    // Shows an error of a recording. By default in an alert, which takes the keyboard.
-    std::function<void(const DocumentError&)> showProblem;
+    // Shows an error of a recording. Set by WsDocument.
+    std::function<void(const DocumentError&)> showProblem = [](const DocumentError&) {};
 
 private:
     void updateMetronome() const;

@@ -11,7 +11,7 @@
 #include "corvina/Source/Mixer/Models/WsKeyboardLayer.h"
 #include "corvina/Source/Mixer/SplitPoints/KeyPlaces.h"
 #include "corvina/Source/UI/Drawing/WsGeometry.h"
-#include "platform/ui/Picture.h"
+#include "platform/model/application/Picture.h"
 
 namespace {
 

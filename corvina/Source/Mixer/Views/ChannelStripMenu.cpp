@@ -55,15 +55,16 @@ std::unique_ptr<QMenu> newChannelStripMenu(
     };
     auto menu = std::make_unique<WsRadioMenu>();
     menu->setShowsIndicatorItem(false);
-    const auto add = [&](const QString& title, void (WsAbstractChannel::*perform)(QObject*)) {
-        addMenuItem(*menu, title, 0, [=](QAction*) { (*channel.*perform)(nullptr); });
+    const auto add = [&](const QString& title, const auto& perform) {
+        addMenuItem(*menu, title, 0, [=](QAction*) { perform(*channel); });
     };
-    add(WsAbstractChannel::tr("Next Channel Strip Setting"), &WsAbstractChannel::channelStripNextAction);
-    add(WsAbstractChannel::tr("Previous Channel Strip Setting"), &WsAbstractChannel::channelStripPreviousAction);
+    using Channel = WsAbstractChannel;
+    add(Channel::tr("Next Channel Strip Setting"), [](Channel& strip) { strip.channelStripNextAction(nullptr); });
+    add(Channel::tr("Previous Channel Strip Setting"),
+        [](Channel& strip) { strip.channelStripPreviousAction(nullptr); });
     menu->addSeparator();
-    add(WsAbstractChannel::tr("Save Channel Strip Setting as..."), &WsAbstractChannel::channelStripSaveAction);
-    addMenuItem(
-        *menu, WsAbstractChannel::tr("Reset Channel Strip"), 0, [=](QAction*) { channel->resetChannelStrip(); });
+    add(Channel::tr("Save Channel Strip Setting as..."), channelStripSaveAction);
+    add(Channel::tr("Reset Channel Strip"), [](Channel& strip) { strip.resetChannelStrip(); });
 
     menu->addSeparator();
     for (const auto& stored : WsPreferences::recentChannelStripSettingsForChannelType(channel->type())) {
@@ -75,34 +76,28 @@ std::unique_ptr<QMenu> newChannelStripMenu(
     return menu;
 }
 
-int WsAbstractChannel::showChannelStripMenuForViewAtPoint(QWidget* view, const QPoint& point)
+bool plugInChannelStripMenuKeyEquivalent(WsAbstractChannel& channel, const QKeyEvent& event)
 {
-    constexpr int loaded = 0;
-    constexpr int failed = 1;
-    int result = loaded;
-    const auto menu = newChannelStripMenu(self(this), [&](const QString&) { result = failed; });
-    return menu->exec(view ? view->mapToGlobal(point) : point) ? result : channelStripMenuCancelled;
-}
-
-bool WsAbstractChannel::plugInChannelStripMenuKeyEquivalent(const QKeyEvent& event)
-{
-    if (!hasChannelStripSetting() || (event.text() != "]" && event.text() != "["))
+    if (!channel.hasChannelStripSetting() || (event.text() != "]" && event.text() != "["))
         return false;
-    event.text() == "]" ? channelStripNextAction(nullptr) : channelStripPreviousAction(nullptr);
+    event.text() == "]" ? channel.channelStripNextAction(nullptr) : channel.channelStripPreviousAction(nullptr);
     return true;
 }
 
-void WsAbstractChannel::channelStripSaveAction(QObject*)
+void channelStripSaveAction(WsAbstractChannel& channel)
 {
-    const bool hasTitle = !isChannelStripDirty() && !channelStripTitle().isEmpty();
-    const QFileInfo suggested(WsPreferences::userChannelSettingPath(hasTitle ? channelStripTitle() : name(), type()));
+    const bool hasTitle = !channel.isChannelStripDirty() && !channel.channelStripTitle().isEmpty();
+    const QFileInfo suggested(
+        WsPreferences::userChannelSettingPath(hasTitle ? channel.channelStripTitle() : channel.name(), channel.type()));
     QDir().mkpath(suggested.path());
-    const auto path = askWhereToSaveFile(
-        nullptr, tr("Save Channel Strip Setting as..."), suggested.filePath(), tr("Channel Strip Settings"), "cst");
+    const auto path = askWhereToSaveFile(nullptr, WsAbstractChannel::tr("Save Channel Strip Setting as..."),
+        suggested.filePath(), WsAbstractChannel::tr("Channel Strip Settings"), "cst");
     if (path.isEmpty())
         return;
-    if (const auto problem = saveChannelStripToFile(path))
-        Alert(Alert::Warning, tr("\"%1\" could not be saved.").arg(QFileInfo(path).fileName()), *problem).runModal();
+    if (const auto problem = channel.saveChannelStripToFile(path))
+        Alert(Alert::Warning, WsAbstractChannel::tr("\"%1\" could not be saved.").arg(QFileInfo(path).fileName()),
+            *problem)
+            .runModal();
     else
-        WsPreferences::addRecentChannelStripSettingForChannelType(path, type());
+        WsPreferences::addRecentChannelStripSettingForChannelType(path, channel.type());
 }

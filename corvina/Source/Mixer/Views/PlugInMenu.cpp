@@ -76,14 +76,3 @@ std::unique_ptr<WsRadioMenu> newPlugInMenu(const QList<std::shared_ptr<DfPlugIn>
     menu->setSelectedItem(selected);
     return menu;
 }
-
-WsAbstractChannel::PlugInChoice WsAbstractChannel::showPlugInMenuForSlotAtPointInView(
-    int slot, const QPoint& point, QWidget* view) const
-{
-    PlugInChoice choice;
-    const auto menu = newPlugInMenu(sortedPlugInsFromSlot(slot), currentPlugInForSlot(slot), [&](const auto& plugIn) {
-        choice = plugIn ? PlugInChoice {plugIn->catalogueIndex(), plugIn->configuration()} : PlugInChoice {-1};
-    });
-    menu->exec(view ? view->mapToGlobal(point) : point);
-    return choice;
-}

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "corvina/Source/Mixer/Views/ChannelStripMenu.h"
 #include "corvina/Source/Mixer/Views/Strip/PlugInDragData.h"
 #include "corvina/Source/Mixer/Views/Strip/WsChannelStripEditor.h"
 #include "corvina/Source/Mixer/Views/WsMixerDataSource.h"
@@ -311,7 +312,8 @@ void WsMixerView::keyPressEvent(QKeyEvent* event)
         emit deleteWanted();
         return;
     default:
-        if (!strip || !strip->dataSource()->currentEditor().currentChannel()->plugInChannelStripMenuKeyEquivalent(*event))
+        if (!strip
+            || !plugInChannelStripMenuKeyEquivalent(*strip->dataSource()->currentEditor().currentChannel(), *event))
             QWidget::keyPressEvent(event);
     }
 }

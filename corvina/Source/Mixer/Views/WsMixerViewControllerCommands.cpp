@@ -19,6 +19,7 @@
 #include "corvina/Source/Mixer/Commands/WsNewChannelController.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Mixer/Views/ChannelStripMenu.h"
 #include "corvina/Source/Mixer/Views/Strip/WsChannelStripController.h"
 #include "corvina/Source/Mixer/Views/WsMixerView.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
@@ -422,7 +423,7 @@ void WsMixerViewController::saveChannelStripAs(QObject* /*sender*/)
 {
     for (const auto& channel : selectedChannels())
         if (channel->hasChannelStripSetting())
-            channel->channelStripSaveAction(this);
+            channelStripSaveAction(*channel);
 }
 
 void WsMixerViewController::loadAdjacentSetting(bool forwards, QObject* sender)

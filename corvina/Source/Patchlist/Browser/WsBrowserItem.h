@@ -20,8 +20,8 @@
 #include <functional>
 #include <memory>
 
+#include "platform/model/application/Picture.h"
 #include "platform/model/values/Object.h"
-#include "platform/ui/Picture.h"
 
 struct WsBrowserCell;
 class WsBrowserItem;

@@ -9,7 +9,7 @@
 #include <QHash>
 #include <QObject>
 
-#include "platform/ui/Picture.h"
+#include "platform/model/application/Picture.h"
 
 class ConcertThumbnails : public QObject {
     Q_OBJECT

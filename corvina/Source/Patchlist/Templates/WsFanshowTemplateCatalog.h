@@ -10,7 +10,7 @@
 #include <memory>
 
 #include "corvina/Source/Patchlist/Templates/WsFanshowConcertItem.h"
-#include "platform/ui/Picture.h"
+#include "platform/model/application/Picture.h"
 
 class WsFanshowTemplateCatalog {
     Q_DECLARE_TR_FUNCTIONS(WsFanshowTemplateCatalog)

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "corvina/Source/UI/Drawing/WsGeometry.h"
-#include "platform/ui/Picture.h"
+#include "platform/model/application/Picture.h"
 
 // Stretches the whole picture into the rectangle.
 void drawInRect(QPainter& painter, const Picture& image, const QRectF& rect, double opacity = 1);

@@ -6,6 +6,7 @@
 
 #include "corvina/Source/Foundation/WsColorSource.h"
 #include "corvina/Source/UI/Drawing/WsImageDrawing.h"
+#include "corvina/Source/UI/Menus/ColorMenus.h"
 #include "corvina/Source/UI/Menus/MenuItems.h"
 #include "platform/ui/ColorPanel.h"
 #include "platform/ui/Form.h"
@@ -39,7 +40,7 @@ void WsColorPopUp::showColor(const QColor& color)
 
 void WsColorPopUp::rebuildMenu()
 {
-    setMenu(WsColorSource::colorMenuWithCustomColorForType(m_color, m_colorType));
+    setMenu(colorMenuWithCustomColorForType(m_color, m_colorType));
     connect(menu(), &QMenu::triggered, this, &WsColorPopUp::choose);
     selectItemOfColor();
 }
@@ -58,7 +59,7 @@ void WsColorPopUp::choose(const QAction* item)
     case WsColorSource::customizeTag: return openPanel();
     case WsColorSource::defaultTag:
         return takeDefault ? takeDefault() : take(WsColorSource::defaultColorForType(m_colorType));
-    default: return take(WsColorSource::colorOfItem(*item));
+    default: return take(colorOfItem(*item));
     }
 }
 
@@ -96,7 +97,7 @@ void WsColorPopUp::paintEvent(QPaintEvent*)
     if (!m_color.isValid())
         return;
     const int arrowWidth = style()->pixelMetric(QStyle::PM_MenuButtonIndicator, &option, this);
-    const auto chip = WsColorSource::colorChipWithColorForType(m_color, m_colorType);
+    const auto chip = colorChipWithColorForType(m_color, m_colorType);
     const QRect area(6, (height() - chip.size().height()) / 2, width() - arrowWidth - 12, chip.size().height());
     drawThreeSegmentsInRect(painter, chip, area, {2, 2}, {}, isEnabled() ? 1 : 0.4);
 }

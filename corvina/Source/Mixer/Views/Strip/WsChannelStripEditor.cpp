@@ -15,6 +15,7 @@
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Mixer/Views/ChannelStripMenu.h"
 #include "corvina/Source/Mixer/Views/PlugInMenu.h"
+#include "corvina/Source/Mixer/Views/PlugInWindows.h"
 #include "corvina/Source/Mixer/Views/Strip/WsChannelStripController.h"
 #include "corvina/Source/Mixer/Views/WsMIDISourceController.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
@@ -181,9 +182,9 @@ int WsChannelStripEditor::slotForEQCreateIfMissing()
     return slot;
 }
 
-bool WsChannelStripEditor::togglePlugIn(int slot) { return m_currentChannel->togglePlugIn(slot); }
-bool WsChannelStripEditor::openPlugIn(int slot) { return m_currentChannel->openPlugIn(slot); }
-bool WsChannelStripEditor::closePlugIn(int slot) { return m_currentChannel->closePlugIn(slot); }
+bool WsChannelStripEditor::togglePlugIn(int slot) { return ::togglePlugIn(*m_currentChannel, slot); }
+bool WsChannelStripEditor::openPlugIn(int slot) { return ::openPlugIn(*m_currentChannel, slot); }
+bool WsChannelStripEditor::closePlugIn(int slot) { return ::closePlugIn(*m_currentChannel, slot); }
 
 void WsChannelStripEditor::setBypassedForPlugInInSlot(bool bypasses, int slot)
 {

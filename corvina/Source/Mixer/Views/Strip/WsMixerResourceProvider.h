@@ -9,8 +9,8 @@
 #include <QColor>
 #include <array>
 
+#include "platform/model/application/Picture.h"
 #include "platform/model/observing/Observation.h"
-#include "platform/ui/Picture.h"
 
 enum class MixerColor {
     StripBackground,

@@ -4,7 +4,7 @@
 
 #include <QStringList>
 
-#include "platform/ui/Picture.h"
+#include "platform/model/application/Picture.h"
 
 class PlateCatalog {
 public:

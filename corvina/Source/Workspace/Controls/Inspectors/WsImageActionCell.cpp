@@ -3,7 +3,7 @@
 #include <QPainter>
 #include <QStyle>
 
-#include "platform/ui/Picture.h"
+#include "platform/model/application/Picture.h"
 
 void WsImageActionCell::paint(QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const
 {

@@ -10,7 +10,7 @@
 #include "corvina/Source/Patchlist/Models/MappingSlots.h"
 #include "corvina/Source/Workspace/Controls/Inspectors/WsLearnableObject.h"
 #include "corvina/Source/Workspace/Controls/Inspectors/WsPAttributesController.h"
-#include "platform/ui/Picture.h"
+#include "platform/model/application/Picture.h"
 
 class WsBrowserController;
 class WsParameterMapping;

@@ -6,7 +6,7 @@
 #include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsLayoutToolbarView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
-#include "platform/ui/Picture.h"
+#include "platform/model/application/Picture.h"
 
 WorkspacePane::WorkspacePane(WsStandardWorkspaceController& controller, QWidget* parent)
     : QWidget(parent), m_header(new SegmentedProjectHeader)

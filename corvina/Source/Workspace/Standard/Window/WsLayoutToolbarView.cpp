@@ -8,8 +8,8 @@
 #include "corvina/Source/UI/Drawing/WsBoxStyles.h"
 #include "corvina/Source/Workspace/Standard/Window/LayoutCommands.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
+#include "platform/model/application/Picture.h"
 #include "platform/model/application/UserSettings.h"
-#include "platform/ui/Picture.h"
 
 namespace {
 

@@ -1,16 +1,12 @@
-// Base class of documents: file path, unsaved changes, undo manager and windows. Main thread only.
+// Base class of documents: file path, unsaved changes and undo manager. Main thread only.
 #pragma once
 
 #include <QObject>
 #include <QString>
 #include <QTimer>
-#include <memory>
-#include <vector>
 
 #include "platform/model/undo/UndoContext.h"
 #include "platform/model/undo/UndoManager.h"
-
-class WindowController;
 
 class Document : public QObject, public UndoContext {
     Q_OBJECT
@@ -47,12 +43,6 @@ public:
     bool hasUnautosavedChanges() const { return m_hasNewChanges && isDocumentEdited(); }
     void autosaveDocument();
 
-    // Override to create the window controllers. Called when the document is first shown.
-    virtual void makeWindowControllers() {}
-    void addWindowController(std::unique_ptr<WindowController> controller);
-    const std::vector<std::unique_ptr<WindowController>>& windowControllers() const { return m_windowControllers; }
-    void showWindows();
-
     // Called before the user closes the document; may ask whether to save. Returns false to keep it open.
     virtual bool canClose() { return true; }
     // Closes the windows without asking. Do not use the document afterwards; its owner deletes it after closed().
@@ -69,6 +59,8 @@ protected:
     void didAutosave(bool wasWritten);
     // Return false to postpone autosaving by another delay.
     virtual bool isGoodTimeToAutosave() const { return true; }
+    // Called by close(). Documents with windows close them here.
+    virtual void closeWindows() {}
 
 private:
     void noteChange();
@@ -78,7 +70,6 @@ private:
 
     QString m_filePath;
     UndoManager m_undoManager;
-    std::vector<std::unique_ptr<WindowController>> m_windowControllers;
     qint64 m_savedState = 0;
     int m_otherChanges = 0;
     bool m_wasEdited = false;

@@ -1,4 +1,5 @@
-// The menus of colours, and the colour chips in them.
+#include "corvina/Source/UI/Menus/ColorMenus.h"
+
 #include <QMenu>
 #include <QPainter>
 #include <QProxyStyle>
@@ -68,41 +69,42 @@ void drawChip(QPainter& painter, const QColor& color, int type)
 QAction* addColorItem(QMenu& menu, const QColor& color, int type, int tag, QAction* before = nullptr)
 {
     auto* item = addMenuItem(menu, colorName(color), tag, {}, before);
-    item->setIcon(WsColorSource::colorChipWithColorForType(color, type).icon());
+    item->setIcon(colorChipWithColorForType(color, type).icon());
     item->setProperty("color", color);
     return item;
 }
 
 }  // namespace
 
-std::unique_ptr<QMenu> WsColorSource::colorMenuForType(int type)
+std::unique_ptr<QMenu> colorMenuForType(int type)
 {
-    auto menu = std::make_unique<QMenu>(tr("Colors"));
+    auto menu = std::make_unique<QMenu>(WsColorSource::tr("Colors"));
     auto* style = new ChipMenuStyle;
     style->setParent(menu.get());
     menu->setStyle(style);
     int tag = 0;
-    for (const auto& color : menuColorsForType(type)) {
+    for (const auto& color : WsColorSource::menuColorsForType(type)) {
         color.isValid() ? addColorItem(*menu, color, type, tag) : menu->addSeparator();
         ++tag;
     }
     menu->addSeparator();
-    addMenuItem(*menu, tr("Default"), defaultTag);
-    addMenuItem(*menu, tr("Customize..."), customizeTag);
+    addMenuItem(*menu, WsColorSource::tr("Default"), WsColorSource::defaultTag);
+    addMenuItem(*menu, WsColorSource::tr("Customize..."), WsColorSource::customizeTag);
     return menu;
 }
 
-std::unique_ptr<QMenu> WsColorSource::colorMenuWithCustomColorForType(const QColor& color, int type)
+std::unique_ptr<QMenu> colorMenuWithCustomColorForType(const QColor& color, int type)
 {
     auto menu = colorMenuForType(type);
-    if (color.isValid() && tagForColorWithType(color, type) == customColorTag)
-        addColorItem(*menu, color, type, customColorTag, menu->insertSeparator(menuItemWithTag(*menu, defaultTag)));
+    constexpr int tag = WsColorSource::customColorTag;
+    if (color.isValid() && WsColorSource::tagForColorWithType(color, type) == tag)
+        addColorItem(*menu, color, type, tag, menu->insertSeparator(menuItemWithTag(*menu, WsColorSource::defaultTag)));
     return menu;
 }
 
-QColor WsColorSource::colorOfItem(const QAction& item) { return item.property("color").value<QColor>(); }
+QColor colorOfItem(const QAction& item) { return item.property("color").value<QColor>(); }
 
-Picture WsColorSource::colorChipWithColorForType(const QColor& color, int type)
+Picture colorChipWithColorForType(const QColor& color, int type)
 {
     return Picture::drawn(chipSize, [=](QPainter& painter) { drawChip(painter, color, type); });
 }

@@ -1,4 +1,4 @@
-#include "platform/ui/Picture.h"
+#include "platform/model/application/Picture.h"
 
 #include <QFileInfo>
 #include <QHash>

@@ -1,11 +1,9 @@
-#include "platform/ui/Document.h"
+#include "platform/model/undo/Document.h"
 
 #include <QFileInfo>
 #include <algorithm>
 #include <chrono>
 #include <cmath>
-
-#include "platform/ui/WindowController.h"
 
 Document::Document(QObject* parent) : QObject(parent)
 {
@@ -115,29 +113,12 @@ void Document::didAutosave(bool wasWritten)
     startAutosaveTimer();
 }
 
-// ---- Windows ----
-
-void Document::addWindowController(std::unique_ptr<WindowController> controller)
-{
-    controller->setDocument(this);
-    m_windowControllers.push_back(std::move(controller));
-}
-
-void Document::showWindows()
-{
-    if (m_windowControllers.empty())
-        makeWindowControllers();
-    for (const auto& controller : m_windowControllers)
-        controller->showWindow();
-}
-
 void Document::close()
 {
     if (std::exchange(m_isClosed, true))
         return;
     m_autosaveTimer.stop();
-    for (auto& controller : std::exchange(m_windowControllers, {}))
-        controller.release()->closeAndDelete();
+    closeWindows();
     m_undoManager.removeAllActions();
     emit closed();
 }
