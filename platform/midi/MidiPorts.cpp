@@ -328,8 +328,10 @@ private:
         auto& link = linkOf(port);
         if (link.isExpected && link.owner == id)
             return;
+        // Without this, equal devices would stay where the server's order had put them before the concert was read.
         for (const auto& other : m_ports)
-            if (auto& otherLink = linkOf(other); !otherLink.isExpected && otherLink.owner == id)
+            if (auto& otherLink = linkOf(other); !otherLink.isExpected && other.isSource == port.isSource
+                && !other.device.empty() && isNumbered(port.name, other.device))
                 otherLink.owner = {};
         link.owner = id;
         link.isExpected = true;

@@ -303,6 +303,32 @@ TEST_F(EqualKeyboards, leaveThePlaceOfAMissingOneFreeUnlessTheyMayBeIt)
     EXPECT_TRUE(eventually([&] { return places(here) == Places {{"Keys MIDI 1", "1"}}; })) << "another computer";
 }
 
+TEST_F(EqualKeyboards, areAllHeardWhenTheyWereOnInOtherSocketsBeforeTheConcertOpens)
+{
+    for (const bool haveNumbers : {true, false}) {
+        const auto serialNumber = [&](const char* number) { return haveNumbers ? number : ""; };
+        const MidiPort saved[] {
+            {.isSource = true, .name = "Keys MIDI 1", .serialNumber = serialNumber("A"), .location = "usb-0000:00:14.0-1"},
+            {.isSource = true, .name = "Keys MIDI 1 2", .serialNumber = serialNumber("B"), .location = "usb-0000:00:14.0-2"}};
+        plug(1, "3", serialNumber("B"));
+        plug(2, "4", serialNumber("A"));
+        for (const bool isReversed : {false, true}) {
+            JackClient jack("Corvina", server.name());
+            MidiPorts midi(jack, sys);
+            ASSERT_TRUE(eventually([&] { return places(midi).size() == 2; }));
+            midi.add(saved[isReversed]);
+            midi.add(saved[!isReversed]);
+            const auto found = places(midi);
+            EXPECT_TRUE(found.contains("Keys MIDI 1") && found.contains("Keys MIDI 1 2")) << haveNumbers << isReversed;
+            if (haveNumbers)
+                EXPECT_EQ(found, (Places {{"Keys MIDI 1", "4"}, {"Keys MIDI 1 2", "3"}})) << isReversed;
+        }
+        unplug(1);
+        unplug(2);
+        std::filesystem::remove_all(sys / "devices");
+    }
+}
+
 TEST_F(EqualKeyboards, areFoundInOtherSocketsByTheirSerialNumbers)
 {
     JackClient jack("Corvina", server.name());
