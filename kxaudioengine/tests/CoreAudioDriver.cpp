@@ -115,6 +115,18 @@ TEST_F(CoreAudioDriver, letsTheInputsBeHeard)
     EXPECT_EQ(box->numStreams(), 0);
 }
 
+// A loopback channel of the device can keep a chord ringing for ever, far from howling.
+TEST_F(CoreAudioDriver, silencesTheInputsWhileLoopsAreInterrupted)
+{
+    box->heard = {0.1F, 0.1F};
+    ASSERT_EQ(init(), 0);
+    monitor(1);
+    EXPECT_EQ(listen(), 0.1F);
+    engine->DrvSetInfo(kDrvInterruptLoops, 1);
+    EXPECT_TRUE(eventually([&] { return listen(2) == 0; }));
+    EXPECT_TRUE(eventually([&] { return listen(2) == 0.1F; }));
+}
+
 TEST_F(CoreAudioDriver, hearsAMonoDeviceOnTwoStreams)
 {
     box->channels = { 2, 1 };

@@ -196,6 +196,20 @@ TEST(TaughtControls, areMomentaryAgainAtTheFirstShortTapAfterTheyWereHeldForLong
     EXPECT_EQ(concert.type().type, ButtonMomentary);
 }
 
+// As one does to skip a patch. A momentary button that is held for a while after a pause sends the same, but is not
+// taught so evenly.
+TEST(TaughtControls, toggleWithEachPressAlsoInQuickPairs)
+{
+    TaughtConcert concert;
+    concert.teach({{127, untilNext}, {0, 800 * ms}, {127, 800 * ms}, {0, 800 * ms}});
+    concert.perform();
+    for (int pair = 0; pair < 6; ++pair) {
+        EXPECT_EQ(concert.play({{127, 4'000 * ms}}).presses, 1) << pair;
+        EXPECT_EQ(concert.play({{0, untilNext}}).presses, 1) << pair;
+    }
+    EXPECT_EQ(concert.type().type, ButtonAlternate);
+}
+
 TEST(TaughtControls, keepTheTypeThatTheUserHasChosen)
 {
     TaughtConcert concert;

@@ -318,18 +318,13 @@ float auxGain(const PlannedStream& aux)
     return gain;
 }
 
-// While loops are interrupted: whether the aux is in one. A device input that is at its limit may hear the output.
-bool isInterrupted(const ProcessBlock& block, const PlannedStream& aux, const MDProcInfo& signal)
+// While loops are interrupted: whether the aux is in one. Each input of the device may hear the output.
+bool isInterrupted(const ProcessBlock& block, const PlannedStream& aux)
 {
-    constexpr float limit = 0.98F;
     auto& playing = aux.stream->playing;
-    const bool areLoopsOpen = block.position < block.parts.state.loopsOpenUntil;
-    playing.isInterrupted = areLoopsOpen && (playing.isInterrupted || playing.isHowling || aux.isInLoop);
-    for (int slot = 0; areLoopsOpen && aux.input->kind == kInputStream && slot < kNumChannelSlots; ++slot) {
-        const float* samples = signal.channels[size_t(slot)];
-        if (samples && hasSlot(signal.format, slot) && peakOf(samples, block.frames) > limit)
-            playing.isInterrupted = true;
-    }
+    const bool mayHearItself = playing.isHowling || aux.isInLoop || aux.input->kind == kInputStream;
+    playing.isInterrupted =
+        block.position < block.parts.state.loopsOpenUntil && (playing.isInterrupted || mayHearItself);
     return playing.isInterrupted;
 }
 
@@ -361,7 +356,7 @@ bool takeSourceSignal(const ProcessBlock& block, const PlannedStream& aux, MDPro
             followAuxGain(block, aux, signal, 0, block.frames);
         else
             followAuxGain(
-                block, aux, signal, isInterrupted(block, aux, signal) ? 0 : auxGain(aux), block.parts.state.rampLength);
+                block, aux, signal, isInterrupted(block, aux) ? 0 : auxGain(aux), block.parts.state.rampLength);
         return true;
     }
 

@@ -91,9 +91,11 @@ void findType(const Control& control, int32_t value, uint64_t now)
     const uint64_t gap = now - state.lastMessageAt.exchange(now), gapBefore = state.lastGap.exchange(gap);
     if (!control.findsType)
         return;
+    const LearnedType known = state.learnedType;
+    const bool hasToggled = known.type == WsController::ButtonAlternate && known.evidence > 1;
     // A button that had been up for much longer was held for a while, and not pressed twice.
-    const bool wasHeld = value == 0 && gap < longestHold && gap < gapBefore / 4;
-    state.learnedType = typeAfterMessage(state.learnedType, {value, before, wasHeld ? std::min(gap, usualTap) : gap});
+    const bool wasHeld = value == 0 && !hasToggled && gap < longestHold && gap < gapBefore / 4;
+    state.learnedType = typeAfterMessage(known, {value, before, wasHeld ? std::min(gap, usualTap) : gap});
 }
 
 std::optional<Move> moveByType(const Control& control, const WsController& message, uint64_t now)

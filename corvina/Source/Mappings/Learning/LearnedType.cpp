@@ -19,12 +19,15 @@ constexpr bool isNearCenter(int32_t value) { return isBelowCenter(value) || isAb
 
 constexpr bool isPress(int32_t value) { return value >= 64; }
 
+constexpr uint64_t longestTap = 400'000, shortestPause = 2'000'000;
+
+// Never certain, as people also hold momentary buttons for long. The next short tap shows it.
+constexpr LearnedType alternate {ButtonAlternate, 2};
+
 // A momentary button comes up soon. One that sends 127 and 0 in turn is pressed again later.
 LearnedType typeOfButton(LearnedType known, uint64_t timeDown)
 {
-    constexpr uint64_t shortTap = 250'000, longestTap = 400'000, shortestPause = 2'000'000, longestTrial = 5'000'000;
-    // Never certain, as people also hold momentary buttons for long. The next short tap shows it.
-    constexpr LearnedType alternate {ButtonAlternate, 2};
+    constexpr uint64_t shortTap = 250'000, longestTrial = 5'000'000;
 
     const bool isKnown = known.type == ButtonMomentary || known.type == ButtonAlternate;
     if (!isKnown && timeDown > longestTrial)  // it was taught with one press, and not released
@@ -88,6 +91,9 @@ LearnedType typeAfterMessage(LearnedType known, const ControllerValue& message)
             return before > 0 ? typeOfButton(known, gap) : known;
         if (value == before)  // a message has been lost
             return known;
+        // Pressed evenly, on and off and on.
+        if (known.type == ButtonAlternate && before == 0 && gap > longestTap && gap < shortestPause)
+            return alternate;
         return before <= 0 && (isPress(value) || known.type == ButtonMomentary) ? known : typeOfKnob(message);
     case Relative2C:
         if (isBetween(value, 32, 95))
