@@ -21,13 +21,22 @@ constexpr auto stripDataType = "cst";
 constexpr auto controllersKey = "soundControllers";  // numbers and values in turn
 constexpr auto pedalKey = "expressionOfPedal";
 
-// LV2 instruments may store their own swell. All others begin without the pedal, which may stand elsewhere by then.
-bool keepsPedal(PNDOCUMENT project, int32_t instance)
+// LV2 instruments may store their own swell. So they, and all that is played with them, begin where the pedal was. All
+// others begin without it, as it may stand elsewhere by then.
+bool keepsPedal(const WsAbstractChannel& channel)
 {
-    const auto instrument =
-        PnTypeOfInstance(instance) == kPnInstStrip ? PnInsertGet(project, instance, 0) : std::nullopt;
-    const auto* record = instrument ? PnPlugInRecordAt(instrument->plugIn) : nullptr;
-    return record && !record->isOwn;
+    const auto mayStoreSwell = [](const WsAbstractChannel& other) {
+        const int32_t instance = other.instID();
+        const auto instrument = PnTypeOfInstance(instance) == kPnInstStrip
+            ? PnInsertGet(other.document()->pelionDocument(), instance, 0)
+            : std::nullopt;
+        const auto* record = instrument ? PnPlugInRecordAt(instrument->plugIn) : nullptr;
+        return record && !record->isOwn;
+    };
+    const int keyboard = channel.keyboardLayer()->keyboardIndex();
+    return std::ranges::any_of(channel.document()->mixerModel()->channels(), [&](const auto& other) {
+        return other->keyboardLayer()->keyboardIndex() == keyboard && mayStoreSwell(*other);
+    });
 }
 
 // Instruments may store what their controllers have set, but not tell it. So the concert stores the controllers, too.
@@ -39,7 +48,7 @@ void encodeControllers(const WsAbstractChannel& channel, Coder& coder)
         list << number << value;
     // The project has the expression without the pedal.
     const int32_t expression = PnStripGetParam(project, channel.instID(), -1, kPnExpression);
-    if (expression != PnOwnExpression(project, channel.instID()) && keepsPedal(project, channel.instID()))
+    if (expression != PnOwnExpression(project, channel.instID()) && keepsPedal(channel))
         coder.encodeIntForKey(expression, pedalKey);
     if (!list.isEmpty())
         coder.encodeObjectForKey(list, controllersKey);
