@@ -307,6 +307,7 @@ TEST_F(ProjectsWithPlugIns, keepWhatConcertsElsewherePlayWhenTheyAreCleanedUp)
     const int numCopiesBefore = numCopies(pathOf("Show"));
     ASSERT_GT(numCopiesBefore, 0);
     noteRecentConcert(pathOf("Loose.concert"));
+    auto unasked = std::make_unique<AlertAnswer>("Cancel");
     EXPECT_TRUE(concert->cleanUpProject());
     EXPECT_EQ(numCopies(pathOf("Show")), numCopiesBefore);
 
@@ -317,14 +318,46 @@ TEST_F(ProjectsWithPlugIns, keepWhatConcertsElsewherePlayWhenTheyAreCleanedUp)
     EXPECT_TRUE(concert->cleanUpProject());
     EXPECT_EQ(numCopies(pathOf("Show")), numCopiesBefore);
 
+    EXPECT_EQ(unasked->messages(), QStringList());
+    unasked.reset();
+
     std::filesystem::remove_all(inner);
-    folder.write("gigs/Show/Audio Files/My take.wav");
+    QDir().mkpath(pathOf("Show/Audio Files"));
+    const auto take = pathOf("Show/Audio Files/My take.wav");
+    outputOf("sox -n -r 44100 -b 16 -c 2 '" + take.toStdString() + "' synth 1 sine 440");
+    {
+        const AlertAnswer answer("Cancel");
+        EXPECT_TRUE(concert->cleanUpProject());
+        EXPECT_EQ(answer.messages().size(), 1);
+        EXPECT_EQ(numCopies(pathOf("Show")), numCopiesBefore);
+    }
+    const AlertAnswer answer("Move to Trash");
     EXPECT_TRUE(concert->cleanUpProject());
+    EXPECT_EQ(answer.messages().size(), 1);
     EXPECT_EQ(numCopies(pathOf("Show")), 0);
-    auto* message = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
-    ASSERT_TRUE(message) << "nothing is taken away without a word";
-    EXPECT_TRUE(message->informativeText().contains("My take.wav"));
-    message->close();
+    EXPECT_FALSE(QFileInfo::exists(take));
+}
+
+TEST_F(ProjectsWithPlugIns, leaveTheUsersMusicAloneWhenTheyAreCleanedUp)
+{
+    concert->setProject(true);
+    ASSERT_TRUE(save("Show.concert"));
+    const auto letter = QString::fromStdString(folder.write("gigs/Samples/letter.txt", "dear"));
+    const auto song = pathOf("Samples/song.wav");
+    outputOf("sox -n -r 44100 -b 16 -c 2 '" + song.toStdString() + "' synth 1 sine 440");
+    DocumentError error;
+    {
+        const AlertAnswer answer("Move to Trash");
+        const EnvironmentVariable settings("XDG_CONFIG_HOME", folder.path());
+        folder.write("user-dirs.dirs", "XDG_MUSIC_DIR=\"" + pathOf("").chopped(1).toStdString() + "\"\n");
+        EXPECT_FALSE(concert->cleanUpProject(&error));
+        EXPECT_TRUE(error.suggestion.contains("gigs"));
+        EXPECT_EQ(answer.messages(), QStringList());
+    }
+    const AlertAnswer answer("Move to Trash");
+    EXPECT_TRUE(concert->cleanUpProject());
+    EXPECT_FALSE(QFileInfo::exists(song)) << "the user was asked";
+    EXPECT_TRUE(QFileInfo::exists(letter));
 }
 
 TEST_F(ProjectsOnDisk, stayAsTheyWereWhenTheyCannotBeSaved)

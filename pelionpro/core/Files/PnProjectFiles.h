@@ -33,7 +33,8 @@ struct PnConsolidation {
     int32_t impulseResponses = kPnLeaveFiles;
     int32_t drumSamples = kPnLeaveFiles;
     int32_t loops = kPnLeaveFiles;
-    bool deletesEmptyFolders = false;  // delete folders that are empty after moving files
+    bool deletesEmptyFolders = false;  // delete folders that are empty after moving files, except:
+    std::vector<std::filesystem::path> keptFolders = {};
 };
 // Copies or moves these files into the project's folder. `save` must save the concert, which then refers to the copies,
 // and return whether it succeeded; only then are the originals of moved files deleted. Files that belong to the
@@ -50,9 +51,10 @@ struct PnStoredProject {
     std::vector<uint8_t> data;
     std::string path;
 };
-// Deletes copies in the project's folder that no concert uses and no undo step can restore. Patch files and settings in
-// `library` and in the project's folder keep what they use, too. Returns 0 in live mode, and if it cannot be determined
-// which files are used. Files that the user has put into these folders cannot be told from copies, so `deleted` gets
-// the names of all that are in the trash now.
+// Moves copies in the project's folder to the trash that no concert uses and no undo step can restore. Patch files and
+// settings in `library` and in the project's folder keep what they use, too. Sounds and instruments that the user has
+// put into these folders cannot be told from copies, so `isAllowed` gets the names first, unless there are none; null
+// allows all. Returns 0 in live mode, and if it cannot be determined which files are used.
 int32_t PnDocumentCleanUpProject(PNDOCUMENT document, std::span<const PnStoredProject> others,
-    const std::filesystem::path& library = {}, std::vector<std::string>* deleted = nullptr);
+    const std::filesystem::path& library = {},
+    const std::function<bool(const std::vector<std::string>& names)>& isAllowed = nullptr);

@@ -1,4 +1,5 @@
 // Deletes the copies in a project's folder that nothing uses.
+#include "kxaudioengine/Engine/PlugIns/PlugInSoundFiles.h"
 #include "kxfiles/Source/CFileUtil.h"
 #include "kxfiles/Source/CFileUtilDesktop.h"
 #include "kxfiles/Source/FileStatus.h"
@@ -27,12 +28,12 @@ public:
     bool add(const UsedFiles& files)
     {
         bool isKnown = !files.mayBeMore;
-        for (const auto* paths : {&files.sounds, &files.others}) {
-            for (const auto& path : *paths)
-                add(path);
-        }
+        for (const auto& path : files.sounds)
+            add(path);
         for (const auto& path : files.instruments)
             isKnown = addInstrument(path) && isKnown;
+        for (const auto& path : files.others)
+            addInstrument(path);  // the setting of a sampler is one
         return isKnown;
     }
     bool addInstrument(const std::string& path)
@@ -84,7 +85,17 @@ private:
     std::set<std::string> m_instruments;  // instruments whose samples were already added
 };
 
-// Returns the files in the folder that are not in use, without their sidecars. Never follows links.
+// Whether the file could be a copy that the program has made: it copies only what it can read.
+bool canBeCopy(const fs::path& file)
+{
+    if (isSoundFile(file))
+        return true;
+    bool isInstrument = false;
+    samplesOfInstrument(file, &isInstrument);
+    return isInstrument;
+}
+
+// Returns the copies in the folder that are not in use, without their sidecars. Never follows links.
 std::vector<fs::path> unusedIn(const fs::path& folder, const KeptFiles& kept)
 {
     std::vector<fs::path> unused;
@@ -94,7 +105,8 @@ std::vector<fs::path> unusedIn(const fs::path& folder, const KeptFiles& kept)
     for (fs::recursive_directory_iterator entry(folder, error); !error && entry != end(entry); entry.increment(error)) {
         std::error_code ignored;
         const auto path = fs::canonical(entry->path().parent_path(), ignored) / entry->path().filename();
-        if (!ignored && fs::is_regular_file(entry->symlink_status(ignored)) && !kept.contains(path) && !isSidecar(path))
+        if (!ignored && fs::is_regular_file(entry->symlink_status(ignored)) && !kept.contains(path) && !isSidecar(path)
+            && canBeCopy(path))
             unused.push_back(entry->path());
     }
     return unused;
@@ -115,10 +127,13 @@ std::optional<std::set<fs::path>> PnDocumentUsedFiles(PNDOCUMENT document)
 }
 
 int32_t PnDocumentCleanUpProject(PNDOCUMENT document, std::span<const PnStoredProject> others, const fs::path& library,
-    std::vector<std::string>* deleted)
+    const std::function<bool(const std::vector<std::string>& names)>& isAllowed)
 {
     if (!document || document->path.empty() || !PnDocumentGetFlag(document, kPnIsProject) || PnRuntime::shared().isLive)
         return 0;
+    const ProjectFolder own(document->path);
+    if (isHomeOrAboveIt(own.path))
+        return kFileAccessDenied;
     KeptFiles kept;
     bool isSure = kept.add(document->knownFiles);
     for (const PnProject* project : PnRuntime::shared().projects)
@@ -129,25 +144,32 @@ int32_t PnDocumentCleanUpProject(PNDOCUMENT document, std::span<const PnStoredPr
         const auto project = readProject(data, path);
         isSure = project && kept.add(filesOf(*project)) && isSure;
     }
-    for (const auto& folder : {library, fs::path(document->path).parent_path()})
+    for (const auto& folder : {library, own.path})
         isSure = kept.addSettingsIn(folder) && isSure;
     if (!isSure)
         return 0;
 
-    int32_t status = 1;
-    const ProjectFolder project(document->path);
-    const HeldFolder held(project.path);
-    for (const auto& folder : project.ofCopies()) {
-        for (const auto& file : unusedIn(folder, kept)) {
-            const auto place = held.folder(file.parent_path().lexically_relative(project.path));
-            if (const int32_t result = CFileUtilMoveToTrash(place, file); result != kFileOk) {
-                status = result;
-                continue;
-            }
-            CFileUtilDeleteDirIfEmpty(CFileRef(file.parent_path().c_str()), false);
-            if (deleted)
-                deleted->push_back(file.filename());
+    std::vector<fs::path> unused;
+    std::vector<std::string> names;
+    for (const auto& folder : own.ofCopies()) {
+        for (auto& file : unusedIn(folder, kept)) {
+            names.push_back(file.filename());
+            unused.push_back(std::move(file));
         }
+    }
+    if (isAllowed && !names.empty() && !isAllowed(names))
+        return 1;
+
+    int32_t status = 1;
+    const HeldFolder held(own.path);
+    for (const auto& file : unused) {
+        const auto place = held.folder(file.parent_path().lexically_relative(own.path));
+        if (const int32_t result = CFileUtilMoveToTrash(place, file); result != kFileOk)
+            status = result;
+        else
+            CFileUtilDeleteDirIfEmpty(CFileRef(file.parent_path().c_str()), false);
+    }
+    for (const auto& folder : own.ofCopies()) {
         std::error_code error;
         if (fs::is_directory(fs::symlink_status(folder, error)))
             CFileUtilDeleteDirIfEmpty(CFileRef(folder.c_str()), true);

@@ -114,7 +114,8 @@ int32_t PnDocumentConsolidateProject(
         }
         noteMovedFile(original, copy->second.path);
         const auto parent = fs::path(original).parent_path();
-        if (consolidation.deletesEmptyFolders && !isHomeOrAboveIt(parent) && parent.parent_path() != homeFolder())
+        if (consolidation.deletesEmptyFolders && !isHomeOrAboveIt(parent) && parent.parent_path() != homeFolder()
+            && std::ranges::find(consolidation.keptFolders, parent) == consolidation.keptFolders.end())
             CFileUtilDeleteDirIfEmpty(CFileRef(parent.c_str()), false);
     }
     return 1;

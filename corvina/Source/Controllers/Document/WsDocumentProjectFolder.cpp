@@ -25,15 +25,26 @@ namespace fs = std::filesystem;
 namespace {
 
 // General folders of the user, such as the home folder: these are never a project's own.
-bool isStandardFolder(const QString& folder)
+QStringList standardFolders()
 {
     using Paths = QStandardPaths;
-    const auto is = [&](Paths::StandardLocation location) {
-        return Paths::standardLocations(location).contains(folder);
-    };
-    return is(Paths::HomeLocation) || is(Paths::DesktopLocation) || is(Paths::DocumentsLocation)
-        || is(Paths::MusicLocation) || is(Paths::MoviesLocation) || is(Paths::PicturesLocation)
-        || is(Paths::DownloadLocation);
+    QStringList folders;
+    for (const auto location : {Paths::HomeLocation, Paths::DesktopLocation, Paths::DocumentsLocation,
+             Paths::MusicLocation, Paths::MoviesLocation, Paths::PicturesLocation, Paths::DownloadLocation})
+        folders += Paths::standardLocations(location);
+    return folders;
+}
+
+bool isStandardFolder(const QString& folder)
+{
+    return std::ranges::any_of(
+        standardFolders(), [&](const auto& standard) { return QFileInfo(standard) == QFileInfo(folder); });
+}
+
+QString textForStandardFolder(const QString& folder)
+{
+    return WsDocument::tr("The concert lies in the folder \"%1\", which is not its own.")
+        .arg(QFileInfo(folder).fileName());
 }
 
 // The concerts in a folder and its subfolders, whose names need not be UTF-8.
@@ -110,8 +121,7 @@ bool WsDocument::renameProjectMode(const QString& name, int mode, DocumentError*
     }
     if (status < 0 && error) {
         *error = {tr("\"%1\" could not be renamed.").arg(displayName()),
-            isKept ? tr("The concert lies in the folder \"%1\", which is not its own.").arg(QFileInfo(folder).fileName())
-                   : textForFileStatus(status)};
+            isKept ? textForStandardFolder(folder) : textForFileStatus(status)};
     }
     return false;
 }
@@ -130,13 +140,15 @@ bool WsDocument::consolidateProjectWithOVTModeHalvernModeDrumwellModeDeleteUnuse
     const auto folder = projectFolder();
     const auto path = folder + '/' + QFileInfo(before).fileName();
     const bool copiesLoops = playbackLoopbackMode == kPnLeaveFiles && shouldCopyLoopPlaybackFiles();
-    const PnConsolidation consolidation {
+    PnConsolidation consolidation {
         .instruments = OVTMode,
         .impulseResponses = halvernMode,
         .drumSamples = drumwellMode,
         .loops = copiesLoops ? kPnCopyFiles : playbackLoopbackMode,
         .deletesEmptyFolders = deletesUnusedFolders,
     };
+    for (const auto& standard : standardFolders())
+        consolidation.keptFolders.push_back(standard.toStdString());
     const auto save = [&] {
         const bool isNewFolder = !wasProject && QDir().mkdir(folder);
         setProject(true);
@@ -158,6 +170,13 @@ bool WsDocument::cleanUpProject(DocumentError* error)
 {
     if (!pelionDocument() || filePath().isEmpty() || !isProject() || m_isLive || !waitForDiskOf(filePath(), nullptr))
         return false;
+    const auto fail = [&](const QString& reason) {
+        if (error)
+            *error = {tr("The project \"%1\" could not be cleaned up.").arg(displayName()), reason};
+        return false;
+    };
+    if (isStandardFolder(projectFolder()))
+        return fail(textForStandardFolder(projectFolder()));
     std::vector<PnStoredProject> others;
     const auto add = [&](const fs::path& package, const fs::path& path) {
         const auto data = doesDiskAnswer(QString::fromStdString(package.string()))
@@ -174,21 +193,18 @@ bool WsDocument::cleanUpProject(DocumentError* error)
     for (const auto& concert : recentConcerts())
         add(concert.toStdString(), concert.toStdString());
     const auto library = WsPreferences::userApplicationSupportFolder().toStdString();
-    std::vector<std::string> deleted;
-    const int32_t status = problem ? 0 : PnDocumentCleanUpProject(pelionDocument(), others, library, &deleted);
-    if (!deleted.empty()) {
+    const auto isAllowed = [this](const std::vector<std::string>& files) {
         QStringList names;
-        std::ranges::transform(deleted, std::back_inserter(names), &QString::fromStdString);
+        std::ranges::transform(files, std::back_inserter(names), &QString::fromStdString);
         names.sort(Qt::CaseInsensitive);
-        Alert(Alert::Informational, tr("Clean Up has moved these files to the trash."), shortList(names, 20).join('\n'))
-            .openFor(m_mainWindowController ? m_mainWindowController->window() : nullptr, [](auto) {});
-    }
-    if (status > 0)
-        return true;
-    if (error) {
-        *error = {tr("The project \"%1\" could not be cleaned up.").arg(displayName()),
-            status < 0 ? textForFileStatus(status)
-                       : tr("A concert or a plug-in cannot say which files it uses, so all files stay.")};
-    }
-    return false;
+        Alert question(Alert::Warning, tr("Do you want to move these files to the trash? No concert uses them."),
+            shortList(names, 20).join('\n'));
+        question.setButtons(tr("Move to Trash"), tr("Cancel"));
+        return question.runModalAbove(m_mainWindowController ? m_mainWindowController->window() : nullptr)
+            == Alert::Default;
+    };
+    const int32_t status = problem ? 0 : PnDocumentCleanUpProject(pelionDocument(), others, library, isAllowed);
+    return status > 0
+        || fail(status < 0 ? textForFileStatus(status)
+                           : tr("A concert or a plug-in cannot say which files it uses, so all files stay."));
 }
