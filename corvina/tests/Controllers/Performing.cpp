@@ -248,10 +248,20 @@ TEST(Touchpad, stepsWithSwipesButNotWithPinches)
     EXPECT_EQ(step({-200, 0}, true), 0);
 }
 
+// A key event as the X server causes it.
+struct RealKey : QKeyEvent {
+    RealKey(Type type, int key, quint32 scanCode, Qt::KeyboardModifiers modifiers = {}, quint64 time = 0)
+        : QKeyEvent(type, key, modifiers, scanCode, 0, 0)
+    {
+        QSpontaneKeyEvent::setSpontaneous(this);
+        setTimestamp(time);
+    }
+};
+
 TEST(KeyRepeats, areMarkedUntilTheKeyIsReleasedPerhapsElsewhere)
 {
-    const QKeyEvent press(QEvent::KeyPress, Qt::Key_Delete, Qt::NoModifier, 119, 0, 0);
-    const QKeyEvent release(QEvent::KeyRelease, Qt::Key_Delete, Qt::NoModifier, 119, 0, 0);
+    const RealKey press(QEvent::KeyPress, Qt::Key_Delete, 119);
+    const RealKey release(QEvent::KeyRelease, Qt::Key_Delete, 119);
     KeyRepeatDetector detector;
     EXPECT_FALSE(detector.correctionOf(press));
     const auto repeat = detector.correctionOf(press);
@@ -260,15 +270,24 @@ TEST(KeyRepeats, areMarkedUntilTheKeyIsReleasedPerhapsElsewhere)
     EXPECT_FALSE(detector.correctionOf(release) || detector.correctionOf(press));
     detector.correctionOf(QFocusEvent(QEvent::FocusIn));
     EXPECT_FALSE(detector.correctionOf(press)) << "the keyboard has no key down";
-    QKeyEvent later(QEvent::KeyPress, Qt::Key_Delete, Qt::NoModifier, 119, 0, 0);
-    later.setTimestamp(1500);
+    const RealKey later(QEvent::KeyPress, Qt::Key_Delete, 119, {}, 1500);
     EXPECT_FALSE(detector.correctionOf(later)) << "a held key repeats sooner";
 
-    const QKeyEvent offer(QEvent::ShortcutOverride, Qt::Key_R, Qt::ControlModifier, 27, 0, 0);
+    const RealKey offer(QEvent::ShortcutOverride, Qt::Key_R, 27, Qt::ControlModifier);
     EXPECT_FALSE(detector.correctionOf(offer));
     EXPECT_TRUE(detector.correctionOf(offer)) << "a shortcut has taken the key";
-    detector.correctionOf(QKeyEvent(QEvent::KeyRelease, Qt::Key_R, Qt::ControlModifier, 27, 0, 0));
+    detector.correctionOf(RealKey(QEvent::KeyRelease, Qt::Key_R, 27, Qt::ControlModifier));
     EXPECT_FALSE(detector.correctionOf(offer));
+}
+
+TEST(KeyRepeats, areNotTheCopiesThatQtPostsForAScreenReader)
+{
+    const RealKey press(QEvent::KeyPress, Qt::Key_PageDown, 117);
+    const QKeyEvent copy(QEvent::KeyPress, Qt::Key_PageDown, {}, 117, 0, 0);
+    KeyRepeatDetector detector;
+    EXPECT_FALSE(detector.correctionOf(press));
+    EXPECT_FALSE(detector.correctionOf(copy));
+    EXPECT_TRUE(detector.correctionOf(press)) << "without a release";
 }
 
 // Tells what a test makes up.

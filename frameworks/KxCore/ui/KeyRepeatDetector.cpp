@@ -42,6 +42,9 @@ std::unique_ptr<QKeyEvent> KeyRepeatDetector::correctionOf(const QEvent& event)
     // Releases are missed while another program has the keyboard, and while a dialog opens.
     if (event.type() == QEvent::FocusIn)
         forgetReleasedKeys();
+    // With a screen reader, Qt withholds each key until that has answered, and then posts a copy of it.
+    if (!event.spontaneous())
+        return nullptr;
     const bool isOffer = event.type() == QEvent::ShortcutOverride;
     if (!isOffer && event.type() != QEvent::KeyPress && event.type() != QEvent::KeyRelease)
         return nullptr;
