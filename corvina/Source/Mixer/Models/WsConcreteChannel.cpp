@@ -33,9 +33,10 @@ bool keepsPedal(const WsAbstractChannel& channel)
         const auto* record = instrument ? PnPlugInRecordAt(instrument->plugIn) : nullptr;
         return record && !record->isOwn;
     };
-    const int keyboard = channel.keyboardLayer()->keyboardIndex();
-    return std::ranges::any_of(channel.document()->mixerModel()->channels(), [&](const auto& other) {
-        return other->keyboardLayer()->keyboardIndex() == keyboard && mayStoreSwell(*other);
+    const auto layer = channel.keyboardLayer();
+    return layer && std::ranges::any_of(channel.document()->mixerModel()->channels(), [&](const auto& other) {
+        const auto played = other->keyboardLayer();
+        return played && played->keyboardIndex() == layer->keyboardIndex() && mayStoreSwell(*other);
     });
 }
 
