@@ -389,7 +389,7 @@ void Playback::keepTime(int32_t position)
     if (now.leader == host())
         m_lead = Lead::Has;
     else if (m_lead == Lead::Has)
-        m_lead = Lead::None;  // another song has taken it
+        m_lead = Lead::Wanted;  // another song has taken it, but may end first
     if (m_lead != Lead::Has || !now.isPlaying)
         return;
     const double beat = beatAt(voice.frame, now);

@@ -98,7 +98,7 @@ private:
     // Only used on the real-time thread.
     std::array<Voice, 2> m_voices;  // the current voice, and the previous one, which is fading out
     int64_t m_rest = 0;             // frame at which playback continues
-    // With Sync, the song that was started last leads the host's song clock.
+    // With Sync, the song that was started last leads the host's song clock, and then the one before it.
     enum class Lead { None, Wanted, Has };
     Lead m_lead = Lead::None;
     double m_firstBeat = 0;  // the song's beat at the start of the file: later ones after repetitions

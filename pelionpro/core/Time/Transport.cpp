@@ -151,6 +151,8 @@ void Transport::replaceLeader(const void* before, const void* now)
         endLead(before, {});
     else if (m_leader == before)
         m_leader = now;
+    else if (m_overtaken == before)
+        m_overtaken = now;
 }
 
 // Does what is due at the next frame that is played. `late`: how many frames ago it was due.
@@ -163,16 +165,26 @@ void Transport::obey(const Request& request, int32_t frame, int32_t late)
     case Request::Lead:
         if (m_followsOutside)
             break;
-        if (m_leader.exchange(request.leader) != request.leader)
+        if (const void* before = m_leader.exchange(request.leader); before != request.leader) {
+            m_overtaken = before;
+            m_overtakenTempo = tempo;
             takeTempoAfterSong();
+        }
         moveTo(request.beats * perBeat, late, frame, kInaudible * m_rate * ticksPerFrame());
         break;
     case Request::EndLead:
         if (m_countedIn == request.leader)
             m_endOfCountIn = kNoCountIn;
+        if (m_overtaken == request.leader)
+            m_overtaken = nullptr;
         if (m_leader != request.leader)
             break;
-        m_leader = nullptr;
+        m_leader = m_overtaken.exchange(nullptr);
+        if (m_leader) {
+            m_tempoAfterSong = latestTempo();
+            tempo = m_overtakenTempo;
+            break;
+        }
         takeTempoAfterSong();
         setPlaying(false);
         stopOutside(frame);
@@ -196,7 +208,7 @@ void Transport::follow(double ticks, int32_t frame)
     constexpr double share = 0.125;
     m_outsideEnds = m_frames + int64_t(kOutsideIsGone * m_rate);
     m_followsOutside = true;
-    m_leader = nullptr;
+    m_leader = m_overtaken = nullptr;
     const double off = ticks - m_ticks;
     const bool isClose = (m_followedWish & kPlays) && std::abs(off) < jitter * m_rate * ticksPerFrame();
     moveTo(isClose ? m_ticks + share * off : ticks, 0, frame, double(kPnTicksPerQuarter) / 4);

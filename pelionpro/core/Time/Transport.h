@@ -122,6 +122,7 @@ private:
     std::atomic<double> m_shownTicks = 0;
     std::atomic<double> m_shownTicksPerFrame = 0;
     std::atomic<const void*> m_leader = nullptr;
+    std::atomic<const void*> m_overtaken = nullptr;  // led before, still plays, and leads again when the leader ends
     std::atomic<bool> m_followsOutside = false;
     std::atomic<uint32_t> m_jumps = 0;
 
@@ -137,6 +138,7 @@ private:
     static constexpr int64_t kNoCountIn = INT64_MIN;
     int64_t m_endOfCountIn = kNoCountIn;  // in ticks
     const void* m_countedIn = nullptr;    // who has requested the count-in
+    double m_overtakenTempo = 0;          // of m_overtaken
     int64_t m_outsideEnds = 0;            // in frames: when the outside clock counts as gone
     bool m_owesStart = false;   // outside instruments have to be started at the next sixteenth after a count-in
     bool m_hasStarted = false;  // they were

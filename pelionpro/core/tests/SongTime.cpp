@@ -197,6 +197,27 @@ TEST(SongTime, isThatOfTheSongWhateverTheBandDoes)
     }
 }
 
+TEST(SongTime, isAgainThatOfTheFirstSongAfterAFalseStartOfTheNext)
+{
+    Band band;
+    band.transport.setMetronomeOn(true);
+    for (const double tempo : {100.0, 133.0})
+        band.songs.push_back(std::make_unique<Song>(band.transport, tempo));
+    band.transport.setTempo(100);
+    band.songs[0]->set(Playback::Play, 1);
+    band.play(1.3);
+    band.transport.setTempoAfterSong(133);  // as the next patch does
+    band.songs[1]->set(Playback::Play, 1);
+    band.play(0.8);
+    band.songs[1]->set(Playback::Play, 0);
+    band.play(0.1);
+    band.expectOneTime(5, "the first one goes on");
+    band.songs[0]->set(Playback::Play, 0);
+    band.play(0.2);
+    EXPECT_FALSE(band.transport.isPlaying());
+    EXPECT_EQ(band.transport.tempo, 133);
+}
+
 TEST(SongTime, isAlsoThatOfLoops)
 {
     Band band;
