@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "kxfiles/Source/FileAlias.h"
+#include "platform/base/HangingDisks.h"
 #include "platform/base/PercentCodes.h"
 #include "platform/base/TextEncoding.h"
 
@@ -418,8 +419,10 @@ bool CFileRef::SetToParent()
 
 bool CFileRef::ResolveAlias()
 {
+    // The user must not wait for a disk that hangs only because its file is named somewhere.
     struct stat entry {};
-    if (!readEntry(m_path, entry) || !S_ISLNK(entry.st_mode))
+    if ((isAbsolute() && !doesDiskAnswer(filesystem::parentPath(m_path))) || !readEntry(m_path, entry)
+        || !S_ISLNK(entry.st_mode))
         return false;
     const auto target = filesystem::realPath(m_path);
     if (target && setLocation(*target, false))

@@ -3,6 +3,8 @@
 #include <mutex>
 #include <vector>
 
+#include "platform/base/HangingDisks.h"
+
 namespace {
 
 struct Move {
@@ -23,8 +25,7 @@ void noteMovedFile(const std::filesystem::path& from, const std::filesystem::pat
 std::string presentPath(const std::string& path)
 {
     const std::scoped_lock lock(g_mutex);
-    std::error_code error;
-    if (g_moves.empty() || path.empty() || std::filesystem::exists(path, error))
+    if (g_moves.empty() || path.empty() || isThere(path))
         return path;
     std::string present = path;
     for (const auto& [from, to] : g_moves) {
@@ -32,5 +33,5 @@ std::string presentPath(const std::string& path)
         if (isPart)
             present.replace(0, from.size(), to);
     }
-    return std::filesystem::exists(present, error) ? present : path;
+    return isThere(present) ? present : path;
 }

@@ -3,7 +3,6 @@
 
 #include <QFileInfo>
 #include <cstdio>
-#include <thread>
 
 #include "corvina/Source/Controllers/Document/AutosavedConcerts.h"
 #include "corvina/Source/Controllers/Document/RecentConcerts.h"
@@ -18,6 +17,7 @@
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
+#include "platform/testing/HangingServer.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
@@ -128,49 +128,6 @@ TEST_F(HangingDisks, areNotChosenForACopyAgainstTheUsersWill)
     EXPECT_EQ(concert->filePath(), path);
     disk.answer();
 }
-
-// As with a server that is gone: not even reading returns.
-class HangingServer {
-public:
-    explicit HangingServer(const TemporaryFolder& folder) : path((folder.path() / "disk").string())
-    {
-        const auto real = (folder.path() / "real").string(), pid = (folder.path() / "pid").string();
-        std::filesystem::create_directory(real);
-        std::filesystem::create_directory(path);
-        m_pidFile = pid;
-        // Answers again and ends with this process, even if it crashes.
-        m_guard = popen(("exec 2>/dev/null; bindfs -f " + real + ' ' + path + " & echo $! > " + pid
-                            + "; read end; kill -CONT $!; umount -l " + path + "; kill $!")
-                            .c_str(),
-            "we");
-        folder.write("real/script");
-        isThere = run("command -v bindfs && test -w /dev/fuse") && eventually([this] { return answers(); });
-    }
-    ~HangingServer() { pclose(m_guard); }
-    HangingServer(const HangingServer&) = delete;
-    HangingServer& operator=(const HangingServer&) = delete;
-
-    bool answers() const { return isFileIn(QString::fromStdString(path), "script"); }
-    void hang() const
-    {
-        EXPECT_TRUE(run("kill -STOP $(cat " + m_pidFile + ")"));
-        std::this_thread::sleep_for(std::chrono::milliseconds(1100));  // an answer counts for a second
-    }
-    void answer() const
-    {
-        EXPECT_TRUE(run("kill -CONT $(cat " + m_pidFile + ")"));
-        EXPECT_TRUE(eventually([this] { return answers(); }));
-    }
-
-    const std::string path;
-    bool isThere = false;
-
-private:
-    static bool run(const std::string& command) { return std::system((command + " 2>/dev/null").c_str()) == 0; }
-
-    std::string m_pidFile;
-    std::FILE* m_guard = nullptr;
-};
 
 struct HangingServers : testing::Test {
     HangingServers()

@@ -7,6 +7,7 @@
 #include "kxfiles/Source/CAudioFileIO.h"
 #include "platform/audio/codecs/AudioConverter.h"
 #include "platform/base/Folders.h"
+#include "platform/base/HangingDisks.h"
 #include "platform/base/MovedFiles.h"
 #include "platform/base/TextEncoding.h"
 
@@ -200,7 +201,7 @@ std::unique_ptr<KxDSPSoundFile> openSoundFile(const std::string& known, double s
 {
     const auto path = presentPath(known);
     std::error_code error;
-    if (!std::filesystem::is_regular_file(path, error))
+    if (!isThere(path) || !std::filesystem::is_regular_file(path, error))
         return nullptr;
     auto file = std::make_unique<LibrarySoundFile>(CFileRef(path.c_str()), sampleRate);
     return file->numFrames > 0 ? std::move(file) : nullptr;

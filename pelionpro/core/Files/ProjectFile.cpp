@@ -9,6 +9,7 @@
 #include "frameworks/KxDSP/SettingsFiles.h"
 #include "platform/base/Bytes.h"
 #include "platform/base/Folders.h"
+#include "platform/base/HangingDisks.h"
 
 namespace pelion {
 
@@ -253,16 +254,15 @@ std::string readPath(ChunkReader& from, const std::filesystem::path& folder)
 {
     const std::string path = from.text();
     const std::string relative = from.text();
-    std::error_code error;
     if (!folder.empty() && !relative.empty()) {
         const auto moved = (folder / relative).lexically_normal();
-        if (std::filesystem::exists(moved, error))
+        if (isThere(moved))
             return moved.string();
     }
     constexpr std::string_view resources = "/share/corvina/";
-    if (const auto place = path.rfind(resources); place != std::string::npos && !std::filesystem::exists(path, error)) {
+    if (const auto place = path.rfind(resources); place != std::string::npos && !isThere(path)) {
         const auto own = resourceFolder() / path.substr(place + resources.size());
-        if (std::filesystem::exists(own, error))
+        if (isThere(own))
             return own.string();
     }
     return path;

@@ -9,6 +9,7 @@
 #include "pelionpro/core/PlugIns/PnPlugIn.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Project/PnProject.h"
+#include "platform/base/HangingDisks.h"
 #include "platform/base/MovedFiles.h"
 #include "platform/base/Notices.h"
 
@@ -186,7 +187,7 @@ std::optional<std::string> SamplerInstruments::instrumentWhoseSamplesAreBack()
         uintmax_t size = 0;
         const bool areBack = std::ranges::all_of(samples.files, [&](const std::string& file) {
             std::error_code error;
-            const auto bytes = std::filesystem::file_size(file, error);
+            const auto bytes = isThere(file) ? std::filesystem::file_size(file, error) : 0;
             size += error ? 0 : bytes;
             return !error && bytes > 0;
         });
@@ -198,9 +199,13 @@ std::optional<std::string> SamplerInstruments::instrumentWhoseSamplesAreBack()
 
 LoadedInstrument SamplerInstruments::load(const std::string& path)
 {
-    LoadedInstrument loaded { path, std::make_unique<CSamplerInst>(false), false };
-    s_loading = loaded.instrument.get();
+    LoadedInstrument loaded {path, std::make_unique<CSamplerInst>(false), false};
     const auto present = presentPath(path);
+    if (!doesDiskAnswer(std::filesystem::path(present).parent_path())) {
+        m_missing[path].files = {present};  // the other instruments do not wait for it
+        return loaded;
+    }
+    s_loading = loaded.instrument.get();
     const CFileRef samples(ProjectFolder::samplesOf(present).c_str());
     if (loaded.instrument->Load(CFileRef(present.c_str()), samples.IsValid() ? &samples : nullptr) == 0) {
         loaded.isReady = loaded.instrument->IncRefCount(true);

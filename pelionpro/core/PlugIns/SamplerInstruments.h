@@ -99,7 +99,8 @@ private:
     std::atomic<Long> m_numFiles = 0;
     std::atomic<Long> m_numFilesDone = 0;
 
-    // Loading thread only: the missing samples of each instrument, by its path.
+    // Loading thread only: the missing samples of each instrument, by its path, or the instrument itself if its disk
+    // does not answer.
     struct MissingSamples {
         std::vector<std::string> files;
         uintmax_t size = 0;  // when they were last looked for; 0: not all of them were there

@@ -8,10 +8,12 @@
 #include "pelionpro/core/Engine/EngineMessages.h"
 #include "pelionpro/core/Engine/PnApogee.h"
 #include "pelionpro/core/Files/ProjectFile.h"
+#include "pelionpro/core/Files/UsedFiles.h"
 #include "pelionpro/core/PlugIns/PnLv2PlugIns.h"
 #include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Project/PnProject.h"
+#include "platform/base/HangingDisks.h"
 
 using namespace pelion;
 
@@ -102,15 +104,24 @@ void tellOfMissingPlugInsOf(const ProjectData& project)
 
 void useOriginalsOfLostCopies(ProjectData& project)
 {
-    const auto exists = [](const std::string& path) {
-        std::error_code error;
-        return std::filesystem::exists(path, error);
-    };
     replaceFiles(project, [&](const std::string& file) {
         const auto known = project.originals.find(file);
-        const bool usesOriginal = known != project.originals.end() && !exists(file) && exists(known->second);
+        const bool usesOriginal = known != project.originals.end() && !isThere(file) && isThere(known->second);
         return usesOriginal ? known->second : file;
     });
+}
+
+// Asks all disks with files of the project at once. Those that do not answer count as missing from then on.
+void wakeDisksOf(std::span<const uint8_t> data)
+{
+    const auto project = readProject(data);
+    const auto used = project ? filesOf(*project) : UsedFiles();
+    std::set<std::filesystem::path> folders;
+    for (const auto* files : {&used.instruments, &used.sounds, &used.others}) {
+        for (const auto& file : *files)
+            folders.insert(std::filesystem::path(file).parent_path());
+    }
+    filesThatHang({folders.begin(), folders.end()}, diskStart);
 }
 
 }  // namespace
@@ -120,6 +131,7 @@ int32_t PnDocumentOpen(std::span<const uint8_t> data, const std::string& path, P
     constexpr int32_t damaged = -39;
     if (!document)
         return kParamErr;
+    wakeDisksOf(data);
     auto project = readProject(data, path);
     if (!project)
         return damaged;

@@ -13,6 +13,7 @@
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "pelionpro/core/Tuning/SamplerTuning.h"
 #include "platform/base/Clock.h"
+#include "platform/base/HangingDisks.h"
 #include "platform/base/MovedFiles.h"
 
 using namespace pelion;
@@ -102,12 +103,12 @@ std::string PnProject::storedPath(const std::string& file) const
         return copy;  // in the concert itself, which may just be being written
     const auto folderOfCopies = std::filesystem::path(copy).parent_path();
     std::error_code error;
-    const bool isCopyThere = std::filesystem::exists(copy, error);
+    const bool isCopyThere = isThere(copy);
     // The folder of another project may be inside this concert's folder.
     if (isCopyThere && std::filesystem::equivalent(folderOfCopies.parent_path(), ProjectFolder(path).path, error))
         return copy;
     const auto original = presentPath(file);
-    return isCopyThere && !std::filesystem::exists(original, error) ? copy : original;
+    return isCopyThere && !isThere(original) ? copy : original;
 }
 
 ProjectData PnProject::data() const

@@ -10,14 +10,15 @@
 #include <condition_variable>
 #include <cstdio>
 #include <iterator>
-#include <map>
 #include <mutex>
-#include <optional>
 #include <thread>
 #include <utility>
 #include <vector>
 
+#include "platform/base/HangingDisks.h"
 #include "platform/base/Log.h"
+
+namespace fs = std::filesystem;
 
 namespace {
 
@@ -91,39 +92,15 @@ DiskWork::Ending::~Ending()
     _exit(EXIT_SUCCESS);
 }
 
-bool doesDiskAnswer(const QString& folder) { return foldersThatHang({folder}).isEmpty(); }
+bool doesDiskAnswer(const QString& folder) { return doesDiskAnswer(fs::path(folder.toStdString())); }
 
 QStringList foldersThatHang(const QStringList& folders)
 {
-    using Clock = std::chrono::steady_clock;
-    constexpr std::chrono::milliseconds patience(1000);
-    struct Disk {
-        std::optional<DiskWork> question;
-        Clock::time_point answered;
-    };
-    static std::mutex mutex;
-    static std::map<QString, Disk> disks;  // by folder
-    const std::scoped_lock lock(mutex);
-    std::vector<Disk*> asked;
-    const auto start = Clock::now();
-    for (const auto& folder : folders) {
-        auto& disk = disks[folder];
-        const bool isPending = disk.question && !disk.question->hasEnded();
-        if (isPending || (!disk.question && start - disk.answered <= patience))
-            continue;
-        disk.question.emplace([folder] { (void)QFileInfo::exists(folder); });
-        asked.push_back(&disk);
-    }
-    for (auto* disk : asked) {
-        const auto passed = std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start);
-        if (!disk->question->hasEnded(std::max(patience - passed, std::chrono::milliseconds(0))))
-            continue;
-        disk->question.reset();
-        disk->answered = Clock::now();
-    }
+    std::vector<fs::path> paths;
+    std::ranges::transform(folders, std::back_inserter(paths), &QString::toStdString);
     QStringList hanging;
-    std::ranges::copy_if(
-        folders, std::back_inserter(hanging), [](const auto& folder) { return disks[folder].question.has_value(); });
+    for (const auto& path : filesThatHang(paths))
+        hanging.append(QString::fromStdString(path));
     return hanging;
 }
 

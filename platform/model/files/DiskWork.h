@@ -37,10 +37,8 @@ private:
     std::shared_ptr<State> m_state;
 };
 
-// Whether the disk with that folder answers, even if there is no such folder. Only the first call for a disk that does
-// not answer waits, for a second, so that the stage does not stand still with the disk. Thread-safe.
+// The same as in platform/base/HangingDisks.h.
 bool doesDiskAnswer(const QString& folder);
-// Those of the folders whose disks do not answer. They are all asked within the same second.
 QStringList foldersThatHang(const QStringList& folders);
 // Whether `folder` contains that file; also false if its disk does not answer.
 bool isFileIn(const QString& folder, const QString& file);

@@ -1,0 +1,79 @@
+// Projects with files on a server that hangs.
+#include <chrono>
+
+#include "frameworks/KxDSP/Loops/Playback.h"
+#include "pelionpro/core/PlugIns/PnPlugInEditor.h"
+#include "pelionpro/core/PnRuntime.h"
+#include "pelionpro/core/tests/Playing.h"
+#include "pelionpro/core/tests/SquareInstrument.h"
+#include "platform/testing/HangingServer.h"
+
+namespace {
+
+struct HangingDisks : testing::Test {
+    void SetUp() override
+    {
+        if (!server.isThere)
+            GTEST_SKIP() << "nothing can be mounted here";
+        song = makeSound(stage.folder, "disk/song.wav", "synth 60 sine 330 sine 330 gain -6");
+        piano = stage.addSampler(5);
+        organ = stage.addSampler(6);
+        track = stage.addPlugIn(kPnPlayback);
+        load(piano, writeSquareInstrument(server.path));
+        load(organ, writeSquareInstrument(stage.folder.path() / "local"));
+        load(track, song);
+    }
+    void load(int32_t strip, const std::string& file)
+    {
+        ASSERT_EQ(PnPlugInLoadFile(stage.document, strip, 0, file), 0);
+        while (PnRuntime::shared().instruments.progress().numWaiting > 0)
+            stage.play(0.05);
+        stage.play(0.1);
+    }
+    bool plays(int32_t strip)
+    {
+        stage.press(strip, 69);
+        stage.play(0.5);
+        stage.release(strip, 69);
+        stage.pass(0.3);
+        return stage.measure(0.1, 0.3).peak > 0.1;
+    }
+
+    LoopStage stage;
+    const HangingServer server {stage.folder};
+    std::string song;
+    int32_t piano = -1, organ = -1, track = -1;
+};
+
+}  // namespace
+
+TEST_F(HangingDisks, doNotHoldUpWhatShowsTheNamesOfTheirFiles)
+{
+    stage.set(track, Playback::Play, 1);
+    server.hang();
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_EQ(PnPlugInUsedFiles(stage.document, track, 0), std::vector {song});
+        EXPECT_EQ(PnPlugInUsedFiles(stage.document, piano, 0).at(0), server.path + "/Square.ovt");
+    }
+    EXPECT_TRUE(plays(organ));
+    server.answer();
+}
+
+TEST_F(HangingDisks, areMissingFromAProjectUntilTheyAnswer)
+{
+    const auto data = PnDocumentGetData(stage.document);
+    PnDocumentClose(stage.document);
+    stage.pass(0.2);
+    server.hang();
+    ASSERT_EQ(PnDocumentOpen(data, stage.folder.path() / "Show.concert", stage.document), 0);
+    EXPECT_TRUE(eventually([&] { return plays(organ); }));
+    EXPECT_FALSE(plays(piano));
+    EXPECT_EQ(PnPlugInUsedFiles(stage.document, track, 0), std::vector {song});
+    server.answer();
+    EXPECT_TRUE(eventually([&] { return plays(piano); }));
+    EXPECT_TRUE(eventually([&] {
+        stage.set(track, Playback::Play, 1);
+        stage.play(0.3);
+        return stage.measure(0.1, 0.2).peak > 0.1;
+    }));
+}

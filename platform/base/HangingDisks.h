@@ -1,0 +1,21 @@
+// Disks that do not answer, such as a network folder whose server hangs. A call for a file there returns only when the
+// server is back, and nothing can end it before. So ask here first when others wait, as the user does for the main
+// thread. Thread-safe, but not real-time safe.
+#pragma once
+
+#include <chrono>
+#include <filesystem>
+#include <vector>
+
+// How long a disk is waited for. Sleeping ones need some seconds to start.
+constexpr std::chrono::milliseconds diskPause(1000);
+constexpr std::chrono::milliseconds diskStart(5000);
+
+// Those of the files and folders whose disks do not answer. They need not exist. All are asked at the same time. Only
+// the first call for a disk that does not answer waits, and an answer counts for a second.
+std::vector<std::filesystem::path> filesThatHang(
+    const std::vector<std::filesystem::path>& files, std::chrono::milliseconds most = diskPause);
+bool doesDiskAnswer(const std::filesystem::path& file);
+
+// Like std::filesystem::exists(), but false if the disk does not answer.
+bool isThere(const std::filesystem::path& file);

@@ -1,0 +1,66 @@
+// A network folder whose server can stop to answer: then not even reading returns. Needs bindfs and /dev/fuse.
+//
+//     const HangingServer server(folder);        // its files are in "real", and seen in "disk"
+//     if (!server.isThere)
+//         GTEST_SKIP() << "nothing can be mounted here";
+//     server.hang();
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <string>
+#include <thread>
+
+#include "platform/base/HangingDisks.h"
+#include "platform/testing/Eventually.h"
+#include "platform/testing/TemporaryFolder.h"
+
+inline namespace platform_testing {
+
+class HangingServer {
+public:
+    explicit HangingServer(const TemporaryFolder& folder) : path((folder.path() / "disk").string())
+    {
+        const auto real = (folder.path() / "real").string(), pid = (folder.path() / "pid").string();
+        std::filesystem::create_directory(real);
+        std::filesystem::create_directory(path);
+        m_pidFile = pid;
+        // Answers again and ends with this process, even if it crashes.
+        m_guard = popen(("exec 2>/dev/null; bindfs -f " + real + ' ' + path + " & echo $! > " + pid
+                            + "; read end; kill -CONT $!; umount -l " + path + "; kill $!")
+                            .c_str(),
+            "we");
+        folder.write("real/file");
+        isThere = run("command -v bindfs >/dev/null && test -w /dev/fuse") && eventually([this] { return answers(); });
+    }
+    ~HangingServer() { pclose(m_guard); }
+    HangingServer(const HangingServer&) = delete;
+    HangingServer& operator=(const HangingServer&) = delete;
+
+    bool answers() const { return ::isThere(path + "/file"); }
+    void hang() const
+    {
+        EXPECT_TRUE(run("kill -STOP $(cat " + m_pidFile + ")"));
+        std::this_thread::sleep_for(diskPause + std::chrono::milliseconds(100));  // so long an answer counts
+    }
+    void answer() const
+    {
+        EXPECT_TRUE(run("kill -CONT $(cat " + m_pidFile + ")"));
+        EXPECT_TRUE(eventually([this] { return answers(); }));
+    }
+
+    const std::string path;
+    bool isThere = false;
+
+private:
+    static bool run(const std::string& command) { return std::system((command + " 2>/dev/null").c_str()) == 0; }
+
+    std::string m_pidFile;
+    std::FILE* m_guard = nullptr;
+};
+
+}  // namespace platform_testing
