@@ -245,6 +245,7 @@ void WsAppDelegate::registerObservers()
         MIDIObjectRemovedNotification, [this](const MIDIInputsRemoved& removed) { midiObjectRemoved(removed.ports); }));
     m_observations.push_back(
         center.addObserver(MIDIConfChangedNotification, [this] { closeWarningOfReturnedInputs(); }));
+    m_connectionWatch.emplace([this] { return m_jack->isOnline(); });
     m_observations.push_back(center.addObserver(MIDILoopDetectedNotification, [this](const MIDILoop& loop) {
         const auto port = loop.port;
         m_delayed.perform("midiLoopDetectedWarning", 0, [this, port] { midiLoopDetectedWarning(port); });
@@ -274,6 +275,7 @@ void WsAppDelegate::applicationWillTerminate()
         runCallbackScript("quit.scpt");
     stopIdleTimer();
     m_observations.clear();
+    m_connectionWatch.reset();
     m_delayed.cancelAll();
     PnLoopBrowserDelete();
     if (!PnApplicationExit()) {
@@ -462,6 +464,8 @@ void WsAppDelegate::midiObjectRemovedWarning()
             self->m_missingPorts.clear();
     };
     showStageMessage(m_missingInputAlert, end, InFullScreen::EndsIt);
+    if (m_connectionWatch)
+        m_connectionWatch->remember();
 }
 
 void WsAppDelegate::closeWarningOfReturnedInputs()

@@ -9,8 +9,10 @@
 #include <QObject>
 #include <QStringList>
 #include <memory>
+#include <optional>
 #include <vector>
 
+#include "corvina/Source/Controllers/ConnectionWatch.h"
 #include "corvina/Source/Engine/PollTimer.h"
 #include "platform/midi/WsMIDIPortReference.h"
 #include "platform/model/application/DelayedCalls.h"
@@ -101,6 +103,7 @@ private:
     PollTimer m_pelionIdleTimer {[this] { queueIdle(); }};
     uint64_t m_timeAsleep;  // as of the last check
     std::vector<Observation> m_observations;
+    std::optional<ConnectionWatch> m_connectionWatch;
     DelayedCalls m_delayed;
     QList<WsMIDIPortReference> m_removedPorts;  // the user still has to be warned about these
     QList<WsMIDIPortReference> m_missingPorts;  // the warning on the screen is about these

@@ -9,6 +9,7 @@
 #include <QTest>
 #include <set>
 
+#include "corvina/Source/Controllers/ConnectionWatch.h"
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
@@ -642,6 +643,31 @@ TEST_F(Concerts, nameTheKeyboardThatIsMissing)
         "The keyboard \"Keys\" is not connected: Electric Piano, Warm Pad.\nTo play another one, "))
         << answer.messages().first().toStdString();
     again->close();
+}
+
+TEST_F(Concerts, nameWhatGoesMissingUnderThem)
+{
+    JackClient jack("Corvina", "no server");
+    MidiPorts ports(jack);
+    WsMIDISetPorts(&ports);
+    const auto end = qScopeGuard([] { WsMIDISetPorts(nullptr); });
+    bool isServerThere = false;
+    const ConnectionWatch watch([&] { return isServerThere; });
+    auto& setup = *newConcert().hardwareSetup();
+    const AlertAnswer answer("OK");
+    const auto change = [] { NotificationCenter::defaultCenter().post(MIDIConfChangedNotification); };
+    // As if it had been there before.
+    const auto keys = WsMIDIFindOrCreatePort(WsMIDIPortReference::Hardware, true, 0, "Keys");
+    for (const Key& keyboard : setup.keyboardIdentities())
+        setup.setPluginIdentityForController(keyboard, WsController(keys, 1, 0, WsController::KeyboardRange));
+    change();
+    EXPECT_TRUE(staysTrue([&] { return answer.messages().isEmpty(); }, std::chrono::seconds(4)));
+    isServerThere = true;
+    change();
+    EXPECT_TRUE(eventually([&] { return !answer.messages().isEmpty(); }));
+    EXPECT_TRUE(answer.messages().value(0).startsWith("The keyboard \"Keys\" is not connected: Electric Piano"));
+    change();
+    EXPECT_TRUE(staysTrue([&] { return answer.messages().size() == 1; }, std::chrono::seconds(4))) << "once";
 }
 
 TEST_F(Concerts, askBeforeChangesAreLost)

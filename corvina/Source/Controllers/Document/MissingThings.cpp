@@ -15,6 +15,7 @@
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "pelionpro/core/PnAlert.h"
 #include "platform/midi/MidiPorts.h"
+#include "platform/model/application/UserSettings.h"
 
 namespace {
 
@@ -68,6 +69,13 @@ QStringList missingRoutes(const WsDocument& document)
     if (!result.isEmpty())
         result << tr("To use others, click a channel strip's output or input in one of these patches, and choose "
                      "Change All.");
+    const int click = UserSettings::standard().intForKey("metronomeOutputIndex"),
+              available = document.mixerModel()->numOutputs();
+    if (available > 0 && click >= available)
+        result << tr("The metronome's output %1-%2 does not exist here. To hear the click, choose another one in "
+                     "Preferences > Global.")
+                      .arg(2 * click + 1)
+                      .arg(2 * click + 2);
     return result + sentences(instruments, tr("The MIDI output %1 is not connected"));
 }
 
@@ -109,6 +117,7 @@ QStringList missingInputs(const WsDocument& document)
     if (!setup)
         return {};
     PatchesByThing keyboards, others;
+    bool haveControls = false;  // the missing keyboards
     const auto nameOf = [](const std::string& name) { return '"' + QString::fromStdString(name) + '"'; };
     QStringList exchanged;
     const auto used = keyboardsOf(*setup);
@@ -122,14 +131,19 @@ QStringList missingInputs(const WsDocument& document)
     for (const auto& controller : setup->controllers()) {
         const auto port = controller.port();
         const auto name = '"' + WsMIDIPortName(port) + '"';
-        if (port.type == WsMIDIPortReference::Hardware && WsMIDIPortIsOffline(port)
-            && std::ranges::find(keyboards, name, &PatchesByThing::value_type::first) == keyboards.end())
+        if (port.type != WsMIDIPortReference::Hardware || !WsMIDIPortIsOffline(port))
+            continue;
+        if (std::ranges::find(keyboards, name, &PatchesByThing::value_type::first) == keyboards.end())
             add(others, name, {});
+        else
+            haveControls = haveControls || controller.type() != WsController::KeyboardRange;
     }
     auto result = sentences(keyboards, tr("The keyboard %1 is not connected"));
     if (!result.isEmpty())
         result << tr(
             "To play another one, choose Layout, select the keyboard on the stage, click Learn, and press a key.");
+    if (haveControls)
+        result << tr("For its pedals and knobs, select what they move there, too, and choose another Device.");
     result += sentences(others, tr("The MIDI controller %1 is not connected"));
     exchanged.removeDuplicates();
     if (!exchanged.isEmpty())
