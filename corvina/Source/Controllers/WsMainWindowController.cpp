@@ -285,7 +285,11 @@ WsPaneTabView* WsMainWindowController::currentTabView() const
                                   : nullptr;
 }
 
-void WsMainWindowController::createTab(QObject*) { m_focusController.inspectorView()->createTab(); }
+void WsMainWindowController::createTab(QObject*)
+{
+    m_focusController.changeTabs([this] { m_focusController.inspectorView()->createTab(); });
+}
+
 void WsMainWindowController::selectNextTab(QObject*) { selectTabBeside(1); }
 void WsMainWindowController::selectPreviousTab(QObject*) { selectTabBeside(-1); }
 
@@ -293,7 +297,7 @@ void WsMainWindowController::removeTab(QObject*)
 {
     auto* tabs = currentTabView();
     if (const auto tab = tabs ? tabs->selectedTab() : nullptr; tab && tab->closable())
-        tabs->performCloseTabAtIndex(tabs->selectedTabIndex());
+        m_focusController.changeTabs([&] { tabs->performCloseTabAtIndex(tabs->selectedTabIndex()); });
 }
 
 void WsMainWindowController::selectSpecificTab(QObject* sender)
@@ -301,7 +305,7 @@ void WsMainWindowController::selectSpecificTab(QObject* sender)
     const auto* item = qobject_cast<const QAction*>(sender);
     auto* tabs = currentTabView();
     if (const int index = item ? item->data().toInt() : -1; tabs && index >= 0 && index < tabs->numberOfTabs())
-        tabs->selectTabAtIndexPerformAction(index, true);
+        m_focusController.changeTabs([&] { tabs->selectTabAtIndexPerformAction(index, true); });
 }
 
 // Selects the next tab in that direction (1 or -1), wrapping around.
@@ -313,7 +317,7 @@ void WsMainWindowController::selectTabBeside(int direction)
         const int index = (tabs->selectedTabIndex() + step * direction + count) % count;
         if (tabs->tabAtIndex(index)->disabled())
             continue;
-        tabs->selectTabAtIndexPerformAction(index, true);
+        m_focusController.changeTabs([&] { tabs->selectTabAtIndexPerformAction(index, true); });
         return notifyScreenReaders(
             *m_standardWorkspaceController->insertView()->performanceView(), tabs->selectedTab()->title());
     }

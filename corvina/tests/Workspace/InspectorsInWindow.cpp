@@ -933,6 +933,36 @@ TEST_F(InspectorsInWindow, aMovedHardwareControlIsLearnedInLayoutModeAndEscapeTa
     EXPECT_EQ(assigned(), before) << "it came late";
 }
 
+TEST_F(InspectorsInWindow, whoWorksByKeysStaysInTheInspectorWhenItChanges)
+{
+    const auto press = [&](Qt::Key key, Qt::KeyboardModifiers modifiers = {}) {
+        QTest::keyClick(window().window()->windowHandle(), key, modifiers);
+        settle();
+        return QApplication::focusWidget();
+    };
+    setMode(Layout);
+    inspect(*knob);
+    press(Qt::Key_F6);
+    for (int number = 70; number < 80; ++number) {  // as learned from the hardware, or chosen in the inspector
+        const auto* field = press(Qt::Key_Tab);
+        ASSERT_TRUE(pane().isAncestorOf(field));
+        manager.createAssignmentForPluginIdentityAndControllerOutputController(
+            knob->identity(), WsController(Port::all(), 3, number, WsController::Absolute));
+        endAction();
+        settle();
+        EXPECT_EQ(QApplication::focusWidget(), field) << field->metaObject()->className();
+    }
+
+    setMode(Edit);
+    inspect(*knob);
+    press(Qt::Key_F6);
+    for (int tab = 0; tab < pane().numberOfTabs(); ++tab)
+        EXPECT_TRUE(pane().isAncestorOf(press(Qt::Key_PageDown, Qt::ControlModifier)))
+            << pane().selectedTab()->title().toStdString();
+    clickOnStage();
+    EXPECT_EQ(press(Qt::Key_PageDown, Qt::ControlModifier), &view());
+}
+
 TEST_F(InspectorsInWindow, choosingWhatIsChosenLeavesNoUndoStep)
 {
     setMode(Layout);

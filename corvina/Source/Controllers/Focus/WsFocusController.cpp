@@ -20,6 +20,7 @@
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "platform/model/observing/NotificationCenter.h"
 #include "platform/ui/Commands.h"
+#include "platform/ui/ancestorOfType.h"
 
 WsFocusController::WsFocusController(WsMainWindowController& windowController) : m_windowController(windowController)
 {
@@ -74,7 +75,7 @@ void WsFocusController::setCurrentBox(WsFocussingBox* box)
     auto* former = currentController();
     m_currentBox = box;
     if (m_inspectorPane) {
-        m_inspectorPane->tabView().setFocusProxy(box->pane());
+        inspectorView()->setFocusProxy(box->pane());
         Commands::setEditedPane(m_inspectorPane, box->pane());
     }
     if (former)
@@ -160,8 +161,8 @@ void WsFocusController::observe()
         }));
     m_observations.push_back(
         center.addObserver(WsCorvinaEngine::currentNodeChangedNotification, document->corvinaEngine(), [this] {
-            m_waitsForNode = false;
             reloadData();
+            m_waitsForNode = false;
         }));
     m_observations.push_back(center.addObserver(
         WsAbstractNode::effectiveMappingChangedNotification, [this, document](const auto& change, const auto& sender) {
@@ -193,7 +194,11 @@ void WsFocusController::reloadData()
     auto* owner = currentController();
     if (owner)
         owner->inspectorWillReload();
-    setInspectors(owner);
+    // A pedal may have changed the patch: its next press must not go to another control of the inspector.
+    if (m_waitsForNode)
+        setInspectors(owner);
+    else
+        changeTabs([&] { setInspectors(owner); });
     if (!owner || owner->numberOfSelectedObjects() == 0 || !owner->hasGraph())
         WsGraphPanelController::sharedInstance().closeGraphPanel();
     m_isReloading = false;
@@ -209,6 +214,26 @@ void WsFocusController::setInspectors(WsInspectorOwner* owner)
     view.setTabsHidden(tabs.size() <= 1);
     view.setDelegate(hasSelection ? owner->tabViewDelegate() : nullptr);
     view.setTabsSelectedIndex(tabs, hasSelection ? owner->selectedTabIndex() : 0);
+}
+
+void WsFocusController::changeTabs(const std::function<void()>& change)
+{
+    const auto* window = m_inspectorPane->window();
+    const QPointer<QWidget> control = window->focusWidget();
+    if (!m_currentBox || !m_inspectorPane->isAncestorOf(control))
+        return change();
+    inspectorView()->setFocusProxy(m_inspectorPane);  // a tab that is hidden gives the keys to the proxy
+    change();
+    inspectorView()->setFocusProxy(m_currentBox->pane());
+    if (window->focusWidget() != m_inspectorPane)
+        return;
+    const auto* owner = currentController();
+    if (control && m_inspectorPane->isAncestorOf(control) && control->isVisible() && control->isEnabled())
+        control->setFocus();
+    else if (owner && owner->numberOfSelectedObjects() > 0)
+        ancestorOfType<WsFocussingBox>(m_inspectorPane->parentWidget())->takeFocus();
+    else
+        m_currentBox->takeFocus();
 }
 
 void WsFocusController::resetTabSelection()

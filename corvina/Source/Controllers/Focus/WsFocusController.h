@@ -9,6 +9,7 @@
 #include <QList>
 #include <QObject>
 #include <QPointer>
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -51,6 +52,9 @@ public:
     void reloadData();
     // True while the pane selects tabs by itself, without the user.
     bool isReloading() const { return m_isReloading; }
+    // Changes the tabs of the inspector. If the keys are in the inspector, they stay there: in the same control, or
+    // else in the first one that is shown.
+    void changeTabs(const std::function<void()>& change);
     // Set when the document is closing: stops all reloading.
     void setIsClosing(bool isClosing) { m_isClosing = isClosing; }
     bool isClosing() const { return m_isClosing; }

@@ -42,7 +42,7 @@ void WsFocussingBox::setShowsFocus(bool showsFocus)
 void WsFocussingBox::takeFocus()
 {
     auto* last = m_pane->focusWidget();
-    if (last && last->isVisibleTo(this) && !qobject_cast<const SegmentedProjectHeader*>(last))
+    if (last && last != m_pane && last->isVisibleTo(this) && !qobject_cast<const SegmentedProjectHeader*>(last))
         return last->setFocus();
     if (m_pane->focusProxy())
         return m_pane->setFocus();
