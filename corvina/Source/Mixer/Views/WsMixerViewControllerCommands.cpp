@@ -254,6 +254,7 @@ bool WsMixerViewController::importAudioFilePathsAtIndexInNode(
     QStringList failed, imported;
     for (const auto& path : paths) {
         QString error;
+        const auto selected = selectedChannels();
         const bool isPlaying = allOrNothing(*m_document->undoManager(), [&] {
             const auto channel = WsNewChannelController::createChannelWithCSTPathAtIndexInNode(
                 playback, std::min(index, node->countOfNormalChannels()), *node, true, configuration, error);
@@ -269,10 +270,12 @@ bool WsMixerViewController::importAudioFilePathsAtIndexInNode(
                 paths.size() == 1 ? tr("Import “%1”").arg(name) : tr("Import Audio Files"));
             return true;
         });
-        if (isPlaying)
+        if (isPlaying) {
             imported.append(path);
-        else
-            failed.append(QFileInfo(path).fileName() + ": " + error);
+            continue;
+        }
+        failed.append(QFileInfo(path).fileName() + ": " + error);
+        setSelectedChannels(selected);  // the strip that was taken back had been selected
     }
     if (!failed.isEmpty())
         Alert(Alert::Warning, tr("Some audio files could not be imported."), failed.join('\n')).runModal();
