@@ -74,7 +74,7 @@ struct Backing : TemplateConcert {
         tempo->setCustomLabel("Tempo");
         const auto time = addControl("Parameter Text", {114, 76, 24, 10});
         setAction(time, WsAction::CurrentTime);
-        time->setCustomLabel("Time");
+        time->setCustomLabel("Clock");
         for (const auto& text : {name, tempo, time}) {
             text->setShowTextFrame(false);
             text->setShowParameterName(text != name);

@@ -294,7 +294,8 @@ void TemplateConcert::write(const QString& folder, const Description& descriptio
         if (!preview.open(QIODevice::WriteOnly) || preview.write(encodeLayoutPreview(picture)) <= 0)
             qFatal("The picture of %s cannot be written.", qPrintable(path));
     }
-    const QVariantMap texts {{"Name", description.name}, {"Description", description.text}};
+    const QVariantMap texts {{"Name", description.title.isEmpty() ? description.name : description.title},
+        {"Description", description.text}};
     QFile file(path + "/template.plist");
     if (!file.open(QIODevice::WriteOnly)
         || file.write(writePropertyList(QVariantMap {{"_LOCALIZABLE_", texts}}, PropertyListFormat::Xml)) <= 0)

@@ -48,6 +48,7 @@ struct TemplateConcert {
         QString category;
         QString name;
         QString text;
+        QString title = {};  // empty: the name, which is also the file's
     };
 
     TemplateConcert();

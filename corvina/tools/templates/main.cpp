@@ -31,7 +31,7 @@ void writeKeyboard(const QString& folder)
     concert.addKeyboard();
     for (const auto* sound : {"Electric Piano", "Warm Pad"})
         concert.addInstrument(*concert.addPatch(sound, *concert.document.concert()), sound);
-    concert.write(folder, {"Starting Points", "Keyboard", "Two sounds and a keyboard, to begin with."});
+    concert.write(folder, {"Starting Points", "Keyboard", "An electric piano and a pad, to begin with.", "Two Sounds"});
 }
 
 // Finds only the effects that the templates use, as testing all installed plug-ins would take long. Their descriptions
