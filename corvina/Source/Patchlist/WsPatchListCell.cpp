@@ -114,6 +114,15 @@ void WsPatchListCell::paint(QPainter* painter, const QStyleOptionViewItem& optio
     painter->restore();
 }
 
+QWidget* WsPatchListCell::createEditor(
+    QWidget* parent, const QStyleOptionViewItem& option, const QModelIndex& index) const
+{
+    auto* editor = QStyledItemDelegate::createEditor(parent, option, index);
+    if (editor)
+        editor->setAccessibleName(tr("Name"));
+    return editor;
+}
+
 void WsPatchListCell::updateEditorGeometry(
     QWidget* editor, const QStyleOptionViewItem& option, const QModelIndex& index) const
 {

@@ -54,6 +54,7 @@ struct PatchList : ConcertForTests {
     {
         auto* editor = list.findChild<QLineEdit*>();
         ASSERT_TRUE(editor);
+        EXPECT_EQ(editor->accessibleName(), "Name");
         editor->selectAll();
         QTest::keyClicks(editor, name);
         QTest::keyClick(editor, Qt::Key_Return);

@@ -4,6 +4,7 @@
 #include <QAccessible>
 #include <QDir>
 #include <QPushButton>
+#include <QSignalSpy>
 #include <QSlider>
 #include <QToolButton>
 #include <algorithm>
@@ -112,6 +113,22 @@ TEST_F(TemplateChooser, listsRecentConcertsBehindAllTemplates)
     EXPECT_EQ(catalog.indexOfItemAtPath(own), WsFanshowTemplateCatalog::notFound);
 }
 
+TEST_F(TemplateChooser, saysThatThereAreNoRecentConcerts)
+{
+    WsFanshowTemplateCatalog catalog;
+    catalog.setSelectedIndex(catalog.recentCategoryIndex());
+    const auto isSaidBy = [&](auto&& view) {
+        view.resize(400, 300);
+        view.setDataSource(&catalog);
+        const auto shown = view.grab().toImage();
+        auto black = shown;
+        black.fill(Qt::black);
+        return shown != black && view.accessibleDescription() == "No concerts yet";
+    };
+    EXPECT_TRUE(isSaidBy(WsImageFlowView()));
+    EXPECT_TRUE(isSaidBy(WsImageBrowserView()));
+}
+
 struct TemplateChooserWindow : TemplateChooser {
     TemplateChooserWindow()
     {
@@ -153,6 +170,17 @@ TEST_F(TemplateChooserWindow, tellsScreenReadersWhichConcertIsInFront)
         EXPECT_EQ(front->text(QAccessible::Name), name);
         EXPECT_TRUE(front->state().focused);
     }
+}
+
+// Qt then makes new rows for screen readers, while these still ask for the name of the former one.
+TEST_F(TemplateChooserWindow, doesNotReloadTheCategoriesInWhichTheUserMoves)
+{
+    show();
+    const auto& categories = *chooser.findChild<WsFanshowTableView*>();
+    const QSignalSpy reloads(categories.model(), &QAbstractItemModel::layoutChanged);
+    press(Qt::Key_Down);
+    EXPECT_EQ(categories.currentIndex().row(), 1);
+    EXPECT_EQ(reloads.size(), 0);
 }
 
 TEST_F(TemplateChooserWindow, choosesWithTheKeyboardAndRemembersIt)

@@ -1,14 +1,23 @@
 #include <QAccessible>
+#include <QMessageBox>
 
+#include "corvina/Source/Controllers/Document/WsDocumentController.h"
+#include "corvina/Source/Controllers/Focus/WsFocusController.h"
+#include "corvina/Source/Controllers/Focus/WsPaneTabView.h"
+#include "corvina/Source/Controllers/Window/StageMessage.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/Workspace/Controls/Tuner/SpokenPitch.h"
 #include "corvina/Source/Workspace/Standard/Window/StageAnnouncements.h"
 #include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/tests/Workspace/Mixer/MixerStage.h"
+#include "corvina/tests/Workspace/RecordingControl.h"
+#include "platform/testing/Screen.h"
+#include "platform/ui/NumberField.h"
 
 namespace {
 
@@ -44,6 +53,26 @@ protected:
     std::shared_ptr<WsAbstractChannel> piano = add(WsChannelType::Instrument, patch);
     MixerControl knob = addMixerControl(stage(), "Round Knob", {20, 40, 12, 20});
     MixerControl free = addMixerControl(stage(), "Button", {60, 40, 12, 20});
+};
+
+// What screen readers read out whatever has the keyboard focus.
+class Notifications {
+public:
+    Notifications()
+    {
+        texts.clear();
+        m_former = QAccessible::installUpdateHandler([](QAccessibleEvent* event) {
+            if (event->type() == QAccessible::ObjectShow
+                && event->accessibleInterface()->role() == QAccessible::Notification)
+                texts.append(event->accessibleInterface()->text(QAccessible::Name));
+        });
+    }
+    ~Notifications() { QAccessible::installUpdateHandler(m_former); }
+
+    static inline QStringList texts;
+
+private:
+    QAccessible::UpdateHandler m_former;
 };
 
 }  // namespace
@@ -91,12 +120,8 @@ TEST_F(StageAccessibility, readsOutThePatchThatIsChosenWhilePerforming)
 {
     if (!QAccessible::isActive())
         GTEST_SKIP() << "no screen reader can listen";
-    static QStringList read;
-    const auto former = QAccessible::installUpdateHandler([](QAccessibleEvent* event) {
-        if (event->type() == QAccessible::ObjectShow
-            && event->accessibleInterface()->role() == QAccessible::Notification)
-            read.append(event->accessibleInterface()->text(QAccessible::Name));
-    });
+    const Notifications notifications;
+    const auto& read = notifications.texts;
     const auto next = WsPatch::patchWithNameAndDocument("Lead", &document);
     document.concert()->addPatch(next);
     select(next);
@@ -105,7 +130,38 @@ TEST_F(StageAccessibility, readsOutThePatchThatIsChosenWhilePerforming)
     document.mainWindowController()->setWindowMode(Perform);
     select(next);
     EXPECT_EQ(read, QStringList {"Lead"});
-    QAccessible::installUpdateHandler(former);
+}
+
+// Needs the same.
+TEST_F(StageAccessibility, readsOutMessagesThatLeaveAPerformerTheKeyboard)
+{
+    if (!QAccessible::isActive())
+        GTEST_SKIP() << "no screen reader can listen";
+    WsDocumentController documents;
+    documents.setCurrentDocument(&document);
+    document.mainWindowController()->setWindowMode(Perform);
+    const Notifications notifications;
+    showStageMessage(Alert(Alert::Warning, "Keyboard lost.", "Plug it in again."), nullptr);
+    EXPECT_EQ(notifications.texts, QStringList("Keyboard lost.\nPlug it in again."));
+    document.mainWindowController()->window()->findChild<QMessageBox*>()->close();
+    settle();
+}
+
+// Needs the same.
+TEST_F(StageAccessibility, readsOutTheMarkOfAControlWithoutMapping)
+{
+    if (!QAccessible::isActive())
+        GTEST_SKIP() << "no screen reader can listen";
+    struct UnmappedControl : RecordingControl {
+        bool isMappedToParameter() const override { return false; }
+    };
+    const auto mapped = addControl<RecordingControl>({80, 40, 12, 20});
+    const auto unmapped = addControl<UnmappedControl>({100, 40, 12, 20});
+    const Notifications notifications;
+    view().setFocus();
+    for (const auto& control : std::initializer_list<std::shared_ptr<RecordingControl>> {mapped, unmapped})
+        stage().setActivePluginIdentity(control->identity());
+    EXPECT_EQ(notifications.texts, QStringList("Moves nothing in this patch"));
 }
 
 TEST_F(StageAccessibility, readsOutWhatChangesWhilePlaying)
@@ -128,6 +184,40 @@ TEST_F(StageAccessibility, readsOutWhatChangesWhilePlaying)
         change();
         EXPECT_TRUE(eventually([&] { return announcements.takeChanges().contains(message); })) << message;
     }
+}
+
+TEST_F(StageAccessibility, doesNotReadOutAStripThatHasGotAnotherName)
+{
+    StageAnnouncements announcements(view());
+    announcements.takeChanges();
+    piano->setName("Finger Bass");  // as by its sound from the library
+    EXPECT_EQ(announcements.takeChanges() + announcements.takeChanges(), QStringList());
+}
+
+TEST_F(StageAccessibility, readsOutAWarningThatAppearsInTheInspector)
+{
+    const auto other = addPatch("Organ");
+    for (const auto& [node, number] : {std::pair(patch, 1), {other, 2}}) {
+        node->setHasProgramChange(true);
+        node->setPatchChangeNumber(number);
+    }
+    auto& window = *document.mainWindowController();
+    ASSERT_TRUE(becomesActive(*window.window()));
+    window.outlineController()->takeFocus();
+    settle();
+    auto& inspectors = *window.focusController().inspectorView();
+    inspectors.selectTabAtIndexPerformAction(1, true);
+    auto* number = inspectors.findChild<NumberField*>();
+    ASSERT_TRUE(number);
+    number->setFocus();
+    number->selectAll();
+    StageAnnouncements announcements(view());
+    EXPECT_EQ(announcements.takeChanges() + announcements.takeChanges(), QStringList());
+    QTest::keyClicks(number, "2\t");
+    settle();
+    EXPECT_FALSE(number->hasFocus());
+    EXPECT_EQ(announcements.takeChanges() + announcements.takeChanges(),
+        QStringList("Another patch has the same program change number."));
 }
 
 TEST_F(StageAccessibility, showsTheTunerInPlaceOfTheControls)

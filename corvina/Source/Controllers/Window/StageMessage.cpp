@@ -5,6 +5,9 @@
 
 #include "corvina/Source/Controllers/WsApplication.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Workspace/Standard/Window/StageAccessibility.h"
+#include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
+#include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 
 void showStageMessage(Alert alert, const std::function<void(Alert::Answer)>& end, InFullScreen inFullScreen)
 {
@@ -24,7 +27,10 @@ void showStageMessage(Alert alert, const std::function<void(Alert::Answer)>& end
         for (const auto& each : closed.mapped())
             each(answer);
     };
-    if (controller && isPerforming(controller->windowMode()))
+    if (controller && isPerforming(controller->windowMode())) {
+        if (!alert.isSilenced())  // a window that gets no keys is not read out
+            notifyScreenReaders(*controller->standardWorkspaceController()->insertView()->performanceView(), text);
         return alert.showBeside(controller->window(), close);
+    }
     close(alert.runModal());
 }

@@ -1,5 +1,6 @@
 // A message that appears without a user action, such as an overload warning. Normally it is modal. While a concert is
-// performed, the main window keeps the keyboard focus, so that keys still select patches. Main thread only.
+// performed, the main window keeps the keyboard focus, so that keys still select patches, and screen readers read the
+// message out at once. Main thread only.
 //
 //     showStageMessage(Alert(Alert::Warning, tr("System Overload."), ...), [](Alert::Answer answer) { ... });
 #pragma once

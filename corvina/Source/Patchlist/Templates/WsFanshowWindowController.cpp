@@ -242,13 +242,18 @@ void WsFanshowWindowController::selectCategory(int row)
 {
     m_catalog->setSelectedIndex(row);
     settings().setValue(m_catalog->categories().at(row).name, categoryKey);
-    showCategory();
+    showTemplates();  // a list of categories that is read again would be silent for screen readers
 }
 
-// Updates both lists, and selects the item that was chosen last.
 void WsFanshowWindowController::showCategory()
 {
     m_categoryTable->setDataSource(m_catalog.get());
+    showTemplates();
+}
+
+// Selects the item that was chosen last.
+void WsFanshowWindowController::showTemplates()
+{
     currentView().setDataSource(m_catalog.get());
     selectRememberedItem();
     m_chooseButton->setEnabled(allowSelection());

@@ -66,6 +66,7 @@ private:
     void selectFirstCategory(Offer offer);
     void selectCategory(int row);
     void showCategory();
+    void showTemplates();
     void selectRememberedItem();
     void didSelect(int index);
     void updateSelection();

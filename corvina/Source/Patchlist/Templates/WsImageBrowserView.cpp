@@ -79,7 +79,6 @@ WsImageBrowserView::WsImageBrowserView(QWidget* parent) : OneChoiceView(parent)
     colors.setColor(QPalette::Base, Qt::black);
     setPalette(colors);
     setAccessibleName(tr("Template Browser"));
-    setAccessibleDescription(tr("A grid of selectable templates"));
 
     m_model.children = [this](const QVariant& parentRow) {
         QVariantList rows;
@@ -119,6 +118,15 @@ void WsImageBrowserView::reloadData()
     const QScopedValueRollback guard(m_isUpdatingSelection, true);
     m_model.reload();
     selectionModel()->clear();
+    setAccessibleDescription(m_model.rowCount() == 0 ? emptyText() : tr("A grid of selectable templates"));
+}
+
+void WsImageBrowserView::paintEvent(QPaintEvent* event)
+{
+    OneChoiceView::paintEvent(event);
+    QPainter painter(viewport());
+    if (m_model.rowCount() == 0)
+        drawEmptyText(painter, viewport()->rect());
 }
 
 int WsImageBrowserView::selectedIndex() const

@@ -30,6 +30,7 @@ public:
     void setZoomValue(double zoom);
 
 protected:
+    void paintEvent(QPaintEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
 
 private:

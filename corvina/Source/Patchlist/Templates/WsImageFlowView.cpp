@@ -24,7 +24,6 @@ WsImageFlowView::WsImageFlowView(QWidget* parent) : QWidget(parent), m_selectedI
     showFlowToScreenReaders();
     setFocusPolicy(Qt::StrongFocus);
     setAccessibleName(tr("Template Browser"));
-    setAccessibleDescription(tr("A list of selectable templates"));
     m_glide.setDuration(glideTime);
     m_glide.setEasingCurve(QEasingCurve::OutCubic);
     connect(&m_glide, &QVariantAnimation::valueChanged, this, [this](const QVariant& position) {
@@ -46,6 +45,7 @@ void WsImageFlowView::reloadData()
     m_selectedIndex = notFound;
     m_glide.stop();
     m_position = 0;
+    setAccessibleDescription(itemCount() == 0 ? emptyText() : tr("A list of selectable templates"));
     update();
 }
 
@@ -116,6 +116,8 @@ void WsImageFlowView::paintEvent(QPaintEvent*)
     QPainter painter(this);
     painter.setRenderHints(QPainter::Antialiasing | QPainter::SmoothPixmapTransform);
     painter.fillRect(rect(), Qt::black);
+    if (itemCount() == 0)
+        return drawEmptyText(painter, rect());
     const int front = int(std::lround(m_position));
     for (int away = visibleNeighbours; away > 0; --away) {
         drawItem(painter, front - away);

@@ -1,11 +1,14 @@
 // A view of the template chooser that shows the concerts of the selected category, one of which can be chosen.
 #pragma once
 
+#include <QCoreApplication>
 #include <functional>
 
+class QPainter;
 class WsFanshowTemplateCatalog;
 
 class WsTemplateDisplay {
+    Q_DECLARE_TR_FUNCTIONS(WsTemplateDisplay)
 public:
     virtual ~WsTemplateDisplay() = default;
 
@@ -19,4 +22,9 @@ public:
 
     std::function<void(int index)> didSelectItem;
     std::function<void(int index)> cellWasDoubleClicked;
+
+protected:
+    // What a category without concerts shows in their place, and tells screen readers.
+    static QString emptyText() { return tr("No concerts yet"); }
+    static void drawEmptyText(QPainter& painter, const QRect& view);
 };

@@ -224,6 +224,10 @@ public:
             return;
         QAccessibleEvent event(active, QAccessible::Focus);
         QAccessible::updateAccessibility(&event);
+        const auto& stage = view()->standardWorkspaceController();
+        const auto control = stage.standardWorkspace()->pluginForIdentity(stage.activePluginIdentity());
+        if (stage.windowMode() == WsWindowMode::Edit && control && !control->isMappedToParameter())
+            notify(WsPerformanceView::tr("Moves nothing in this patch"));  // what its mark tells those who see it
     }
 
     void notify(const QString& text)

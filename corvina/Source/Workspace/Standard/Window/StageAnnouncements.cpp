@@ -1,9 +1,11 @@
 #include "corvina/Source/Workspace/Standard/Window/StageAnnouncements.h"
 
 #include <QApplication>
+#include <QLabel>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
+#include "corvina/Source/Controllers/Focus/InspectorPane.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
@@ -16,6 +18,7 @@
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/ui/NumberField.h"
+#include "platform/ui/ancestorOfType.h"
 
 namespace {
 
@@ -35,7 +38,8 @@ QString nameOf(WsWindowMode mode)
     return {};
 }
 
-// What the user changes by keys at the place that has them: a control of a strip, or a field that learns its value.
+// What the user changes by keys at the place that has them: a control of a strip, a field that learns its value, or the
+// notes in the inspector, such as a warning.
 QList<std::pair<QString, QString>> statesWithKeys()
 {
     const auto* focus = QApplication::focusWidget();
@@ -43,12 +47,17 @@ QList<std::pair<QString, QString>> statesWithKeys()
     const auto* strip = mixer ? mixer->selectedChannelStripView() : nullptr;
     if (const auto cell = strip ? strip->cellWithKeys() : nullptr)
         return {{strip->dataSource()->name() + cell->accessibleName, cell->accessibleValue()}};
+    QList<std::pair<QString, QString>> states;
+    const auto* inspectors = ancestorOfType<const InspectorPane>(focus);
+    for (const auto* label : inspectors ? inspectors->findChildren<QLabel*>() : QList<QLabel*>()) {
+        if (label->wordWrap())
+            states.append({"note " + QString::number(quintptr(label)), label->isVisible() ? label->text() : QString()});
+    }
     const auto* button = qobject_cast<const WsLearnButton*>(focus);
     if (!button)
-        return {};
-    QList<std::pair<QString, QString>> states {
-        {button->accessibleName(), button->learning() ? tr("Learning") : tr("Learning ended")}};
-    if (const auto* field = button->parentWidget()->findChild<NumberField*>())
+        return states;
+    states.append({button->accessibleName(), button->learning() ? tr("Learning") : tr("Learning ended")});
+    if (const auto* field = button->parentWidget()->findChild<NumberField*>(); field && field->isVisible())
         states.append({field->accessibleName(), field->text()});
     return states;
 }
@@ -121,7 +130,8 @@ QList<std::pair<QString, QString>> StageAnnouncements::states(WsDocument& docume
             if (strip->type() == WsChannelType::Master)
                 continue;  // said as "All"
             const auto text = strip->isMuted() ? tr("%1 muted") : tr("%1 no longer muted");
-            states.append({"strip " + strip->UUID(), text.arg(strip->name())});
+            // With its name, so that another name is not taken for a change of the state.
+            states.append({"strip " + strip->UUID() + ' ' + strip->name(), text.arg(strip->name())});
         }
     }
     const bool isLearning = window.learnController().learnModeEnabled();
