@@ -258,11 +258,15 @@ SamplerInstruments::Progress SamplerInstruments::progress() const
 // Instruments in different folders can have the same name.
 bool SamplerInstruments::FindInstrumentIndex(const std::string& name, Long hint, Long& index)
 {
-    const auto known = restoredPath && !restoredPath->empty() ? indexOf(*restoredPath) : std::nullopt;
-    if (!known)
-        return SamplerInstList::FindInstrumentIndex(name, hint, index);
-    index = *known;
-    return true;
+    const bool hasPath = restoredPath && !restoredPath->empty();
+    if (const auto known = hasPath ? indexOf(*restoredPath) : std::nullopt) {
+        index = *known;
+        return true;
+    }
+    // The right one is still to be loaded.
+    if (hasPath && isThere(presentPath(*restoredPath)))
+        return false;
+    return SamplerInstList::FindInstrumentIndex(name, hint, index);
 }
 
 // ---- Changes -------------------------------------------------------------------------------------------------------

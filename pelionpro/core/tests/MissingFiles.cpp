@@ -54,7 +54,9 @@ struct MissingFiles : testing::Test, Stage {
         PnInsertSetData(document, strip, 0, data);
     }
 
-    const std::string path = writeSquareInstrument(folder.path());
+    // Two folders down, or the search for its sample would find that of a test which runs beside this one.
+    const fs::path library = folder.path() / "Library/Own";
+    const std::string path = writeSquareInstrument(library);
     const int32_t strip = addSampler(0);
     const std::string message = "The instrument file \"Square.ovt\" is missing or damaged.";
     std::vector<std::string> alerts;
@@ -78,7 +80,7 @@ TEST_F(MissingFiles, aStoredInstrumentThatIsGoneIsReportedOnceAndItsChannelStays
 
 TEST_F(MissingFiles, anInstrumentSoundsAsSoonAsItsSamplesAreBack)
 {
-    const auto sample = folder.path() / "Samples/Square.wav", away = folder.path() / "Samples/Away";
+    const auto sample = library / "Samples/Square.wav", away = library / "Samples/Away";
     auto& instruments = PnRuntime::shared().instruments;
     const auto isTold = [&](size_t times) {
         return idleUntil([&] { return alerts.size() == times && instruments.progress().numWaiting == 0; });
@@ -137,9 +139,8 @@ TEST_F(MissingFiles, metersAndChangesGoOnUnderAnAlert)
         PnApplicationIdle(document);
         EXPECT_EQ(changes, 1);
     };
-    // Two folders down, or the search for the sample would find that of a test which runs beside this one.
-    const auto alone = writeSquareInstrument(folder.path() / "Library/Alone");
-    fs::remove(folder.path() / "Library/Alone/Samples/Square.wav");
+    const auto alone = writeSquareInstrument(folder.path() / "Elsewhere/Alone");
+    fs::remove(folder.path() / "Elsewhere/Alone/Samples/Square.wav");
     PnPlugInLoadFile(document, strip, 0, alone);
     EXPECT_TRUE(idleUntil([&] { return !alerts.empty(); }));
     PnApplicationRegisterStripChangeCallback(document, nullptr);

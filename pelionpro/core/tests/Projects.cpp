@@ -240,6 +240,31 @@ TEST(Projects, samplersFindTheirInstrumentAgain)
         std::vector { (stage.folder.path() / "new/Square.ovt").string() });
 }
 
+// As in an older and a newer version of a project.
+TEST(Projects, playTheirOwnOfTwoInstrumentsOfOneName)
+{
+    Stage stage;
+    const auto old = writeSquareInstrument(stage.folder.path() / "Old"),
+               now = writeSquareInstrument(stage.folder.path() / "New");
+    const int32_t square = stage.addSampler(0);
+    const auto load = [&](const std::string& path) {
+        ASSERT_EQ(PnPlugInLoadFile(stage.document, square, 0, path), 0);
+        while (PnRuntime::shared().instruments.progress().numWaiting > 0)
+            stage.play(0.05);
+    };
+    load(now);
+    const Bytes data = PnDocumentGetData(stage.document);
+    load(old);
+    stage.play(0.1);
+    const PNDOCUMENT next = PnDocumentCreate();
+    ASSERT_EQ(PnDocumentOpen(data, "", next), 0);
+    while (PnRuntime::shared().instruments.progress().numWaiting > 0)
+        stage.play(0.05);
+    EXPECT_EQ(PnPlugInUsedFiles(next, square, 0), std::vector {now});
+    EXPECT_EQ(PnPlugInUsedFiles(stage.document, square, 0), std::vector {old});
+    PnDocumentDelete(next);
+}
+
 TEST(Projects, endWhileAnInstrumentIsLoading)
 {
     const TemporaryFolder folder;
