@@ -3,6 +3,7 @@
 
 #include <QFileInfo>
 #include <cstdio>
+#include <thread>
 
 #include "corvina/Source/Controllers/Document/AutosavedConcerts.h"
 #include "corvina/Source/Controllers/Document/RecentConcerts.h"
@@ -186,6 +187,37 @@ TEST_F(HangingServers, keepTheirConcertsAmongTheRecentOnes)
     WsDocument copy;
     EXPECT_TRUE(copy.readFromAutosavedConcert(kept, &error));
     documents.setCurrentDocument(nullptr);
+    server.answer();
+}
+
+// The server stops while a large file of the concert is copied to it.
+TEST_F(HangingServers, canStopInTheMiddleOfASave)
+{
+    const auto local = QString::fromStdString((folder.path() / "Local.concert").string());
+    ASSERT_TRUE(concert->saveToURLForSaveOperation(local, SaveOperation::SaveAs));
+    const auto film = folder.write("Local.concert/film.mov", std::string(1 << 20, 'x'));
+    const auto command =
+        "for i in $(seq 400); do cat '" + film + "'; done > '" + film + "2' && mv '" + film + "2' '" + film + "'";
+    ASSERT_EQ(std::system(command.c_str()), 0);
+    std::thread stop([&] {
+        const auto isCopying = [&] {
+            for (const auto& item : std::filesystem::recursive_directory_iterator(folder.path() / "real"))
+                if (item.path().filename() == "film.mov" && item.file_size() > 1 << 20)
+                    return true;
+            return false;
+        };
+        while (!isCopying())
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        server.hang();
+    });
+    const AlertAnswer answer("Cancel");
+    DocumentError error;
+    EXPECT_FALSE(concert->saveToURLForSaveOperation(path + "2", SaveOperation::SaveAs, &error));
+    EXPECT_FALSE(error);
+    EXPECT_EQ(answer.messages().size(), 1);
+    EXPECT_EQ(concert->filePath(), local);
+    stop.join();
+    EXPECT_TRUE(concert->saveToURLForSaveOperation(local, SaveOperation::Save, &error)) << qPrintable(error.suggestion);
     server.answer();
 }
 

@@ -254,6 +254,30 @@ TEST_F(Scripted, aFunctionThatNeverReturnsLeavesTheControllerPlayable)
     EXPECT_EQ(messages().front(), Message({0x90, 62, 100})) << "the late key is left out";
 }
 
+TEST_F(Scripted, aSlowFunctionDoesNotDelayTheKeysForEver)
+{
+    writeScript("function controller_received(bytes) for i = 1, 50000000 do end end");
+    start();
+    plugIn();
+    LogCapture log;
+    for (uint8_t key = 60; key < 70; ++key)
+        send({0x90, key, 100});
+    std::string logged;
+    EXPECT_TRUE(eventually(
+        [&] {
+            logged += log.take();
+            return logged.find("too slow. \"Desk out\" is played without its script.") != std::string::npos;
+        },
+        [&] { mainThread.run(10ms); }))
+        << logged;
+    EXPECT_TRUE(eventually(
+        [&] {
+            send({0x90, 72, 100});
+            return within(100ms, [&] { return messages().back() == Message({0x90, 72, 100}); });
+        },
+        [&] { mainThread.run(10ms); }));
+}
+
 TEST_F(Scripted, aBadScriptLeavesTheControllerPlayable)
 {
     const struct {

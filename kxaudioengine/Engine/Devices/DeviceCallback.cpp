@@ -11,9 +11,9 @@
 
 namespace {
 
-// Hardware stops at full scale. Other JACK clients may be louder, such as Corvina itself when its output is connected
-// to its input: that would get louder without end.
-constexpr float kLoudestInput = 4;  // +12 dB
+// Hardware stops at full scale, but JACK does not. Other clients may be louder, such as Corvina itself when its output
+// is connected to its input: that would get louder without end. And no damaged sound may leave at +60 dB.
+constexpr float kLoudest = 4;  // +12 dB; what is softer passes unchanged
 
 }  // namespace
 
@@ -118,7 +118,7 @@ Position DeviceCallback::capture(
         } else {
             std::copy_n(samples + done, made, to);
         }
-        saturate(to, made, kLoudestInput);
+        saturate(to, made, kLoudest);
         block.position = position - offset;
         block.format = kBusMono;
         block.markWritten(kDeviceLevel);
@@ -270,6 +270,7 @@ void DeviceCallback::write(const PlannedStream& output, bool isMuted, float* sam
         }
     }
     if (!isSilent) {
+        saturate(samples, frames, kLoudest);
         playing.silenceCountdown = m_parts.sizes.silenceBlocks;
         return;
     }

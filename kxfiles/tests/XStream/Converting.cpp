@@ -169,12 +169,12 @@ TEST_F(ConvertedStreams, damagedSamplesAreSilenceAndLoudOnesStay)
 {
     constexpr float marked = 0.375F;
     auto expected = chirps(4000, 1);
-    expected[50] = -900;
+    expected[50] = -9;
     expected[2000] = marked;
     write("32.wav", "WAVE", linearPCM(44100, 1, 32, kPCMIsFloat), expected);
     write("64.wav", "WAVE", linearPCM(44100, 1, 64, kPCMIsFloat), expected);
     expected[2000] = 0;
-    for (const float damage : {1e30F, -1e4F, INFINITY, NAN}) {
+    for (const float damage : {1e30F, -900.0F, INFINITY, NAN}) {
         for (const auto& [name, mark, bad] : {std::tuple {"32.wav", bytesOf(marked), bytesOf(damage)},
                  std::tuple {"64.wav", bytesOf(double(marked)), bytesOf(double(damage))}}) {
             SCOPED_TRACE(name + (" with " + std::to_string(damage)));

@@ -10,7 +10,7 @@
 #include <string>
 #include <vector>
 
-#include "pelionpro/core/PnTypes.h"
+#include "pelionpro/core/Project/PnDocument.h"
 
 inline namespace kxaudioengine {
 class AutosavedSounds;
@@ -18,6 +18,10 @@ class AutosavedSounds;
 
 // Recordings that only autosaved copies of the concert refer to.
 AutosavedSounds& PnDocumentAutosavedSounds(PNDOCUMENT document);
+
+// Call it in place of PnDocumentConcludeSave() if the disk has stopped to answer and the user does not want to wait:
+// the concert stays where it was. Returns what deletes the copies, for another thread.
+std::function<void()> PnDocumentLeaveSave(PNDOCUMENT document, const PnSaveToken& token);
 
 // Renames the concert on disk, its folder, or both, without interrupting the sound.
 enum PnRenameMode : int32_t { kPnRenameBoth = 1, kPnRenameConcert = 2, kPnRenameFolder = 3 };

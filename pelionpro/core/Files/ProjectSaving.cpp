@@ -125,6 +125,16 @@ int32_t PnDocumentPrepareSave(PNDOCUMENT document, PnSaveKind kind, const std::s
     return 0;
 }
 
+std::function<void()> PnDocumentLeaveSave(PNDOCUMENT document, const PnSaveToken& token)
+{
+    document->path = token.before->path;
+    document->copies = token.before->copies;
+    return [before = token.before] {
+        if (before->collector)
+            before->collector->takeBack();
+    };
+}
+
 int32_t PnDocumentConcludeSave(PNDOCUMENT document, bool wasWritten, const PnSaveToken& token)
 {
     if (!document || !token.before)

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstring>
 #include <fstream>
 #include <set>
 #include <span>
@@ -20,6 +21,8 @@
 #include "pelionpro/core/Time/Transport.h"
 #include "pelionpro/core/tests/Playing.h"
 #include "platform/base/Folders.h"
+#include "platform/base/ReadFile.h"
+#include "platform/base/ReplaceFile.h"
 #include "platform/testing/Benchmark.h"
 #include "platform/testing/Eventually.h"
 
@@ -172,6 +175,31 @@ TEST_F(BackingTracks, playOnWithClockAndHeldKeysWhenTheEngineStartsAnew)
     stage.play(2);
     stage.play(0.2);
     EXPECT_LT(stage.measure().peak, 0.001);
+}
+
+// As written by a program that does not scale its integers, or by a stranger.
+TEST_F(BackingTracks, aFileOfAWrongScaleIsNotPlayedAtItsLevel)
+{
+    const auto song = stage.folder.path() / "loud.wav";
+    outputOf("sox -n -r 44100 -e floating-point -b 32 -c 2 '" + song.string() + "' synth 10 noise gain -6");
+    auto bytes = readFile(song).value();
+    constexpr size_t head = 100;
+    for (size_t at = head; at + 4 <= bytes.size(); at += 4) {
+        float sample = 0;
+        std::memcpy(&sample, &bytes[at], sizeof sample);
+        sample *= 1800;
+        std::memcpy(&bytes[at], &sample, sizeof sample);
+    }
+    ASSERT_FALSE(replaceFile(song, bytes));
+    ASSERT_EQ(PnPlugInLoadFile(stage.document, strip, 0, song), 0);
+    stage.set(strip, Playback::Play, 1);
+    stage.play(1);
+    stage.play(1);
+    const auto sound = decodedByFfmpeg(stage.file());
+    const auto loud = std::ranges::count_if(sound, [](float sample) { return std::abs(sample) > 1; });
+    EXPECT_LT(double(loud) / double(sound.size()), 0.05);
+    EXPECT_LE(std::ranges::max(sound), 6);
+    EXPECT_GT(std::ranges::max(sound), 0.1);
 }
 
 TEST_F(BackingTracks, whatIsMissingIsToldOnceHoweverOftenTheEngineStartsAnew)

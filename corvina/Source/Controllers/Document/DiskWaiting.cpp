@@ -23,17 +23,34 @@ DiskWork waitingForDiskOf(const QString& path, DiskUse use)
     });
 }
 
-bool waitForDiskOf(const QString& path, QWidget* window, DiskUse use)
+namespace {
+
+QString tr(const char* text) { return QCoreApplication::translate("DiskWaiting", text); }
+
+bool waitFor(const DiskWork& work, const QString& path, const QString& explanation, QWidget* window)
 {
-    const auto tr = [](const char* text) { return QCoreApplication::translate("DiskWaiting", text); };
-    const auto work = waitingForDiskOf(path, use);
-    if (work.hasEnded(diskTimeout))
-        return true;
-    Alert alert(Alert::Informational, tr("Waiting for the disk of \"%1\".").arg(QFileInfo(path).fileName()),
-        tr("It does not answer. Nothing has been changed there yet."));
+    Alert alert(
+        Alert::Informational, tr("Waiting for the disk of \"%1\".").arg(QFileInfo(path).fileName()), explanation);
     alert.setButtons(tr("Cancel"));
     QObject context;
     work.then(&context, [&] { alert.close(); });
     alert.runModalAbove(window);
     return work.hasEnded();
+}
+
+}  // namespace
+
+bool waitForDiskOf(const QString& path, QWidget* window, DiskUse use)
+{
+    const auto work = waitingForDiskOf(path, use);
+    return work.hasEnded(diskTimeout)
+        || waitFor(work, path, tr("It does not answer. Nothing has been changed there yet."), window);
+}
+
+bool waitForEndOf(const DiskWork& work, const QString& path, QWidget* window)
+{
+    return waitFor(work, path,
+        tr("It has stopped to answer. If you do not want to wait, save elsewhere. A copy may still appear there "
+           "later."),
+        window);
 }

@@ -79,9 +79,8 @@ DocumentError errorOfSaving(const QString& path, int32_t status, const PnSaveTok
             + textForFileStatus(status)};
 }
 
-// Shows the progress of copying until the work has ended. With `givesUp`, returns false when nothing has moved for a
-// while.
-bool isWritten(const DiskWork& work, std::mutex& mutex, const QString& file, const int& percent, bool givesUp)
+// Shows the progress of copying until the work has ended. Returns false when nothing has moved for a while.
+bool isWritten(const DiskWork& work, std::mutex& mutex, const QString& file, const int& percent)
 {
     constexpr std::chrono::milliseconds interval(40);
     CopyingProgress bar(WsDocument::tr("Copying Files into the Concert..."));
@@ -92,7 +91,7 @@ bool isWritten(const DiskWork& work, std::mutex& mutex, const QString& file, con
             shown = {file, percent};
             bar.show(file, percent);
             still = {};
-        } else if (givesUp && still >= diskTimeout) {
+        } else if (still >= diskTimeout) {
             return false;
         }
     }
@@ -303,7 +302,12 @@ bool WsDocument::startSaving(const QString& path, SaveOperation operation, Docum
         writing->problem = writePackage(
             writing->path, [&] { return std::move(writing->package); }, report);
     });
-    if (!isWritten(work, writing.mutex, writing.file, writing.percent, mayEndLater)) {
+    const bool hasEnded = isWritten(work, writing.mutex, writing.file, writing.percent);
+    if (!hasEnded && !mayEndLater && !waitForEndOf(work, path, windowOf(m_mainWindowController))) {
+        const DiskWork cleanUp(PnDocumentLeaveSave(m_pelionDocument, saving->token));
+        return false;
+    }
+    if (!hasEnded && mayEndLater) {
         saving->point = savePoint();
         waitForDisk(work, [this, saving, place = filePath()] {
             DocumentError problem;

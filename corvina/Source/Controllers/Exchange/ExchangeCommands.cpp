@@ -21,6 +21,7 @@
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
+#include "platform/model/archives/Coder.h"
 #include "platform/model/files/FileWrapper.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/FilePanels.h"
@@ -46,10 +47,17 @@ bool save(const QString& path, DocumentError* error, const std::function<std::sh
 {
     if (!waitForDiskOf(path, nullptr))
         return false;
-    const auto problem = writePackage(path, makePackage);
-    if (problem && error)
-        *error = {ExchangeCommands::tr("\"%1\" could not be saved.").arg(QFileInfo(path).fileName()), *problem};
-    return !problem;
+    const auto problem = std::make_shared<std::optional<QString>>();
+    try {
+        const DiskWork work([=, package = makePackage()] { *problem = writePackage(path, [&] { return package; }); });
+        if (!work.hasEnded(diskTimeout) && !waitForEndOf(work, path, nullptr))
+            return false;
+    } catch (const ArchiveError& damage) {
+        *problem = damage.text();
+    }
+    if (*problem && error)
+        *error = {ExchangeCommands::tr("\"%1\" could not be saved.").arg(QFileInfo(path).fileName()), **problem};
+    return !*problem;
 }
 
 }  // namespace

@@ -148,14 +148,31 @@ void ScriptedDevice::work()
     }
 }
 
+// Whether keys are delayed again and again. A busy machine may hold up a script once: then it soon catches up.
+bool ScriptedDevice::isTooSlow(uint64_t arrival, uint64_t start)
+{
+    constexpr uint64_t longestDelay = 500'000;
+    constexpr uint64_t slowCall = 5'000;
+    constexpr int mostLate = 3;
+    const uint64_t now = microsecondsNow();
+    if (now < arrival + longestDelay)
+        m_numLate = 0;
+    else if (now > start + slowCall)
+        ++m_numLate;
+    return m_numLate >= mostLate;
+}
+
 bool ScriptedDevice::receive()
 {
     bool hasResults = false;
     for (; const auto message = m_route.front(); m_route.pop()) {
         const auto& [bytes, label] = *message;
         QVariant result;
+        const uint64_t start = microsecondsNow();
         if (!bytes.empty() && !call(callback::received, {listOf(bytes), scriptNumberOf(m_setup.input)}, &result))
             return false;
+        if (!bytes.empty() && isTooSlow(label.time, start))
+            return failIn(callback::received, "too slow");
         if (!result.isValid() || result == QVariant(true)) {
             m_route.addResult(bytes, label);
         } else if (result != QVariant(false)) {

@@ -79,6 +79,7 @@ private:
     bool start();
     void work();
     bool receive();
+    bool isTooSlow(uint64_t arrival, uint64_t start);
     bool showWhatIsNew();
     bool showValue(const ShownValue& value);
     // Calls the script's function of that name, if it exists. Returns false if it has failed.
@@ -97,6 +98,7 @@ private:
     bool m_receives = false;
     bool m_showsValues = false;
     bool m_hasTick = false;
+    int m_numLate = 0;  // messages in a row
     Semaphore m_isReady;
 
     std::atomic<bool> m_ends = false;

@@ -116,9 +116,9 @@ TEST(SampleConverters, holdWhatIsTooLoudAndSilenceWhatIsNoNumber)
               (std::vector<uint8_t> { 0x7F, 0xFF, 0x7F, 0xFF, 0x80, 0, 0, 0, 0, 0, 0, 0, 0, 1, 0xFF, 0xFF }));
     EXPECT_EQ(packed({ 4, false }, { 1.0F }), (std::vector<uint8_t> { 0x7F, 0xFF, 0xFF, 0x80 }));
 
-    std::vector<float> floats {std::nanf(""), -kInfinity, 1e30F, -1001, 1000, 2.5F};
+    std::vector<float> floats {std::nanf(""), -kInfinity, 1e30F, -900, 16, 2.5F};
     GetConvertNToFloat(-4, true)(floats.data(), floats.data(), 6, nullptr);
-    EXPECT_EQ(floats, (std::vector<float> {0, 0, 0, 0, 1000, 2.5F}));
+    EXPECT_EQ(floats, (std::vector<float> {0, 0, 0, 0, 16, 2.5F}));
 }
 
 TEST(SampleConverters, answerUnknownWidthsWithSilence)

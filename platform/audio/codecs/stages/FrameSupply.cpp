@@ -36,7 +36,7 @@ void mend(Samples& samples, std::vector<uint8_t>& mended)
         for (size_t i = 0; i < count; ++i) {
             Float sample;
             std::memcpy(&sample, plane + i * sizeof sample, sizeof sample);
-            allUsable &= std::abs(sample) <= Float(kLoudestSample);
+            allUsable &= std::abs(sample) <= Float(kLoudestStored);
         }
         return allUsable;
     };
