@@ -2,7 +2,6 @@
 
 #include <QBoxLayout>
 #include <QEvent>
-#include <QFileDialog>
 #include <QGridLayout>
 #include <QPushButton>
 #include <QStandardPaths>
@@ -11,8 +10,9 @@
 #include "kxapogeesupport/ui/PanelFields.h"
 #include "platform/base/Log.h"
 #include "platform/ui/Alert.h"
-#include "platform/ui/Form.h"
+#include "platform/ui/FileDialogs.h"
 #include "platform/ui/FilePanels.h"
+#include "platform/ui/Form.h"
 
 namespace {
 
@@ -176,7 +176,7 @@ void ApogeeSetupController::asSaveSetup()
 
 void ApogeeSetupController::asLoadSetup()
 {
-    const auto path = QFileDialog::getOpenFileName(window(), tr("Load Setup"), documents());
+    const auto path = fileDialogs::askForFile(window(), tr("Load Setup"), documents());
     if (path.isEmpty())
         return;
     if (m_settings->loadFile(path))

@@ -3,7 +3,6 @@
 #include <QAbstractSlider>
 #include <QApplication>
 #include <QBoxLayout>
-#include <QFileDialog>
 #include <QFileInfo>
 #include <QInputDialog>
 #include <QKeyEvent>
@@ -20,6 +19,7 @@
 #include "pelionpro/ui/PlugInForm.h"
 #include "pelionpro/ui/PlugInOwnView.h"
 #include "pelionpro/ui/ProgramKeys.h"
+#include "platform/ui/FileDialogs.h"
 #include "platform/ui/TextField.h"
 #include "platform/ui/closeByKey.h"
 
@@ -300,11 +300,11 @@ void CPnPluginWindow::saveSettingAs(const QString& name)
 void CPnPluginWindow::askForSetting()
 {
     const QFileInfo saved(QString::fromStdString(m_place.call(PnPlugInUserSettingPath, std::string("Setting"))));
-    auto* dialog = new QFileDialog(this, tr("Load Setting"), saved.path(), tr("Plug-in settings (*.pst *.aupreset)"));
-    dialog->setAttribute(Qt::WA_DeleteOnClose);
+    auto* dialog = new QFileDialog(
+        this, tr("Load Setting"), fileDialogs::startOf(saved.path()), tr("Plug-in settings (*.pst *.aupreset)"));
     dialog->setFileMode(QFileDialog::ExistingFile);
     connect(dialog, &QFileDialog::fileSelected, this, &CPnPluginWindow::loadSetting);
-    dialog->open();
+    fileDialogs::open(dialog);
 }
 
 void CPnPluginWindow::askForName()

@@ -1,12 +1,12 @@
 #include "pelionpro/ui/EnginePanels.h"
 
-#include <QFileDialog>
 #include <QGuiApplication>
 
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxfiles/Source/CFileRef.h"
 #include "pelionpro/ui/PnApogeeDialog.h"
 #include "platform/model/application/RunOnMainThread.h"
+#include "platform/ui/FileDialogs.h"
 
 namespace {
 
@@ -19,7 +19,7 @@ Long openFile(Long, Long, const char* prompt, Host::FileFilter accepts, void* co
 {
     QString folder;
     while (chosen) {
-        const auto path = QFileDialog::getOpenFileName(nullptr, QString::fromUtf8(prompt), folder);
+        const auto path = fileDialogs::askForFile(nullptr, QString::fromUtf8(prompt), folder);
         if (!take(path, chosen))
             return 0;
         if (!accepts || accepts(context, chosen, 0) != 0)
@@ -31,7 +31,9 @@ Long openFile(Long, Long, const char* prompt, Host::FileFilter accepts, void* co
 
 bool saveFile(Long, const char* prompt, CFileRef* chosen)
 {
-    return chosen && take(QFileDialog::getSaveFileName(nullptr, QString::fromUtf8(prompt)), chosen);
+    const auto dialog = fileDialogs::make<QFileDialog>(nullptr, QString::fromUtf8(prompt), fileDialogs::startOf());
+    dialog->setAcceptMode(QFileDialog::AcceptSave);
+    return chosen && dialog->exec() == QDialog::Accepted && take(dialog->selectedFiles().value(0), chosen);
 }
 
 }  // namespace

@@ -1,7 +1,6 @@
 #include "pelionpro/ui/PlugInForm.h"
 
 #include <QComboBox>
-#include <QFileDialog>
 #include <QFormLayout>
 #include <QGroupBox>
 #include <QListWidget>
@@ -13,8 +12,10 @@
 #include "pelionpro/ui/AudioFileProblem.h"
 #include "pelionpro/ui/PlugInControlRow.h"
 #include "pelionpro/ui/PlugInCurveView.h"
+#include "platform/base/HangingDisks.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/values/NoteFormatter.h"
+#include "platform/ui/FileDialogs.h"
 #include "platform/ui/scrollPast.h"
 
 namespace {
@@ -35,8 +36,9 @@ const QString lastFolderKey = QStringLiteral("LastPlugInFileFolder");
 QString folderOfFile(const PlugInPlace& place, size_t index)
 {
     const auto files = place.call(PnPlugInFiles);
-    const QFileInfo file(index < files.size() ? QString::fromStdString(files[index].path) : QString());
-    return file.exists() ? file.path() : UserSettings::standard().stringForKey(lastFolderKey);
+    const auto file = index < files.size() ? files[index].path : std::string();
+    return !file.empty() && isThere(file) ? QFileInfo(QString::fromStdString(file)).path()
+                                          : UserSettings::standard().stringForKey(lastFolderKey);
 }
 
 // As high as its contents. If the screen has no room for them, it scrolls.
@@ -190,9 +192,8 @@ QLayout* PlugInForm::makeFileChoosers(const std::vector<PnPlugInFile>& files)
             m_playedBack = button;
         form->addRow(name, button);
         connect(button, &QPushButton::clicked, this, [=, this] {
-            auto* dialog = new QFileDialog(
-                this, name, folderOfFile(m_place, size_t(index)), file.isPlayedBack ? audioFileFilter() : QString());
-            dialog->setAttribute(Qt::WA_DeleteOnClose);
+            auto* dialog = new QFileDialog(this, name, fileDialogs::startOf(folderOfFile(m_place, size_t(index))),
+                file.isPlayedBack ? audioFileFilter() : QString());
             dialog->setFileMode(QFileDialog::ExistingFile);
             connect(dialog, &QFileDialog::fileSelected, button, [=, this](const QString& path) {
                 UserSettings::standard().setValue(QFileInfo(path).path(), lastFolderKey);
@@ -200,7 +201,7 @@ QLayout* PlugInForm::makeFileChoosers(const std::vector<PnPlugInFile>& files)
                 button->setText(nameOfFile(path.toStdString()));
                 refresh();
             });
-            dialog->open();
+            fileDialogs::open(dialog);
         });
         ++index;
     }
@@ -261,11 +262,11 @@ void PlugInForm::playInstrument(const QString& path)
 
 void PlugInForm::askForAudioFiles()
 {
-    auto* dialog = new QFileDialog(this, tr("Choose the Sounds of a New Instrument"), {}, audioFileFilter());
-    dialog->setAttribute(Qt::WA_DeleteOnClose);
+    auto* dialog =
+        new QFileDialog(this, tr("Choose the Sounds of a New Instrument"), fileDialogs::startOf(), audioFileFilter());
     dialog->setFileMode(QFileDialog::ExistingFiles);
     connect(dialog, &QFileDialog::filesSelected, this, &PlugInForm::makeInstrument);
-    dialog->open();
+    fileDialogs::open(dialog);
 }
 
 void PlugInForm::makeInstrument(const QStringList& audioFiles)

@@ -2,11 +2,11 @@
 
 #include <QDialogButtonBox>
 #include <QEventLoop>
-#include <QFileDialog>
 #include <QFileIconProvider>
 #include <QFileInfo>
 #include <QGridLayout>
 #include <QLineEdit>
+#include <QPointer>
 #include <QPushButton>
 #include <QRegularExpression>
 #include <QSplitter>
@@ -16,6 +16,7 @@
 
 #include "platform/model/application/Picture.h"
 #include "platform/ui/Alert.h"
+#include "platform/ui/FileDialogs.h"
 
 namespace {
 
@@ -51,9 +52,10 @@ public:
     PackagePanel(QWidget* parent, const QString& title, const QString& folder, const PackageType& type, AcceptMode mode,
         SavePanelOptions options = {})
         : PackageIcons(type),
-          QFileDialog(parent, title, folder),
+          QFileDialog(parent, title, fileDialogs::startOf(folder)),
           m_extension('.' + type.extension),
-          m_options(std::move(options))
+          m_options(std::move(options)),
+          m_view(m_options.view)
     {
         // The desktop's own dialogs would let the user open packages as folders.
         setOption(DontUseNativeDialog);
@@ -97,13 +99,14 @@ public:
                 files->setMinimumHeight(200);
         }
     }
-    ~PackagePanel() override
-    {
-        if (m_options.view)
-            m_options.view->setParent(nullptr);
-    }
-
     QString path() const { return m_path; }
+
+    void done(int result) override
+    {
+        if (m_view)
+            m_view->setParent(nullptr);  // before its owner destroys it
+        QFileDialog::done(result);
+    }
 
 protected:
     void accept() override
@@ -182,6 +185,7 @@ private:
 
     const QString m_extension;
     const SavePanelOptions m_options;
+    const QPointer<QWidget> m_view;
     QString m_path;
 };
 
@@ -189,23 +193,25 @@ QString askWhereToSave(QWidget* parent, const QString& title, const QString& pat
     const SavePanelOptions& options)
 {
     const QFileInfo suggested(path);
-    PackagePanel panel(parent, title, suggested.path(), type, QFileDialog::AcceptSave, options);
-    panel.selectFile(suggested.fileName().remove(QRegularExpression("^\\.+")));
-    if (panel.exec() != QDialog::Accepted)
+    const auto panel =
+        fileDialogs::make<PackagePanel>(parent, title, suggested.path(), type, QFileDialog::AcceptSave, options);
+    panel->selectFile(suggested.fileName().remove(QRegularExpression("^\\.+")));
+    if (panel->exec() != QDialog::Accepted)
         return {};
     // Lets the dialog disappear and the window below be redrawn before saving, which may block this thread for long.
     QEventLoop loop;
     QTimer::singleShot(50, &loop, &QEventLoop::quit);
     loop.exec(QEventLoop::ExcludeUserInputEvents);
-    return panel.path();
+    return panel->path();
 }
 
 }  // namespace
 
 QString askForPackage(const QString& title, const QString& folder, const PackageType& type, const QString& action)
 {
-    PackagePanel panel(nullptr, title, folder, type, QFileDialog::AcceptOpen, {.action = action});
-    return panel.exec() == QDialog::Accepted ? panel.path() : QString();
+    const auto panel = fileDialogs::make<PackagePanel>(
+        nullptr, title, folder, type, QFileDialog::AcceptOpen, SavePanelOptions {.action = action});
+    return panel->exec() == QDialog::Accepted ? panel->path() : QString();
 }
 
 QString askWhereToSavePackage(

@@ -7,13 +7,17 @@
 #include <QDialogButtonBox>
 #include <QFileDialog>
 #include <QLineEdit>
+#include <QPointer>
 #include <QPushButton>
 #include <QTimer>
 #include <filesystem>
+#include <fstream>
 
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Eventually.h"
+#include "platform/testing/HangingServer.h"
 #include "platform/testing/TemporaryFolder.h"
+#include "platform/ui/FileDialogs.h"
 
 namespace {
 
@@ -142,6 +146,35 @@ TEST(FilePanels, theButtonSaysWhatIsDoneWithAPackageThatIsThere)
     askWhereToSavePackage("Export", QString::fromStdString(path), type, {.action = "Export"});
     expectButton("Import");
     askForPackage("Import", QString::fromStdString(folder.path()), type, "Import");
+}
+
+TEST(FilePanels, closeWhileTheServerOfTheirFolderHangs)
+{
+    const TemporaryFolder folder;
+    const HangingServer server(folder);
+    if (!server.isThere)
+        GTEST_SKIP() << "nothing can be mounted here";
+    const auto shown = QString::fromStdString(server.path);
+    for (int i = 0; i < 20'000; ++i)
+        std::ofstream(folder.path() / "real" / (std::to_string(i) + ".concert"));
+    QPointer<QDialog> panel;
+    QTimer::singleShot(0, qApp, [&] {
+        panel = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(panel);
+        server.hang();  // while the panel reads the folder
+        panel->reject();
+    });
+    EXPECT_EQ(askForPackage("Open", shown, {"concert", "Concert", "Concerts", {}}), "");
+    EXPECT_TRUE(panel) << "it is destroyed later";
+    QTimer::singleShot(0, qApp, [&] {
+        auto* next = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(next);
+        EXPECT_EQ(next->directory(), QDir::home());
+        next->reject();
+    });
+    EXPECT_EQ(fileDialogs::askForFile(nullptr, "Open", shown), "");
+    server.answer();
+    EXPECT_TRUE(eventually([&] { return !panel; }));
 }
 
 }  // namespace

@@ -4,7 +4,6 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QDir>
-#include <QFileDialog>
 #include <QFormLayout>
 #include <QLabel>
 #include <QPushButton>
@@ -24,6 +23,7 @@
 #include "pelionpro/core/PnApplication.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/observing/NotificationCenter.h"
+#include "platform/ui/FileDialogs.h"
 #include "platform/ui/scrollPast.h"
 
 namespace {
@@ -351,10 +351,9 @@ void WsPreferencesAudio::showRecordingsFolder()
 
 void WsPreferencesAudio::selectAudioRecordingsFolder()
 {
-    const auto folder = WsPreferences::audioRecordingsFolder();
+    const auto folder = fileDialogs::startOf(WsPreferences::audioRecordingsFolder());
     QDir().mkpath(folder);  // otherwise the dialog opens in another folder, as before the first recording
     auto* panel = new QFileDialog(window(), tr("Recordings Folder"), folder);
-    panel->setAttribute(Qt::WA_DeleteOnClose);
     panel->setFileMode(QFileDialog::Directory);
     panel->setOption(QFileDialog::ShowDirsOnly);
     panel->setLabelText(QFileDialog::Accept, tr("Choose"));
@@ -362,5 +361,5 @@ void WsPreferencesAudio::selectAudioRecordingsFolder()
         WsPreferences::setAudioRecordingsFolder(path);
         showRecordingsFolder();
     });
-    panel->open();
+    fileDialogs::open(panel);
 }

@@ -2,7 +2,6 @@
 
 #include <QAction>
 #include <QDir>
-#include <QFileDialog>
 #include <QMap>
 #include <QOpenGLContext>
 #include <QStandardPaths>
@@ -34,6 +33,7 @@
 #include "platform/base/Log.h"
 #include "platform/base/ReadFile.h"
 #include "platform/base/ReplaceFile.h"
+#include "platform/ui/FileDialogs.h"
 #include "platform/ui/FilePanels.h"
 #include "platform/ui/GLContext.h"
 
@@ -184,13 +184,13 @@ void DebugCommands::dumpReWireInfo(QObject*)
 
 void DebugCommands::openMIDIFile(QObject*)
 {
-    QFileDialog panel(
-        m_controller.window(), tr("Open Standard MIDI File"), folderFor("mid"), tr("Standard MIDI Files") + " (*.mid)");
-    panel.setFileMode(QFileDialog::ExistingFile);
-    panel.setLabelText(QFileDialog::Accept, tr("Play"));
-    if (panel.exec() != QDialog::Accepted)
+    const auto panel = fileDialogs::make<QFileDialog>(m_controller.window(), tr("Open Standard MIDI File"),
+        fileDialogs::startOf(folderFor("mid")), tr("Standard MIDI Files") + " (*.mid)");
+    panel->setFileMode(QFileDialog::ExistingFile);
+    panel->setLabelText(QFileDialog::Accept, tr("Play"));
+    if (panel->exec() != QDialog::Accepted)
         return;
-    const auto path = panel.selectedFiles().value(0);
+    const auto path = panel->selectedFiles().value(0);
     WsPreferences::setCurrentOpenPanelDirectoryForType(QFileInfo(path).absolutePath(), "mid");
     DocumentError error;
     if (!playMIDIFile(path, &error))

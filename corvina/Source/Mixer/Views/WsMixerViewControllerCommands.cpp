@@ -3,7 +3,6 @@
 #include <QClipboard>
 #include <QDir>
 #include <QDirIterator>
-#include <QFileDialog>
 #include <QFileInfo>
 #include <QFileSystemModel>
 #include <QGuiApplication>
@@ -30,6 +29,7 @@
 #include "platform/model/archives/Coder.h"
 #include "platform/model/undo/AllOrNothing.h"
 #include "platform/ui/Alert.h"
+#include "platform/ui/FileDialogs.h"
 
 namespace {
 
@@ -39,7 +39,7 @@ const QMimeData* clipboard() { return QGuiApplication::clipboard()->mimeData(); 
 class FilesAndFoldersPanel : public QFileDialog {
 public:
     FilesAndFoldersPanel(QWidget* window, const QString& title, const QString& filter, const QString& action)
-        : QFileDialog(window, title, QDir::homePath(), filter)
+        : QFileDialog(window, title, fileDialogs::startOf(QDir::homePath()), filter)
     {
         setOption(DontUseNativeDialog);
         setFileMode(ExistingFiles);
@@ -230,9 +230,10 @@ void WsMixerViewController::importAudioFiles(QObject* /*sender*/)
     if (!hasOneNode())
         return;
     const auto node = m_selectedNode;
-    FilesAndFoldersPanel panel(window(), tr("Import Audio Files"), audioFileFilter(), tr("Import"));
-    if (panel.exec() == QDialog::Accepted)
-        importAudioFilePathsAtIndexInNode(playableFilesIn(panel.chosen()), insertionIndex(*node), node);
+    const auto panel =
+        fileDialogs::make<FilesAndFoldersPanel>(window(), tr("Import Audio Files"), audioFileFilter(), tr("Import"));
+    if (panel->exec() == QDialog::Accepted)
+        importAudioFilePathsAtIndexInNode(playableFilesIn(panel->chosen()), insertionIndex(*node), node);
 }
 
 bool WsMixerViewController::importAudioFilePathsAtIndexInNode(

@@ -2,7 +2,6 @@
 
 #include <QApplication>
 #include <QDir>
-#include <QFileDialog>
 #include <QMenu>
 #include <QPushButton>
 #include <QScrollArea>
@@ -31,6 +30,7 @@
 #include "platform/model/observing/NotificationCenter.h"
 #include "platform/model/values/NameCollator.h"
 #include "platform/ui/Alert.h"
+#include "platform/ui/FileDialogs.h"
 #include "platform/ui/Form.h"
 #include "platform/ui/TextField.h"
 
@@ -411,7 +411,7 @@ void WsPaletteController::addIconRow(Form& form, const Item& item)
 
 void WsPaletteController::selectImage(WsPaletteCollectionViewItem& item)
 {
-    const auto path = QFileDialog::getOpenFileName(m_mainWindowController.window(), tr("Open Image"), QDir::homePath(),
+    const auto path = fileDialogs::askForFile(m_mainWindowController.window(), tr("Open Image"), QDir::homePath(),
         tr("Images (*.png *.jpg *.jpeg *.gif *.tif *.tiff *.bmp *.webp *.svg)"));
     if (path.isEmpty())
         return;

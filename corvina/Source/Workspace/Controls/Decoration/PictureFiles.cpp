@@ -1,7 +1,6 @@
 #include "corvina/Source/Workspace/Controls/Decoration/PictureFiles.h"
 
 #include <QApplication>
-#include <QFileDialog>
 #include <QFileInfo>
 
 #include "corvina/Source/Workspace/Controls/Decoration/PatchWatch.h"
@@ -9,6 +8,7 @@
 #include "corvina/Source/Workspace/Standard/Render/Texture/WsGLTextureStore.h"
 #include "platform/model/files/FileContents.h"
 #include "platform/ui/Alert.h"
+#include "platform/ui/FileDialogs.h"
 
 namespace {
 
@@ -38,20 +38,20 @@ bool PictureFiles::hasAllowedType(const QString& path)
 
 QString PictureFiles::ask(const QString& folder, bool orPlate)
 {
-    PicturePanel panel(QApplication::activeWindow(), tr("Open Image"), folder,
-        tr("Images (%1)").arg("*." + allowedPictureTypes().join(" *.")));
-    panel.setOption(QFileDialog::DontUseNativeDialog, orPlate);  // native dialogs do not report entered folders
-    panel.setFileMode(QFileDialog::ExistingFile);
-    panel.setLabelText(QFileDialog::Accept, tr("Choose Image"));
+    const auto panel = fileDialogs::make<PicturePanel>(QApplication::activeWindow(), tr("Open Image"),
+        fileDialogs::startOf(folder), tr("Images (%1)").arg("*." + allowedPictureTypes().join(" *.")));
+    panel->setOption(QFileDialog::DontUseNativeDialog, orPlate);  // native dialogs do not report entered folders
+    panel->setFileMode(QFileDialog::ExistingFile);
+    panel->setLabelText(QFileDialog::Accept, tr("Choose Image"));
     QString plate;
-    QObject::connect(&panel, &QFileDialog::directoryEntered, [&](const QString& path) {
+    QObject::connect(panel.get(), &QFileDialog::directoryEntered, [&](const QString& path) {
         if (orPlate && path.endsWith(".rbx", Qt::CaseInsensitive)) {
             plate = path;
-            panel.reject();
+            panel->reject();
         }
     });
     const PatchWatch patch;
-    const auto path = panel.exec() == QDialog::Accepted ? panel.selectedFiles().value(0) : plate;
+    const auto path = panel->exec() == QDialog::Accepted ? panel->selectedFiles().value(0) : plate;
     return patch.hasChanged() ? QString() : path;
 }
 

@@ -1,0 +1,80 @@
+#include "platform/ui/FileDialogs.h"
+
+#include <QApplication>
+#include <QDir>
+#include <QSettings>
+#include <QUrl>
+#include <chrono>
+#include <filesystem>
+
+#include "platform/model/files/DiskWork.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// Qt has each new dialog first look into the folder of the last one, of any program, and waits for it. So the home
+// folder is left there, and this is where the next dialog begins that has no folder of its own.
+QString& lastFolder()
+{
+    static QString folder;
+    return folder;
+}
+
+void forgetFolderThatHangs()
+{
+    QSettings settings(QSettings::UserScope, "QtProject");
+    const auto key = QStringLiteral("FileDialog/lastVisited");
+    const auto folder = settings.value(key).toUrl().toLocalFile();
+    if (!folder.isEmpty() && !doesDiskAnswer(folder))
+        settings.setValue(key, QUrl::fromLocalFile(QDir::homePath()).toString());
+}
+
+}  // namespace
+
+namespace fileDialogs {
+
+void Deleter::operator()(QFileDialog* dialog) const
+{
+    constexpr std::chrono::milliseconds usual(200);
+    dialog->hide();
+    lastFolder() = dialog->directory().path();
+    const auto folders = dialog->history() + QStringList(lastFolder());
+    dialog->setDirectory(QDir::homePath());
+    // The dialog's thread looks at all items of a folder, one of which can be the disk that does not answer.
+    const DiskWork answers([folders] {
+        std::error_code ignored;
+        for (const auto& folder : folders)
+            for (fs::directory_iterator item(folder.toStdString(), ignored); item != end(item); item.increment(ignored))
+                (void)item->status(ignored);
+    });
+    if (answers.hasEnded(usual)) {
+        delete dialog;
+        return;
+    }
+    dialog->setParent(nullptr);  // else it would be destroyed with its window
+    answers.then(qApp, [dialog] { delete dialog; });
+}
+
+QString startOf(const QString& folder)
+{
+    forgetFolderThatHangs();
+    const auto& start = folder.isEmpty() ? lastFolder() : folder;
+    return doesDiskAnswer(start) ? start : QDir::homePath();
+}
+
+void open(QFileDialog* dialog)
+{
+    QObject::connect(
+        dialog, &QDialog::finished, dialog, [dialog] { Deleter()(dialog); }, Qt::QueuedConnection);
+    dialog->open();
+}
+
+QString askForFile(QWidget* parent, const QString& title, const QString& folder, const QString& filter)
+{
+    const auto dialog = make<QFileDialog>(parent, title, startOf(folder), filter);
+    dialog->setFileMode(QFileDialog::ExistingFile);
+    return dialog->exec() == QDialog::Accepted ? dialog->selectedFiles().value(0) : QString();
+}
+
+}  // namespace fileDialogs

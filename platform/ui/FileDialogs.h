@@ -1,0 +1,35 @@
+// Runs file dialogs on disks that may stop to answer. A QFileDialog waits for its disk when it is destroyed, and the
+// window would stand still as long. Main thread only.
+//
+//     const auto dialog = fileDialogs::make<QFileDialog>(window, tr("Open Image"), fileDialogs::startOf(folder));
+//     if (dialog->exec() == QDialog::Accepted)
+#pragma once
+
+#include <QFileDialog>
+#include <memory>
+#include <utility>
+
+namespace fileDialogs {
+
+// Hides the dialog, and destroys it when the disks of all folders that it has shown answer.
+struct Deleter {
+    void operator()(QFileDialog* dialog) const;
+};
+
+template <typename Dialog, typename... Arguments>
+std::unique_ptr<Dialog, Deleter> make(Arguments&&... arguments)
+{
+    return std::unique_ptr<Dialog, Deleter>(new Dialog(std::forward<Arguments>(arguments)...));
+}
+
+// The folder to begin with: the home folder if the disk of the wanted one does not answer. Without a folder, that of
+// the last dialog. Call it before each dialog is created.
+QString startOf(const QString& folder = {});
+
+// Like QDialog::open(). Deletes the dialog in the same way when the user has closed it.
+void open(QFileDialog* dialog);
+
+// Asks for an existing file. Returns an empty path if the user cancels.
+QString askForFile(QWidget* parent, const QString& title, const QString& folder, const QString& filter = {});
+
+}  // namespace fileDialogs
