@@ -1,5 +1,6 @@
 #include "corvina/Source/Controllers/ConnectionWatch.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "corvina/Source/Controllers/Document/MissingThings.h"
@@ -15,6 +16,14 @@ QStringList missing()
 {
     const auto* document = WsApplication::currentDocument();
     return document && document->concert() ? missingThings::connectionsOf(*document) : QStringList();
+}
+
+// What is missing, without the patches that use it: those can change.
+QString thingIn(const QString& sentence) { return sentence.section(": ", 0, 0); }
+
+bool tellsOf(const QStringList& sentences, const QString& thing)
+{
+    return std::ranges::any_of(sentences, [&](const auto& sentence) { return thingIn(sentence) == thing; });
 }
 
 }  // namespace
@@ -41,6 +50,6 @@ void ConnectionWatch::check()
         return;
     const auto before = std::exchange(m_told, missing());
     for (const auto& sentence : std::as_const(m_told))
-        if (!before.contains(sentence))
+        if (!tellsOf(before, thingIn(sentence)))
             PnAlertCollector::sharedInstance().add(sentence);
 }

@@ -234,18 +234,22 @@ void WsAppDelegate::registerObservers()
         if (!m_deferredFiles.isEmpty())
             m_delayed.perform("openDeferredFiles", 0, [this] { applicationOpenFiles({}); });
     }));
-    m_observations.push_back(center.addObserver(WsDocument::didLoadNotification, [this](const auto&) {
+    const auto rememberMissingPorts = [this] {
         m_portsMissingAtOpening.clear();
         WsMIDIPortReference port;
         for (int32_t slot = 0; WsMIDIGetPortAtIndex(slot, &port); ++slot)
             if (WsMIDIPortIsOffline(port))
                 m_portsMissingAtOpening.append(port);
-    }));
+    };
+    m_observations.push_back(center.addObserver(WsDocument::didLoadNotification, rememberMissingPorts));
     m_observations.push_back(center.addObserver(
         MIDIObjectRemovedNotification, [this](const MIDIInputsRemoved& removed) { midiObjectRemoved(removed.ports); }));
     m_observations.push_back(
         center.addObserver(MIDIConfChangedNotification, [this] { closeWarningOfReturnedInputs(); }));
     m_connectionWatch.emplace([this] { return m_jack->isOnline(); });
+    // The first concert is open already.
+    rememberMissingPorts();
+    m_connectionWatch->remember();
     m_observations.push_back(center.addObserver(MIDILoopDetectedNotification, [this](const MIDILoop& loop) {
         const auto port = loop.port;
         m_delayed.perform("midiLoopDetectedWarning", 0, [this, port] { midiLoopDetectedWarning(port); });
@@ -463,9 +467,9 @@ void WsAppDelegate::midiObjectRemovedWarning()
         if (self && self->m_missingPorts == ports)
             self->m_missingPorts.clear();
     };
-    showStageMessage(m_missingInputAlert, end, InFullScreen::EndsIt);
     if (m_connectionWatch)
         m_connectionWatch->remember();
+    showStageMessage(m_missingInputAlert, end, InFullScreen::EndsIt);
 }
 
 void WsAppDelegate::closeWarningOfReturnedInputs()

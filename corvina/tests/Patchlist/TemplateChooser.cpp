@@ -91,7 +91,9 @@ TEST_F(TemplateChooser, takesNameAndTextFromTheTemplate)
     describe("Damaged.concert", "<plist><dict>");
     EXPECT_EQ(userCategories(WsFanshowTemplateCatalog()), QStringList("My Templates: Damaged, Plain, Sunday Service"));
     EXPECT_EQ(WsFanshowConcertItem(own + "/Told.concert").imageSubtitle(), "Organ and choir");
-    EXPECT_EQ(WsFanshowConcertItem(own + "/Plain.concert").imageSubtitle(), "");
+    EXPECT_EQ(WsFanshowConcertItem(own + "/Plain.concert", true).imageSubtitle(), "");
+    EXPECT_TRUE(WsFanshowConcertItem(own + "/Plain.concert").imageSubtitle().startsWith(own))
+        << "a recent one, beside an older copy";
 }
 
 TEST_F(TemplateChooser, listsRecentConcertsBehindAllTemplates)

@@ -219,10 +219,20 @@ void AudioHost::use(const Choice& choice)
     m_wantsRelaunch = false;
     m_names = {nameForEngine(choice.drivers[0]), nameForEngine(choice.drivers[1])};
     ScanCoreAudioDrivers();
-    if (m_engine && !needsRestart && m_engine->moveToChosenDevices())
+    if (m_engine && !needsRestart && !mustLeaveServer() && m_engine->moveToChosenDevices())
         tellMoves();
     else
         restart(Choice(choice));
+}
+
+// Without a device, other programs hear nothing either. An engine that only moves would stay connected to them.
+bool AudioHost::mustLeaveServer() const
+{
+    const auto* devices = AudioDevices::current();
+    const auto none = devices ? devices->nullDevice().id() : 0;
+    const int chosen = FindCoreAudioDriver(m_names[0].c_str(), AudioSide::Output);
+    return none != 0 && chosen >= 0 && GetCoreAudioDriverAudioDeviceID(chosen, AudioSide::Output) == none
+        && AudioDeviceId(m_engine->DrvGetInfo(kDrvOutputDevice)) != none;
 }
 
 void AudioHost::restart(const Choice& choice)
@@ -247,7 +257,9 @@ void AudioHost::restart(const Choice& choice)
 bool AudioHost::requestBlockOf(const Choice& choice)
 {
     const int driver = FindCoreAudioDriver(nameForEngine(choice.drivers[0]).c_str(), AudioSide::Output);
-    const auto device = AudioDevices::current()->find(GetCoreAudioDriverAudioDeviceID(driver, AudioSide::Output));
+    auto device = AudioDevices::current()->find(GetCoreAudioDriverAudioDeviceID(driver, AudioSide::Output));
+    if (!device && m_engine)  // another one plays in its place
+        device = AudioDevices::current()->find(AudioDeviceId(m_engine->DrvGetInfo(kDrvOutputDevice)));
     const int32_t step = std::clamp(choice.latencyStep, -9, 3);
     const auto frames = uint32_t(step < 0 ? 512 >> -step : 512 << step);
     const auto hasBlock = [&] { return device->blockSizes().contains(frames); };

@@ -84,6 +84,7 @@ private:
     bool requestBlockOf(const Choice& choice);
     // True if the device's period or channels have changed since the engine started, as after a restart of the sound
     // server.
+    bool mustLeaveServer() const;
     bool hasOtherFormat() const;
     bool wantedDriverIsBack() const;
     bool isPlaying() const { return !isSilent() || m_client.isPlaying(); }

@@ -106,7 +106,9 @@ void WsPlugInParameterMapping::followChannel(const std::shared_ptr<WsAbstractCha
 std::shared_ptr<DfPlugIn> WsPlugInParameterMapping::plugInForText() const
 {
     auto found = plugIn();
-    if (!found && isAwakeInChannel())
+    if (found)
+        m_hasToldMissing = false;
+    else if (isAwakeInChannel() && !m_hasToldMissing.exchange(true))
         logText("plugIn set to nil. Danger! This probably belong to a deallocated document.");
     return found;
 }

@@ -2,6 +2,8 @@
 // plug-in, and are available only while the mapping is awake.
 #pragma once
 
+#include <atomic>
+
 #include "corvina/Source/Mappings/Channel/WsAbstractChannelParameterMapping.h"
 
 class DfPlugIn;
@@ -78,6 +80,7 @@ private:
 
     std::atomic<int> m_slot = 0;
     Guarded<std::weak_ptr<DfPlugIn>> m_plugIn;
+    mutable std::atomic<bool> m_hasToldMissing = false;
 };
 
 class WsMutablePlugInParameterMapping : public WsMutableAbstractChannelParameterMapping<WsPlugInParameterMapping> {

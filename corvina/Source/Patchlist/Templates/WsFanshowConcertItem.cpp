@@ -1,8 +1,10 @@
 #include "corvina/Source/Patchlist/Templates/WsFanshowConcertItem.h"
 
+#include <QDateTime>
 #include <QFileInfo>
 #include <QLocale>
 
+#include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "platform/model/files/DiskWork.h"
 #include "platform/model/files/PropertyListFile.h"
 
@@ -24,6 +26,14 @@ QVariantMap descriptionOf(const QString& package)
     return {};
 }
 
+// Tells an older concert from a newer one of the same name.
+QString placeOf(const QString& concert)
+{
+    const auto folder = abbreviatePath(QFileInfo(concert).path(), {});
+    const auto saved = doesDiskAnswer(concert) ? QFileInfo(concert + "/concert.plist").lastModified() : QDateTime();
+    return saved.isValid() ? folder + ", " + QLocale().toString(saved, QLocale::ShortFormat) : folder;
+}
+
 }  // namespace
 
 WsFanshowConcertItem::WsFanshowConcertItem(const QString& path, bool isTemplate)
@@ -32,6 +42,8 @@ WsFanshowConcertItem::WsFanshowConcertItem(const QString& path, bool isTemplate)
     const auto description = descriptionOf(path);
     m_title = description.value("Name").toString();
     m_description = description.value("Description").toString();
+    if (m_description.isEmpty() && !isTemplate)
+        m_description = placeOf(path);
 }
 
 QString WsFanshowConcertItem::imageTitle() const

@@ -5,7 +5,8 @@
 
 class WsFanshowConcertItem {
 public:
-    // Reads the name and the description that a template brings along, in its "template.plist".
+    // Reads the name and the description that a template brings along, in its "template.plist". A concert without
+    // one is described by its folder and the time when it was saved.
     explicit WsFanshowConcertItem(const QString& path, bool isTemplate = false);
 
     const QString& path() const { return m_path; }
