@@ -11,6 +11,7 @@
 #include "kxaudioengine/Sampler/Instrument/MDSamplerInstManager.h"
 #include "kxaudioengine/Sampler/Instrument/SamplerText.h"
 #include "kxaudioengine/Sampler/MDSampler.h"
+#include "platform/base/HangingDisks.h"
 
 namespace {
 
@@ -106,7 +107,7 @@ Long MDSampler::GetSettings(void* settings)
     writer.writeText({ name.data(), name.size() });
     const auto* played = instrument();
     auto* manager = CMDPelionInterface::GetMDSamplerInstManager();
-    if (manager && played && std::strlen(name.data()) <= kLongestWithHint && played->file().Exists())
+    if (manager && played && std::strlen(name.data()) <= kLongestWithHint && isThere(std::string(played->file())))
         writer.overwrite<int16_t>(kHeadSize - 2, manager->GetInstrumentHint(std::string(played->file())));
 
     for (const auto& [id, value] : stored) {

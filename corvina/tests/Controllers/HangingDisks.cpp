@@ -200,10 +200,16 @@ TEST_F(HangingServers, canStopInTheMiddleOfASave)
         "for i in $(seq 400); do cat '" + film + "'; done > '" + film + "2' && mv '" + film + "2' '" + film + "'";
     ASSERT_EQ(std::system(command.c_str()), 0);
     std::thread stop([&] {
+        // Other files come and go there.
         const auto isCopying = [&] {
-            for (const auto& item : std::filesystem::recursive_directory_iterator(folder.path() / "real"))
-                if (item.path().filename() == "film.mov" && item.file_size() > 1 << 20)
+            namespace fs = std::filesystem;
+            std::error_code error;
+            for (fs::recursive_directory_iterator item(folder.path() / "real", error); item != fs::end(item);
+                 item.increment(error)) {
+                std::error_code gone;
+                if (item->path().filename() == "film.mov" && item->file_size(gone) > 1 << 20 && !gone)
                     return true;
+            }
             return false;
         };
         while (!isCopying())

@@ -13,6 +13,7 @@
 #include "kxfiles/Source/FileStatus.h"
 #include "kxfiles/Source/ResourceFork.h"
 #include "platform/base/CopyFile.h"
+#include "platform/base/HangingDisks.h"
 #include "platform/base/MovedFiles.h"
 
 namespace fs = std::filesystem;
@@ -124,8 +125,9 @@ void FileCollector::takeBack()
 std::optional<fs::path> FileCollector::find(const std::string& path)
 {
     std::error_code error;
-    const auto file = fs::canonical(presentPath(path), error);
-    if (!error && fs::is_regular_file(file, error))
+    const fs::path present = presentPath(path);
+    const auto file = isThere(present) ? fs::canonical(present, error) : fs::path();
+    if (!file.empty() && fs::is_regular_file(file, error))
         return file;
     const auto known = copies.find(path);
     if (known == copies.end() || !fs::exists(known->second.path, error))
@@ -213,6 +215,11 @@ bool FileCollector::takeSample(const fs::path& instrument, CSamplerFile& sample,
     CFileRef stored;
     if (sample.embeddedAt != 0 || !sample.GetFileRef(stored))
         return false;
+    if (const std::string path(stored); !doesDiskAnswer(fs::path(path).parent_path())) {
+        if (!copies.contains(path))
+            missing.push_back(path);
+        return false;
+    }
     std::optional<CFileRef> file = stored;
     if (!stored.IsFile()) {
         const auto moved = reference(presentPath(std::string(stored)));

@@ -11,6 +11,7 @@
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Project/PnDocument.h"
 #include "pelionpro/core/Project/PnProject.h"
+#include "platform/base/HangingDisks.h"
 #include "platform/base/HeldFolder.h"
 #include "platform/base/MovedFiles.h"
 #include "platform/base/ReadFile.h"
@@ -42,7 +43,7 @@ public:
             return true;
         std::error_code error;
         add(path);
-        if (!fs::exists(presentPath(path), error))
+        if (!isThere(presentPath(path)))
             return true;
         bool isRead = false;
         for (const auto& sample : samplesOfInstrument(presentPath(path), &isRead))
@@ -76,7 +77,8 @@ public:
     void add(const std::string& path)
     {
         std::error_code error;
-        if (const auto file = fs::canonical(presentPath(path), error); !error)
+        const fs::path present = presentPath(path);
+        if (const auto file = isThere(present) ? fs::canonical(present, error) : present; !error)
             m_files.insert({file, sidecarPath(file)});
     }
 

@@ -2,7 +2,7 @@
 #include <chrono>
 
 #include "frameworks/KxDSP/Loops/Playback.h"
-#include "pelionpro/core/PlugIns/PnPlugInEditor.h"
+#include "pelionpro/core/Files/PnProjectFiles.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/tests/Playing.h"
 #include "pelionpro/core/tests/SquareInstrument.h"
@@ -76,4 +76,28 @@ TEST_F(HangingDisks, areMissingFromAProjectUntilTheyAnswer)
         stage.play(0.3);
         return stage.measure(0.1, 0.2).peak > 0.1;
     }));
+}
+
+TEST_F(HangingDisks, doNotHoldUpTheSaveOfAProjectOnAnotherOne)
+{
+    for (const auto flag : {kPnIsProject, kPnCopiesInstruments, kPnCopiesSamples, kPnCopiesLoops})
+        PnDocumentSetFlag(stage.document, flag, true);
+    const auto save = [&] {
+        PnSaveToken token;
+        const auto path = stage.folder.path() / "Show/Show.concert";
+        return PnDocumentPrepareSave(stage.document, kPnSave, path, token) == 0
+            && PnDocumentConcludeSave(stage.document, true, token) == 0;
+    };
+    const auto copy = stage.folder.path() / "Show/Audio Files/song.wav";
+    server.hang();
+    EXPECT_TRUE(save());
+    EXPECT_TRUE(std::filesystem::exists(stage.folder.path() / "Show/Sampler Instruments/Square.ovt"));
+    EXPECT_FALSE(std::filesystem::exists(copy));
+    server.answer();
+    EXPECT_TRUE(save());
+    EXPECT_TRUE(std::filesystem::exists(copy));
+    server.hang();
+    EXPECT_TRUE(save());
+    EXPECT_TRUE(PnDocumentUsedFiles(stage.document));
+    server.answer();
 }

@@ -39,6 +39,7 @@
 #include "pelionpro/core/Files/PnProjectFiles.h"
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/Project/PnDocument.h"
+#include "platform/base/HangingDisks.h"
 #include "platform/base/Log.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/ui/Alert.h"
@@ -157,7 +158,8 @@ std::optional<std::set<std::filesystem::path>> WsDocument::usedFiles() const
     auto files = PnDocumentUsedFiles(m_pelionDocument);
     const auto add = [&](const QString& path) {
         std::error_code error;
-        if (auto file = std::filesystem::canonical(path.toStdString(), error); files && !error)
+        const std::filesystem::path given = path.toStdString();
+        if (auto file = isThere(given) ? std::filesystem::canonical(given, error) : given; files && !error)
             files->insert(std::move(file));
     };
     auto nodes = m_concert->allNodes();
