@@ -30,15 +30,13 @@ QString nameOfFile(const std::string& path)
                         : QFileInfo(QString::fromStdString(path)).fileName().replace('&', "&&");
 }
 
-const QString lastFolderKey = QStringLiteral("LastPlugInFileFolder");
-
 // Where the plug-in's file is, or the last one that was chosen for any plug-in.
 QString folderOfFile(const PlugInPlace& place, size_t index)
 {
     const auto files = place.call(PnPlugInFiles);
     const auto file = index < files.size() ? files[index].path : std::string();
     return !file.empty() && isThere(file) ? QFileInfo(QString::fromStdString(file)).path()
-                                          : UserSettings::standard().stringForKey(lastFolderKey);
+                                          : UserSettings::standard().stringForKey(lastSoundFolderKey);
 }
 
 // As high as its contents. If the screen has no room for them, it scrolls.
@@ -196,7 +194,7 @@ QLayout* PlugInForm::makeFileChoosers(const std::vector<PnPlugInFile>& files)
                 file.isPlayedBack ? audioFileFilter() : QString());
             dialog->setFileMode(QFileDialog::ExistingFile);
             connect(dialog, &QFileDialog::fileSelected, button, [=, this](const QString& path) {
-                UserSettings::standard().setValue(QFileInfo(path).path(), lastFolderKey);
+                UserSettings::standard().setValue(QFileInfo(path).path(), lastSoundFolderKey);
                 emit fileChosen(index, path);
                 button->setText(nameOfFile(path.toStdString()));
                 refresh();

@@ -6,6 +6,9 @@
 
 #include "pelionpro/ui/PlugInPlace.h"
 
+// The setting with the folder of the sound that was last chosen for a plug-in or imported.
+inline constexpr const char* lastSoundFolderKey = "LastPlugInFileFolder";
+
 class PlugInControlRow;
 class PlugInCurveView;
 class QComboBox;

@@ -24,6 +24,7 @@
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "pelionpro/ui/AudioFileProblem.h"
+#include "pelionpro/ui/PlugInForm.h"
 #include "platform/base/Folders.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/archives/Coder.h"
@@ -35,11 +36,17 @@ namespace {
 
 const QMimeData* clipboard() { return QGuiApplication::clipboard()->mimeData(); }
 
+QString lastFolder()
+{
+    const auto last = UserSettings::standard().stringForKey(lastSoundFolderKey);
+    return last.isEmpty() ? QDir::homePath() : last;
+}
+
 // A file dialog that accepts selected folders instead of opening them. A double click still opens a folder.
 class FilesAndFoldersPanel : public QFileDialog {
 public:
     FilesAndFoldersPanel(QWidget* window, const QString& title, const QString& filter, const QString& action)
-        : QFileDialog(window, title, fileDialogs::startOf(QDir::homePath()), filter)
+        : QFileDialog(window, title, fileDialogs::startOf(lastFolder()), filter)
     {
         setOption(DontUseNativeDialog);
         setFileMode(ExistingFiles);
@@ -232,8 +239,10 @@ void WsMixerViewController::importAudioFiles(QObject* /*sender*/)
     const auto node = m_selectedNode;
     const auto panel =
         fileDialogs::make<FilesAndFoldersPanel>(window(), tr("Import Audio Files"), audioFileFilter(), tr("Import"));
-    if (panel->exec() == QDialog::Accepted)
-        importAudioFilePathsAtIndexInNode(playableFilesIn(panel->chosen()), insertionIndex(*node), node);
+    if (panel->exec() != QDialog::Accepted)
+        return;
+    UserSettings::standard().setValue(panel->directory().path(), lastSoundFolderKey);
+    importAudioFilePathsAtIndexInNode(playableFilesIn(panel->chosen()), insertionIndex(*node), node);
 }
 
 bool WsMixerViewController::importAudioFilePathsAtIndexInNode(
