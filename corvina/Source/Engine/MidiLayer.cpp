@@ -235,7 +235,7 @@ void MidiLayer::receive(const MidiPacket& packet)
     if (packet.isInterruption)
         source->hasEnded = true;
     endIfAsked(slot, *source);
-    m_timeOfInput = uint64_t(m_playedTime + packet.frame * 1e6 / std::max(m_jack.rate(), 1U));
+    m_timeOfInput = playedTimeOf(packet.frame);
     if (source->hasLoop(m_timeOfInput))
         return cutOff(*source);
     t_timeOfEvent = packet.time;
@@ -252,6 +252,11 @@ void MidiLayer::receive(const MidiPacket& packet)
     }
     t_receiver = nullptr;
     t_timeOfEvent = 0;
+}
+
+uint64_t MidiLayer::playedTimeOf(uint32_t frame) const
+{
+    return uint64_t(m_playedTime + frame * 1e6 / std::max(m_jack.rate(), 1U));
 }
 
 void MidiLayer::cutOff(MidiInput& source)
@@ -331,10 +336,9 @@ void MidiLayer::followClock(WsMIDIPortReference port, const CEv& event)
         return;
     const auto* performance = engine->partPlayer().runRequests();
     const auto project = engine->corvinaConfiguration().pelionDocument();
-    const double played = m_playedTime + event.frame * 1e6 / std::max(m_jack.rate(), 1U);
     if (performance
-        && m_clockFollower.follow(
-            *performance, project, port, event.status, {timeOfEvent(), uint64_t(played), int32_t(event.frame)}))
+        && m_clockFollower.follow(*performance, project, port, event.status,
+            {timeOfEvent(), playedTimeOf(event.frame), int32_t(event.frame)}))
         engine->wakeProcessThread();
 }
 

@@ -97,6 +97,8 @@ private:
     MidiMessageQueue::Label labelNow() const;
     void receive(const MidiPacket& packet);
     void cutOff(MidiInput& source);
+    // In microseconds since the first period, for a frame of the present one.
+    uint64_t playedTimeOf(uint32_t frame) const;
     void runRequests();
     void endIfAsked(int32_t slot, MidiInput& source);
     void endPort(WsMIDIPortReference port);
