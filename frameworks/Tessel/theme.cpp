@@ -201,11 +201,3 @@ QFont theme::font(int size, bool isBold)
     font.setBold(isBold);
     return font;
 }
-
-void theme::drawImage(QPainter& painter, const QString& name, const QRectF& rect, qreal opacity)
-{
-    const auto before = painter.opacity();
-    painter.setOpacity(before * opacity);
-    Picture::named(name).draw(painter, rect);
-    painter.setOpacity(before);
-}

@@ -3,7 +3,6 @@
 //
 //     painter.setFont(theme::font(9, true));
 //     painter.setPen(theme::color("patchlistLabelColor"));
-//     theme::drawImage(painter, "Large_Icon_Set", iconFrame);
 #pragma once
 
 #include <QAnyStringView>
@@ -11,9 +10,6 @@
 #include <QFont>
 
 #include "platform/model/application/Picture.h"
-
-class QPainter;
-class QRectF;
 
 // The framework's version, for programs that require a certain one.
 constexpr double TesselVersionNumber = 883;
@@ -31,9 +27,5 @@ const QColor& color(QAnyStringView name);
 
 // `size` is in logical pixels.
 QFont font(int size, bool isBold = false);
-
-// Draws a named picture (see platform/model/application/Picture.h), stretched to the rectangle. Does nothing if it does
-// not exist.
-void drawImage(QPainter& painter, const QString& name, const QRectF& rect, qreal opacity = 1);
 
 }  // namespace theme

@@ -2,7 +2,7 @@
 // so that hundreds of cells are cheap. All coordinates are those of the view. Main thread only.
 //
 //     class MuteCell : public Cell {
-//         void draw(QPainter& painter) override { theme::drawImage(painter, "Mute", frame()); }
+//         void draw(QPainter& painter) override { Picture::named("Mute").draw(painter, frame()); }
 //     };
 #pragma once
 

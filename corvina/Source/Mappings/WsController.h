@@ -77,7 +77,6 @@ public:
     static WsController sustainPedalForMainController(const std::optional<WsController>& main);
     static WsController expressionPedalForMainController(const std::optional<WsController>& main);
     static WsController volumePedalForMainController(const std::optional<WsController>& main);
-    static WsController panKnobForMainController(const std::optional<WsController>& main);
     static WsController modWheelForMainController(const std::optional<WsController>& main);
     static WsController pitchWheelForMainController(const std::optional<WsController>& main);
     static WsController channelPressureForMainController(const std::optional<WsController>& main);
@@ -124,14 +123,11 @@ public:
     // port and channel count. A note can also equal a keyboard range, so use key() for tables.
     friend bool operator==(const WsController& a, const WsController& b);
     WsControllerKey key() const;
-    // Compares port, channel and type.
-    bool isIdenticalTo(const WsController& other) const;
     // Whether this controller's port and channel, which may be "all", include those of the other.
     bool matchesController(const WsController& other) const;
 
     // The status byte of its message; 0x50 for internal ones.
     uint8_t midiStatus() const;
-    uint8_t midiByte0() const;
     uint8_t midiByte1() const;
 
     // The value at rest. Which controllers rest in their centre is in the user's setting "AutoCenterMIDIControllers",
@@ -152,6 +148,15 @@ public:
 
     void encodeWithCoder(Coder& coder) const;
     void initWithCoder(Coder& coder);
+
+    // ---- Offered: Corvina does not call these ----
+
+    // Like sustainPedalForMainController().
+    static WsController panKnobForMainController(const std::optional<WsController>& main);
+    // Compares port, channel and type.
+    bool isIdenticalTo(const WsController& other) const;
+    // The first byte of its message: the status with the channel.
+    uint8_t midiByte0() const;
 
 private:
     void fixControllerRange();

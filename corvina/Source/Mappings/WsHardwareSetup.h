@@ -69,7 +69,6 @@ public:
     void setGlobalSettingKeyWithValueAndIdentity(const QString& key, const QVariant& value, const Key& identity);
     void removeGlobalSettingForKeyAndIdentity(const QString& key, const Key& identity);
     QVariantMap globalSettingsDictionaryForIdentity(const Key& identity) const;
-    void setGlobalSettingsDictionaryForIdentity(const QVariantMap& settings, const Key& identity);
 
     // The keyboards by number; layers of all patches refer to these numbers. A removed keyboard leaves an empty key.
     // When it is added again, it gets its old number, unless that is taken; a new keyboard takes the first free number.
@@ -93,14 +92,19 @@ public:
     // again.
     void transformIdentitiesWithDictionary(const QHash<Key, Key>& newIdentities);
 
-    // For the log: assignments by controller and by screen control, existing screen controls, and settings.
+    // For the log: the assignments by controller, and by screen control.
     QString description() const override;
     QString controllerDescription() const;
-    QString pluginIdentitiesDescription() const;
-    QString globalSettingsDescription() const;
 
     void encodeWithCoder(Coder& coder) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
+
+    // ---- Offered: Corvina does not call these ----
+
+    void setGlobalSettingsDictionaryForIdentity(const QVariantMap& settings, const Key& identity);
+    // For the log: the screen controls that exist, and their settings.
+    QString pluginIdentitiesDescription() const;
+    QString globalSettingsDescription() const;
 
 private:
     using Assignments = QHash<Key, WsController>;

@@ -59,11 +59,8 @@ public:
     bool rangeIsFlipped() const { return m_rangeIsFlipped; }
     void setRangeIsFlipped(bool isFlipped);
 
-    // floatValue() is the value as a fraction of the user's range. The others are the bounds of the user's range as
-    // fractions of the target's.
+    // The value as a fraction of the user's range.
     virtual float floatValue() const;
-    float floatRangeLow() const;
-    float floatRangeHigh() const;
     virtual bool boolValue() const;
     // The input from 0 to 1 that yields the current value.
     float inverseFloatValue() const;
@@ -146,6 +143,12 @@ public:
 
     void encodeWithCoder(Coder& coder) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
+
+    // ---- Offered: Corvina does not call these ----
+
+    // The bounds of the user's range as fractions of the target's.
+    float floatRangeLow() const;
+    float floatRangeHigh() const;
 
 protected:
     WsParameterMapping() = default;

@@ -24,7 +24,6 @@ public:
     // The same mapping if it drives a value, else null.
     std::shared_ptr<WsParameterMapping> parameterMapping() const { return m_mapping->parameterMapping(); }
     const Key& pluginIdentity() const { return m_pluginIdentity; }
-    const std::shared_ptr<WsNodeEngine>& nodeEngine() const { return m_nodeEngine; }
     uint32_t group() const { return m_group; }
     uint32_t subIndex() const { return m_subIndex; }
     // True for the first mapping of a screen control: the control and its controller show the value of this one.
@@ -34,6 +33,10 @@ public:
     QColor objectColor() const;
     // Null when there is none.
     QString customLabel() const;
+
+    // ---- Offered: Corvina does not call these ----
+
+    const std::shared_ptr<WsNodeEngine>& nodeEngine() const { return m_nodeEngine; }
 
 private:
     std::shared_ptr<WsMapping> m_mapping;

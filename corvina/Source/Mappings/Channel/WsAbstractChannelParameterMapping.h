@@ -38,13 +38,7 @@ public:
     int32_t savedValue() const override { return m_hasSavedValue ? m_savedValue.load() : -1; }
     bool hasSavedValue() const override { return m_hasSavedValue; }
     void setHasSavedValue(bool hasValue) { m_hasSavedValue = hasValue; }
-    std::optional<WsController> savedInputValue() const { return m_savedInputValue; }
     void setSavedInputValue(const std::optional<WsController>& controller) { m_savedInputValue = controller; }
-    // For the caller's use; neither archived nor copied.
-    int32_t resetValue() const { return m_resetValue; }
-    void setResetValue(int32_t value) { m_resetValue = value; }
-    bool hasResetValue() const { return m_hasResetValue; }
-    void setHasResetValue(bool hasValue) { m_hasResetValue = hasValue; }
 
     // Converts a mapping from an archive that stored it inside its channel, without an identity.
     virtual void convertToV2MappingWithChannel(const WsAbstractChannel& channel);
@@ -56,6 +50,15 @@ public:
     void encodeWithCoder(Coder& coder) const override;
     // Returns null for a mapping without a channel identity, so that the rest of the archive can still be read.
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
+
+    // ---- Offered: Corvina does not call these ----
+
+    std::optional<WsController> savedInputValue() const { return m_savedInputValue; }
+    // For the caller's use; neither archived nor copied.
+    int32_t resetValue() const { return m_resetValue; }
+    void setResetValue(int32_t value) { m_resetValue = value; }
+    bool hasResetValue() const { return m_hasResetValue; }
+    void setHasResetValue(bool hasValue) { m_hasResetValue = hasValue; }
 
 protected:
     WsAbstractChannelParameterMapping() = default;

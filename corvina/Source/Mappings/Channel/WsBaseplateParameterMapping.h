@@ -37,12 +37,15 @@ public:
     void convertToV2MappingWithChannel(const WsAbstractChannel& channel) override;
 
     std::shared_ptr<WsMapping> distinctCopy() const override { return construct<WsBaseplateParameterMapping>(*this); }
-    std::shared_ptr<WsMutableBaseplateParameterMapping> mutableCopy() const;
     bool isEqual(const Object& other) const override;
     size_t hash() const override;
     void encodeWithCoder(Coder& coder) const override;
     // Old mappings that went to all channels are read as WsTranslatingMIDIParameterMapping.
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
+
+    // ---- Offered: Corvina does not call these ----
+
+    std::shared_ptr<WsMutableBaseplateParameterMapping> mutableCopy() const;
 
 private:
     void followChannel(const std::shared_ptr<WsAbstractChannel>& channel) override;

@@ -32,10 +32,13 @@ public:
     int32_t defaultLongValue() const override { return 0; }
 
     std::shared_ptr<WsMapping> distinctCopy() const override { return construct<WsBypassParameterMapping>(*this); }
-    std::shared_ptr<WsMutableBypassParameterMapping> mutableCopy() const;
     bool isEqual(const Object& other) const override;
     // Repairs mappings whose slot and index contradict each other.
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
+
+    // ---- Offered: Corvina does not call these ----
+
+    std::shared_ptr<WsMutableBypassParameterMapping> mutableCopy() const;
 
 protected:
     void storeSlot(int slot) override;

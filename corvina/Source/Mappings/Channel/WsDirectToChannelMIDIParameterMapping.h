@@ -55,12 +55,15 @@ public:
     bool canConvertStringValue() const override { return true; }
 
     std::shared_ptr<WsMapping> distinctCopy() const override;
-    std::shared_ptr<WsMutableDirectToChannelMIDIParameterMapping> mutableCopy() const;
     // Equal mappings have the same channel identity and message.
     bool isEqual(const Object& other) const override;
     size_t hash() const override;
     void encodeWithCoder(Coder& coder) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
+
+    // ---- Offered: Corvina does not call these ----
+
+    std::shared_ptr<WsMutableDirectToChannelMIDIParameterMapping> mutableCopy() const;
 
 private:
     std::optional<int32_t> valueOfStrip() const;

@@ -42,8 +42,11 @@ public:
     QString stringValue() const override { return stringForDoubleValue(peakValue()); }
 
     std::shared_ptr<WsMapping> distinctCopy() const override { return construct<WsLevelParameterMapping>(*this); }
-    std::shared_ptr<WsMutableLevelParameterMapping> mutableCopy() const;
     bool isEqual(const Object& other) const override;
+
+    // ---- Offered: Corvina does not call these ----
+
+    std::shared_ptr<WsMutableLevelParameterMapping> mutableCopy() const;
 
 private:
     mutable std::atomic<int> m_levels = 0;

@@ -13,9 +13,6 @@ class WsPlugInParameterMapping : public WsAbstractChannelParameterMapping, publi
 public:
     static std::shared_ptr<WsPlugInParameterMapping> parameterMappingWithChannelSlotParameterIndex(
         const std::shared_ptr<WsAbstractChannel>& channel, int slot, int32_t parameterIndex);
-    static std::shared_ptr<WsPlugInParameterMapping> parameterMappingWithChannelPlugInParameterIndex(
-        const std::shared_ptr<WsAbstractChannel>& channel, const std::shared_ptr<DfPlugIn>& plugIn,
-        int32_t parameterIndex);
 
     WsPlugInParameterMapping() = default;
     WsPlugInParameterMapping(const std::shared_ptr<WsAbstractChannel>& channel, int slot, int32_t parameterIndex);
@@ -58,11 +55,17 @@ public:
     std::shared_ptr<WsMapping> distinctCopy() const override { return construct<WsPlugInParameterMapping>(*this); }
     std::shared_ptr<WsMapping> copyForChannelAndSlot(
         const std::shared_ptr<WsAbstractChannel>& channel, int slot) const override;
-    std::shared_ptr<WsMutablePlugInParameterMapping> mutableCopy() const;
     // Mappings to the name and to the number of a plug-in's preset are equal, as both change together.
     bool isEqual(const Object& other) const override;
     void encodeWithCoder(Coder& coder) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
+
+    // ---- Offered: Corvina does not call these ----
+
+    static std::shared_ptr<WsPlugInParameterMapping> parameterMappingWithChannelPlugInParameterIndex(
+        const std::shared_ptr<WsAbstractChannel>& channel, const std::shared_ptr<DfPlugIn>& plugIn,
+        int32_t parameterIndex);
+    std::shared_ptr<WsMutablePlugInParameterMapping> mutableCopy() const;
 
 protected:
     void storeChannel(const std::shared_ptr<WsAbstractChannel>& channel) override;

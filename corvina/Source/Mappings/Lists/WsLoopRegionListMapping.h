@@ -35,12 +35,15 @@ public:
     std::shared_ptr<WsMapping> distinctCopy() const override { return construct<WsLoopRegionListMapping>(*this); }
     std::shared_ptr<WsMapping> copyForChannelAndSlot(
         const std::shared_ptr<WsAbstractChannel>& channel, int slot) const override;
-    // The copy is connected at once.
-    std::shared_ptr<WsMutableLoopRegionListMapping> mutableCopy() const;
     bool isEqual(const Object& other) const override;
     size_t hash() const override { return hashOfPlace(); }
     void encodeWithCoder(Coder& coder) const override { encodePlace(coder); }
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
+
+    // ---- Offered: Corvina does not call these ----
+
+    // The copy is connected at once.
+    std::shared_ptr<WsMutableLoopRegionListMapping> mutableCopy() const;
 
 private:
     static constexpr double noPosition = std::numeric_limits<double>::quiet_NaN();

@@ -27,12 +27,7 @@ public:
         insertChildrenAtIndex({child}, index);
     }
     void addPatch(const std::shared_ptr<WsAbstractNode>& patch) { insertChildAtIndex(patch, numberOfChildren()); }
-    void addPatchAtIndex(const std::shared_ptr<WsAbstractNode>& patch, qsizetype index)
-    {
-        insertChildAtIndex(patch, index);
-    }
     void addSet(const std::shared_ptr<WsAbstractNode>& set) { insertChildAtIndex(set, numberOfChildren()); }
-    void addSetAtIndex(const std::shared_ptr<WsAbstractNode>& set, qsizetype index) { insertChildAtIndex(set, index); }
     // Removes nodes, with all that is below them, from the document. They can be inserted again. `deleteChannels` also
     // deletes their own channels, which registers undo.
     void removeChildrenDeleteChannels(const WsNodes& children, bool deleteChannels);
@@ -49,8 +44,6 @@ public:
 
     // By the position among all patches, including those in sets. Null past the end.
     std::shared_ptr<WsAbstractNode> getPatchAtIndex(qsizetype index) { return patches().value(index); }
-    // Does nothing unless the patch is a direct child.
-    void removePatchAtIndex(qsizetype index);
     // Leaves out disabled patches, and the patches of disabled sets.
     WsNodes enabledPatches() const;
 
@@ -66,6 +59,16 @@ public:
 
     void encodeWithCoder(Coder& coder) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
+
+    // ---- Offered: Corvina does not call these ----
+
+    void addPatchAtIndex(const std::shared_ptr<WsAbstractNode>& patch, qsizetype index)
+    {
+        insertChildAtIndex(patch, index);
+    }
+    void addSetAtIndex(const std::shared_ptr<WsAbstractNode>& set, qsizetype index) { insertChildAtIndex(set, index); }
+    // By the position among all patches. Does nothing unless the patch is a direct child.
+    void removePatchAtIndex(qsizetype index);
 
 protected:
     void didEnterDocument() override;

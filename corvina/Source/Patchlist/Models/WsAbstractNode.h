@@ -227,14 +227,12 @@ public:
     void insertChannelAtIndexInteractively(
         const std::shared_ptr<WsAbstractChannel>& channel, qsizetype index, bool interactively);
     void addChannelInteractively(const std::shared_ptr<WsAbstractChannel>& channel, bool interactively);
-    void addChannelsInteractively(const WsChannels& channels, bool interactively);
     // A removed channel still exists, and can be inserted again; a deleted one is also gone from the mixer.
     void removeChannelsAtIndexesInteractively(const WsChannelList::Indexes& indexes, bool interactively);
     void removeChannelAtIndexInteractively(qsizetype index, bool interactively);
     void removeChannelInteractively(const std::shared_ptr<WsAbstractChannel>& channel, bool interactively);
     void deleteChannelsAtIndexesInteractively(const WsChannelList::Indexes& indexes, bool interactively);
     void deleteChannelAtIndexInteractively(qsizetype index, bool interactively);
-    void deleteChannelInteractively(const std::shared_ptr<WsAbstractChannel>& channel, bool interactively);
     void deleteChannelsInteractively(const WsChannels& channels, bool interactively);
     void deleteAllChannelsInteractively(bool interactively);
     bool canMoveChannelToIndex(const WsAbstractChannel& channel, qsizetype index) const;
@@ -296,9 +294,8 @@ public:
     // "WsPluginObjectIdentityKey" and, for a setting that is no mapping, its key under
     // "WsPluginObjectPrimaryLookupKey". Null if the setting comes from the layout, or there is none.
     std::shared_ptr<WsAbstractNode> nodeOverridingForObjectType(const QVariantMap& objectType);
-    // The screen controls that have the mapping on this node, and those for which it is in force.
+    // The screen controls that have the mapping on this node.
     KeySet pluginIdentitiesForParameterMapping(const std::shared_ptr<WsMapping>& mapping) const;
-    KeySet effectivePluginIdentitiesForParameterMapping(const std::shared_ptr<WsMapping>& mapping) const;
     // The mappings that drive one of the node's channels; the second without screen controls that the layout has no
     // more, the third with their places among the screen control's mappings.
     WsMappingsByIdentity parameterMappingsForChannel(const WsAbstractChannel& channel) const;
@@ -325,11 +322,9 @@ public:
     void removeAllParameterMappingsForPluginIdentity(const Key& identity);
     // Removes the mapping from this node and from all folders around it.
     void removeParameterMapping(const std::shared_ptr<WsMapping>& mapping);
-    void setParameterMappingsForPluginIdentity(const WsMappings& mappings, const Key& identity);
     // Changes several screen controls at once. Null removes the mapping at that index.
     void setParameterMappingsByIndexForPluginIdentities(const WsMappingsByIndex& mappings);
     void addParameterMappingsByIndexForPluginIdentities(const WsMappingsByIndex& mappings);
-    void removeParameterMappingsByIndexForPluginIdentities(const WsMappingsByIndex& mappings);
     void removeParameterMappingsForPluginIdentities(const WsMappingsByIdentity& mappings);
 
     // Notifies observers that the effective mappings of a screen control have changed, here and on the nodes that
@@ -354,6 +349,15 @@ public:
     static WsNodes decodeNodesWithCoder(Coder& coder);
     // The names of the packages that a folder's archive lists for its children, in their order.
     static QStringList decodePackageNames(Coder& coder);
+
+    // ---- Offered: Corvina does not call these ----
+
+    void addChannelsInteractively(const WsChannels& channels, bool interactively);
+    void deleteChannelInteractively(const std::shared_ptr<WsAbstractChannel>& channel, bool interactively);
+    // The screen controls for which the mapping is in force here.
+    KeySet effectivePluginIdentitiesForParameterMapping(const std::shared_ptr<WsMapping>& mapping) const;
+    void setParameterMappingsForPluginIdentity(const WsMappings& mappings, const Key& identity);
+    void removeParameterMappingsByIndexForPluginIdentities(const WsMappingsByIndex& mappings);
 
 protected:
     // A value that the twin stores, as the field of a change().
