@@ -21,6 +21,7 @@ namespace {
 
 constexpr int asFolder = O_PATH | O_DIRECTORY | O_CLOEXEC;
 constexpr mode_t ofOthers = S_IRWXG | S_IRWXO;
+constexpr size_t accountTextSize = 1 << 14;  // for all texts of a user's or group's entry
 
 // The owner that the disk shows for what this user creates in the folder; -1 if he cannot create anything there.
 uid_t ownerOfNewItems(const fs::path& folder)
@@ -59,7 +60,7 @@ std::optional<Link> linkAt(int folder, const fs::path& name)
     return Link {std::string(text, size_t(length)), item.st_uid, disk.f_type == PROC_SUPER_MAGIC, wasMoved};
 }
 
-// Whether that is neither this user nor the administrator.
+// Whether the owner is neither this user nor the administrator.
 bool isStranger(uid_t owner, const fs::path& folder)
 {
     constexpr uid_t administrator = 0;
@@ -74,7 +75,7 @@ bool isGroupOfUserAlone(gid_t id)
     group own {};
     passwd* foundUser = nullptr;
     group* foundGroup = nullptr;
-    std::string userText(1 << 14, 0), groupText(1 << 14, 0);
+    std::string userText(accountTextSize, 0), groupText(accountTextSize, 0);
     if (::getpwuid_r(::geteuid(), &user, userText.data(), userText.size(), &foundUser) != 0 || !foundUser
         || ::getgrgid_r(id, &own, groupText.data(), groupText.size(), &foundGroup) != 0 || !foundGroup)
         return false;
@@ -90,7 +91,7 @@ bool isMember(uid_t user, gid_t group)
     constexpr int mostGroups = 1000;
     passwd entry {};
     passwd* found = nullptr;
-    std::string text(1 << 14, 0);
+    std::string text(accountTextSize, 0);
     std::vector<gid_t> groups(mostGroups);
     int count = mostGroups;
     return ::getpwuid_r(user, &entry, text.data(), text.size(), &found) == 0 && found

@@ -16,7 +16,7 @@ std::vector<Move> g_moves;  // in their order
 
 }  // namespace
 
-void noteMovedFile(const std::filesystem::path& from, const std::filesystem::path& to)
+void rememberMovedFile(const std::filesystem::path& from, const std::filesystem::path& to)
 {
     const std::scoped_lock lock(g_mutex);
     g_moves.push_back({from.lexically_normal().string(), to.lexically_normal().string()});

@@ -5,7 +5,7 @@
 #include <filesystem>
 #include <string>
 
-void noteMovedFile(const std::filesystem::path& from, const std::filesystem::path& to);
+void rememberMovedFile(const std::filesystem::path& from, const std::filesystem::path& to);
 
 // Returns the path itself if it exists, otherwise the path to which the file was moved.
 std::string presentPath(const std::string& path);

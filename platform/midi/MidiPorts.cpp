@@ -18,7 +18,7 @@ namespace {
 
 constexpr size_t mostWaiting = 4096;
 
-// Stays the same for a name and direction, in every run.
+// Stays the same for a name and direction, in every run: an FNV-1a hash.
 int32_t uniqueIdOf(bool isSource, const std::string& name)
 {
     uint32_t hash = 2166136261;

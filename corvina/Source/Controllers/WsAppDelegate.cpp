@@ -147,8 +147,9 @@ bool WsAppDelegate::applicationWillFinishLaunching()
         return document && document->concert() ? missingThings::patchesThatUse(*document, subject) : QString();
     };
     LibraryJobs::showMessage = [](const Alert& message, const auto& end) { showStageMessage(message, end); };
-    if (const int stream = settings().intForKey("XSTREAM"); stream & 8)
-        settings().setValue(stream & ~8, "XSTREAM");
+    constexpr int formerSwitch = 8;  // nothing reads it any more
+    if (const int switches = settings().intForKey("XSTREAM"); switches & formerSwitch)
+        settings().setValue(switches & ~formerSwitch, "XSTREAM");
 
     if (const auto damaged = WsDamagedStageResource(); !damaged.isEmpty())
         logMessage("The file \"%s\" is missing or damaged. Please install Corvina again.", qUtf8Printable(damaged));

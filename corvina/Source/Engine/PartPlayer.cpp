@@ -29,17 +29,13 @@ bool canBeHeld(const CEv& event)
 // Identifies a control within its channel. For pitch bend, the first data byte belongs to the value.
 int32_t controllerOf(const CEv& event) { return event.kind() == ControlChange ? event.data1 : -1; }
 
-// Controls whose last position a channel takes when its patch comes back.
-bool isFollowed(int32_t controller) { return controller == Expression || controller == Modulation; }
-bool isFollowed(const CEv& event) { return event.kind() == ControlChange && isFollowed(event.data1); }
-
 int32_t restOf(midi::Kind kind) { return kind == PitchBend ? CEv::fromValue7(midi::middleValue) : 0; }
 
 bool isSustainDown(const CEv& event) { return event.isController(Sustain) && event.value7() >= midi::middleValue; }
 
 CEv noteOffAt(uint32_t frame)
 {
-    auto event = eventFromMessage(NoteOff, 0, 64);
+    auto event = eventFromMessage(NoteOff, 0, midi::middleValue);
     event.frame = frame;
     return event;
 }
@@ -233,7 +229,7 @@ void PartPlayer::restChangedChannels()
             if (!moved.isForgotten && part.hears(moved.input) && !isFiltered(*part.channel, moved.event)) {
                 const auto output = outputOf(*part.channel, moved.event);
                 controller = output.data1;
-                hasNewGraph = output.value != moved.value && isFollowed(controller) && !canBeHeld(moved.event);
+                hasNewGraph = output.value != moved.value && follows(controller) && !canBeHeld(moved.event);
                 break;
             }
         }
@@ -245,7 +241,7 @@ void PartPlayer::restChangedChannels()
             continue;
         }
         for (auto& other : m_movedChannels)
-            other.isBehind |= isFollowed(other.controller) && other.destination.strip == moved.destination.strip
+            other.isBehind |= follows(other.controller) && other.destination.strip == moved.destination.strip
                 && other.destination.port == moved.destination.port;  // a strip has one expression for all channels
     }
 }
@@ -259,7 +255,7 @@ void PartPlayer::restMovedChannel(const MovedChannel& moved)
     const bool isStillDown = std::ranges::any_of(m_controls, [&](const HeldControl& held) {
         return held.isDown && held.soundingController == moved.controller && held.destination == moved.destination;
     });
-    if (isFollowed(moved.controller) || (midi::isPedal(moved.controller) && !isStillDown))
+    if (follows(moved.controller) || (midi::isPedal(moved.controller) && !isStillDown))
         restController(moved.destination, moved.controller);
 }
 
@@ -273,7 +269,7 @@ void PartPlayer::sendMissedMoves()
             if (const auto& part = m_performance->parts[i]; moved.isOf(part)) {
                 each.isBehind = false;
                 // Pedals have been released where they were held.
-                if (!canBeHeld(moved.event) && (isFollowed(moved.event) || isFollowed(moved.controller)))
+                if (!canBeHeld(moved.event) && (follows(moved.event) || follows(moved.controller)))
                     controlPart(part, moved.input, moved.event);
             }
         }
@@ -426,7 +422,7 @@ void PartPlayer::controlPart(const Part& part, const MIDIInput& input, const CEv
         if (!isHeld && event.value != restOf(event.kind()))
             return;
     }
-    if (isFollowed(event) || isFollowed(output)) {
+    if (follows(event) || follows(output)) {
         rememberMovedChannel(
             {input, withoutFrame(event), part.channel->number, destination, output.data1, output.value, m_moves});
     }

@@ -45,6 +45,15 @@ public:
         std::function<void()> wake;
     };
     explicit PartPlayer(Outputs outputs);
+
+    // Whether a channel takes the last position of this control when its patch comes back: expression pedals and
+    // modulation wheels stay where they were left.
+    static constexpr bool follows(int32_t controller)
+    {
+        return controller == midi::Expression || controller == midi::Modulation;
+    }
+    static bool follows(const CEv& event) { return event.kind() == midi::ControlChange && follows(event.data1); }
+
     // Handles events before the parts do. Call before anything is played.
     void setMappingPlayer(MappingPlayer* mappings) { m_mappings = mappings; }
 

@@ -133,7 +133,7 @@ void WsCorvinaEngine::process()
         if (!m_isProcessing)
             continue;
         while (const auto request = m_deliveries->programChanges.dequeueObject()) {
-            letWait(patchForProgramChange(request->program));
+            selectOnProcessThread(patchForProgramChange(request->program));
             lastRequest = request;
         }
         m_mappingEngine->handleReports();
@@ -213,12 +213,12 @@ std::shared_ptr<WsNodeEngine> WsCorvinaEngine::chosenNode() const
 void WsCorvinaEngine::setCurrentNode(const std::shared_ptr<WsNodeEngine>& node)
 {
     if (m_isTyping && !isMainThread())
-        return letWait(node);
+        return selectOnProcessThread(node);
     {
         const std::lock_guard lock(m_nodeLock);
         if (isDeleted(node))
             return;
-        if (mustWait(node)) {
+        if (mustWaitForKeys(node)) {
             m_waitingNode = node;
             m_processSemaphore.post();  // the last key may just have been released
             return;
@@ -250,7 +250,7 @@ void WsCorvinaEngine::leaveDeletedNode(const std::shared_ptr<WsNodeEngine>& node
     replaceCurrentNode(successor);
 }
 
-bool WsCorvinaEngine::mustWait(const std::shared_ptr<WsNodeEngine>& next) const
+bool WsCorvinaEngine::mustWaitForKeys(const std::shared_ptr<WsNodeEngine>& next) const
 {
     const bool isPatchChange = next != m_currentNode && isInConcert(next) && isInConcert(m_currentNode);
     return isPatchChange && m_currentNode->defersPatchChange() && m_partPlayer->isHolding();
@@ -268,7 +268,7 @@ bool WsCorvinaEngine::isDeleted(const std::shared_ptr<WsNodeEngine>& node) const
     return node && m_concertNode && node != m_defaultsNode && !isInConcert(node);
 }
 
-void WsCorvinaEngine::letWait(const std::shared_ptr<WsNodeEngine>& next)
+void WsCorvinaEngine::selectOnProcessThread(const std::shared_ptr<WsNodeEngine>& next)
 {
     if (!next)
         return;
@@ -283,7 +283,7 @@ void WsCorvinaEngine::changeToWaitingNode()
         const std::lock_guard lock(m_nodeLock);
         if (isDeleted(m_waitingNode))
             m_waitingNode = nullptr;
-        if (!m_waitingNode || mustWait(m_waitingNode))
+        if (!m_waitingNode || mustWaitForKeys(m_waitingNode))
             return;
         if (m_isTyping && changeOnMainThread())
             return;
@@ -350,7 +350,7 @@ void WsCorvinaEngine::executeActionTypeValueFlipped(int actionIndex, int value, 
     if (!select || m_windowMode == WsWindowMode::Layout)
         return;
     const auto node = select(*this, flipped ? chosenNode() : nullptr, value);
-    letWait(dynamic_cast<const WsFolderEngine*>(node.get()) ? nextPatchAfterNode(node) : node);
+    selectOnProcessThread(dynamic_cast<const WsFolderEngine*>(node.get()) ? nextPatchAfterNode(node) : node);
 }
 
 void WsCorvinaEngine::updatedNodes()

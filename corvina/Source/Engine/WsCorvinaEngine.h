@@ -280,11 +280,12 @@ private:
     bool changeOnMainThread();
     void announceNewNode();
     void updateConfiguration();
-    void letWait(const std::shared_ptr<WsNodeEngine>& next);
+    // Null is ignored.
+    void selectOnProcessThread(const std::shared_ptr<WsNodeEngine>& next);
     void passOnToMainThread(Notification notification);
     void deliverNotifications();
-    // The caller holds m_nodeLock.
-    bool mustWait(const std::shared_ptr<WsNodeEngine>& next) const;
+    // Call these with m_nodeLock held. mustWaitForKeys(): whether the patch changes only when all keys are released.
+    bool mustWaitForKeys(const std::shared_ptr<WsNodeEngine>& next) const;
     bool isInConcert(std::shared_ptr<WsNodeEngine> node) const;
     bool isDeleted(const std::shared_ptr<WsNodeEngine>& node) const;
     std::function<QObject*()> commandTargetOf(ConcertDocument* document) const;

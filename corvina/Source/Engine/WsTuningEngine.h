@@ -11,7 +11,7 @@ class WsTuningEngine : public Object {
 public:
     enum Mode { UseParent = -1, EqualTempered = 0, Preset = 1, Hermode = 2, User = 3 };
     // The intervals that Hermode tuning makes pure.
-    enum HermodeType { ThirdsAndFifths = 18, SeventhsToo = 19 };
+    enum HermodeType { ThirdsAndFifths = PnTuning::ThirdsAndFifths, SeventhsToo = PnTuning::WithSevenths };
 
     int tuningMode() const { return m_tuningMode; }
     void setTuningMode(int mode) { m_tuningMode = mode; }
@@ -23,16 +23,17 @@ public:
 
     int userRootKey() const { return m_userRootKey; }
     void setUserRootKey(int key) { m_userRootKey = key; }
+    // In cents, like the offsets of an octave's keys, 0 to 11.
     float userStretchUpper() const { return m_userStretchUpper; }
     void setUserStretchUpper(float stretch) { m_userStretchUpper = stretch; }
     float userStretchLower() const { return m_userStretchLower; }
     void setUserStretchLower(float stretch) { m_userStretchLower = stretch; }
-    // The offsets of an octave's keys, 0 to 11.
     float user(size_t key) const;
     void setUserForKey(float offset, size_t key);
 
     int hermodeType() const { return m_hermodeType; }
     void setHermodeType(int type) { m_hermodeType = type; }
+    // In percent.
     int hermodeDepth() const { return m_hermodeDepth; }
     void setHermodeDepth(int depth) { m_hermodeDepth = depth; }
 
@@ -50,6 +51,6 @@ private:
     Guarded<float> m_userStretchUpper;
     Guarded<float> m_userStretchLower;
     std::array<Guarded<float>, 12> m_user;
-    Guarded<int> m_hermodeType { 18 };
+    Guarded<int> m_hermodeType {ThirdsAndFifths};
     Guarded<int> m_hermodeDepth { 100 };
 };

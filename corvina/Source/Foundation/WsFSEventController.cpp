@@ -77,7 +77,7 @@ WsFSEventController::WsFSEventController(const QStringList& paths, float latency
     m_notifier = std::make_unique<QSocketNotifier>(m_events, QSocketNotifier::Read);
     connect(m_notifier.get(), &QSocketNotifier::activated, this, &WsFSEventController::readEvents);
     watchFolders();
-    m_changed.clear();
+    m_changed.clear();  // the folders that exist already are no change
     m_latency.stop();
 }
 

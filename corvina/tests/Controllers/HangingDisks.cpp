@@ -170,7 +170,7 @@ TEST_F(HangingServers, doNotHoldUpWhatLooksForAFile)
 
 TEST_F(HangingServers, keepTheirConcertsAmongTheRecentOnes)
 {
-    noteRecentConcert(path);
+    addRecentConcert(path);
     const FoundConcert kept {QString::fromStdString((folder.path() / "Kept.concert").string()), path, {}};
     std::filesystem::copy(path.toStdString(), kept.copy.toStdString(), std::filesystem::copy_options::recursive);
     concert->close();

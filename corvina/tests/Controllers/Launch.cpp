@@ -122,7 +122,7 @@ TEST_F(Launch, offersTheChoiceAgainWhenAConcertCannotBeOpened)
 {
     const auto path = makeConcert(QString::fromStdString((folder.path() / "Damaged.concert").string()));
     ASSERT_TRUE(QFile::remove(path + "/Nodes/base.plist"));
-    noteRecentConcert(path);
+    addRecentConcert(path);
     UserSettings::standard().setValue(path, "selectedTemplatePath");
     documents.newDocument();
     const AlertAnswer answer("OK");
@@ -137,7 +137,7 @@ TEST_F(Launch, reopensTheLastConcertUnlessThatHasFailedBefore)
     UserSettings::standard().setValue(1, "StartupAction");
     const auto path = makeConcert(QString::fromStdString((folder.path() / "Damaged.concert").string()));
     ASSERT_TRUE(QFile::remove(path + "/Nodes/base.plist"));
-    noteRecentConcert(path);
+    addRecentConcert(path);
     {
         const AlertAnswer answer("OK");
         documents.applicationDidFinishLaunching();
@@ -194,9 +194,9 @@ TEST_F(Launch, countsTheConcertAsTheLastOneThatWasInFrontLast)
 TEST_F(Launch, forgetsConcertsThatHaveGone)
 {
     const auto kept = makeConcert(QString::fromStdString((folder.path() / "Kept.concert").string()));
-    noteRecentConcert(makeConcert(QString::fromStdString((folder.path() / "Trash/files/Old.concert").string())));
-    noteRecentConcert(kept);
-    noteRecentConcert("/nowhere/Gone.concert");
+    addRecentConcert(makeConcert(QString::fromStdString((folder.path() / "Trash/files/Old.concert").string())));
+    addRecentConcert(kept);
+    addRecentConcert("/nowhere/Gone.concert");
     EXPECT_EQ(recentConcerts(), QStringList(kept));
 }
 

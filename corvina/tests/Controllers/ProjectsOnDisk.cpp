@@ -306,7 +306,7 @@ TEST_F(ProjectsWithPlugIns, keepWhatConcertsElsewherePlayWhenTheyAreCleanedUp)
     reopen("Show/Show.concert");
     const int numCopiesBefore = numCopies(pathOf("Show"));
     ASSERT_GT(numCopiesBefore, 0);
-    noteRecentConcert(pathOf("Loose.concert"));
+    addRecentConcert(pathOf("Loose.concert"));
     auto unasked = std::make_unique<AlertAnswer>("Cancel");
     EXPECT_TRUE(concert->cleanUpProject());
     EXPECT_EQ(numCopies(pathOf("Show")), numCopiesBefore);

@@ -99,7 +99,7 @@ TEST_F(TemplateChooser, takesNameAndTextFromTheTemplate)
 TEST_F(TemplateChooser, listsRecentConcertsBehindAllTemplates)
 {
     const auto own = makeFolders({"Show.concert"});
-    noteRecentConcert(own + "/Show.concert");
+    addRecentConcert(own + "/Show.concert");
     WsFanshowTemplateCatalog catalog;
     const auto& all = catalog.items();
     ASSERT_GE(all.size(), 3);
@@ -225,10 +225,10 @@ TEST_F(TemplateChooserWindow, beginsWithTheLatestConcertAndOffersTemplatesForANe
     };
     const auto firstTemplate = chosenAtOnce(Offer::RecentConcerts);
     EXPECT_TRUE(firstTemplate.endsWith(" new")) << "there are no recent concerts";
-    noteRecentConcert(own + "/../Shows/A.concert");
-    noteRecentConcert(own + "/../Shows/B.concert");
+    addRecentConcert(own + "/../Shows/A.concert");
+    addRecentConcert(own + "/../Shows/B.concert");
     EXPECT_EQ(chosenAtOnce(Offer::RecentConcerts), "B");
-    noteRecentConcert(own + "/../Shows/A.concert");
+    addRecentConcert(own + "/../Shows/A.concert");
     EXPECT_EQ(chosenAtOnce(Offer::RecentConcerts), "A");
     EXPECT_EQ(chosenAtOnce(Offer::Templates), firstTemplate);
 }

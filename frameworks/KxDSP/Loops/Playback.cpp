@@ -29,13 +29,32 @@ bool isAlmostSilent(const SoundStream::Frames& frames, int32_t at)
     return !frames.left || std::max(std::abs(frames.left[at]), std::abs(frames.right[at])) < kAlmostSilent;
 }
 
+// Adds frames of the sound, and moves the gain by `step` at each.
+void mix(const SoundStream::Frames& sound, int32_t count, float& gain, float step, float* left, float* right)
+{
+    if (!sound.left) {
+        gain = 0;
+    } else if (gain == 1 && step > 0) {
+        for (int32_t i = 0; i < count; ++i) {
+            left[i] += sound.left[i];
+            right[i] += sound.right[i];
+        }
+    } else {
+        for (int32_t i = 0; i < count; ++i) {
+            gain = std::clamp(gain + step, 0.0F, 1.0F);
+            left[i] += sound.left[i] * gain;
+            right[i] += sound.right[i] * gain;
+        }
+    }
+}
+
 // If the user has found a missing song in another folder, the other songs of the old folder are found there, too.
-void noteMovedFolder(const std::filesystem::path& former, const std::filesystem::path& present)
+void rememberMovedFolder(const std::filesystem::path& former, const std::filesystem::path& present)
 {
     std::error_code error;
     if (former != present && former.has_filename() && former.filename() == present.filename()
         && !std::filesystem::exists(former, error))
-        noteMovedFile(former.parent_path(), present.parent_path());
+        rememberMovedFile(former.parent_path(), present.parent_path());
 }
 
 }  // namespace
@@ -66,7 +85,7 @@ int32_t Playback::SetUsedFiles(const std::vector<std::string>& paths)
     if (!path.empty() && !stream)
         return -1;
     if (stream)
-        noteMovedFolder(m_path, path);
+        rememberMovedFolder(m_path, path);
     if (std::exchange(m_path, path) != path)
         view()->wantedPosition = LoopView::kNowhere;
     play(std::move(stream));
@@ -478,21 +497,7 @@ int32_t Playback::renderPiece(size_t number, float* left, float* right, int32_t 
             step = -voice.gain / float(sound.count);
     }
 
-    if (!sound.left) {
-        voice.gain = 0;
-    } else if (voice.gain == 1 && step > 0) {
-        for (int32_t i = 0; i < count; ++i) {
-            left[i] += sound.left[i];
-            right[i] += sound.right[i];
-        }
-    } else {
-        for (int32_t i = 0; i < count; ++i) {
-            voice.gain = std::clamp(voice.gain + step, 0.0F, 1.0F);
-            left[i] += sound.left[i] * voice.gain;
-            right[i] += sound.right[i] * voice.gain;
-        }
-    }
-
+    mix(sound, count, voice.gain, step, left, right);
     voice.frame += count;
     if (number == Ending) {
         if (voice.gain == 0 || (voice.frame == stream.length() && !cycles)) {

@@ -193,21 +193,30 @@ int32_t FileCollector::takeInstrument(const std::string& path)
             copies[path] = stateOf(*source, copied);
         return status;
     }
-    const auto place = openFolder(m_folder.instruments(), status);
-    if (!place.isOpen())
-        return status;
-    removeWithResources(place.path() / unfinished);
-    const auto file = reference(m_folder.instruments() / unfinished);
-    status = instrument.Save(&file);
-    const auto preferred = known != copies.end() && fs::path(known->second.path).parent_path() == m_folder.instruments()
-        ? fs::path(known->second.path).filename()
-        : source->filename();
-    const auto copied = status == kFileOk ? publish(place, m_folder.instruments(), preferred, status) : fs::path();
-    if (status == kFileOk)
-        copies[path] = stateOf(*source, m_folder.instruments() / copied);
-    else
-        removeWithResources(place.path() / unfinished), failedFile = source->filename().string();
+    const auto former = known == copies.end() ? fs::path() : fs::path(known->second.path);
+    const bool keepsName = former.parent_path() == m_folder.instruments();
+    const auto copied = saveInstrument(instrument, *source, keepsName ? former : *source, status);
+    if (!copied.empty())
+        copies[path] = stateOf(*source, copied);
     return status;
+}
+
+fs::path FileCollector::saveInstrument(
+    CSamplerInst& instrument, const fs::path& source, const fs::path& sameName, int32_t& status)
+{
+    const auto folder = m_folder.instruments();
+    const auto place = openFolder(folder, status);
+    if (!place.isOpen())
+        return {};
+    removeWithResources(place.path() / unfinished);
+    const auto file = reference(folder / unfinished);
+    status = instrument.Save(&file);
+    const auto name = status == kFileOk ? publish(place, folder, sameName.filename(), status) : fs::path();
+    if (status == kFileOk)
+        return folder / name;
+    removeWithResources(place.path() / unfinished);
+    failedFile = source.filename().string();
+    return {};
 }
 
 bool FileCollector::takeSample(const fs::path& instrument, CSamplerFile& sample, int32_t& status)
@@ -266,13 +275,17 @@ HeldFolder FileCollector::openFolder(const fs::path& folder, int32_t& status)
         if (!held.isOpen())
             break;
         path /= name;
-        if (held.make(name))
+        if (held.make(name)) {
             m_made.push_back(path);
-        else if (errno != EEXIST)
-            return status = PosixErrorToOSErr(), HeldFolder();
+        } else if (errno != EEXIST) {
+            status = PosixErrorToOSErr();
+            return {};
+        }
         std::error_code error;
-        if (fs::is_symlink(held.path() / name, error))
-            return links.insert(path), HeldFolder();
+        if (fs::is_symlink(held.path() / name, error)) {
+            links.insert(path);
+            return {};
+        }
         held = held.folder(name);
     }
     if (!held.isOpen() && status == kFileOk)

@@ -20,6 +20,7 @@
 #include "platform/base/HeldFolder.h"
 
 class CSamplerFile;
+class CSamplerInst;
 
 namespace pelion {
 
@@ -66,6 +67,10 @@ private:
     // Sets the sample's path to its copy, or to where the file is now. Returns true if this changes the instrument.
     bool takeSample(const std::filesystem::path& instrument, CSamplerFile& sample, int32_t& status);
     std::optional<std::filesystem::path> find(const std::string& path);
+    // Saves an instrument that has other samples than its source, under the file name of `sameName`. Returns its path,
+    // or an empty one if that fails.
+    std::filesystem::path saveInstrument(CSamplerInst& instrument, const std::filesystem::path& source,
+        const std::filesystem::path& sameName, int32_t& status);
     // Returns the path of the copy, or an empty one if the file is not to be copied or the status is an error.
     std::filesystem::path copy(
         const std::filesystem::path& source, const std::filesystem::path& folder, int32_t& status);

@@ -112,7 +112,7 @@ int32_t PnDocumentConsolidateProject(
             logMessage("%s cannot be removed (%d).", original.c_str(), status);
             continue;
         }
-        noteMovedFile(original, copy->second.path);
+        rememberMovedFile(original, copy->second.path);
         const auto parent = fs::path(original).parent_path();
         if (consolidation.deletesEmptyFolders && !isHomeOrAboveIt(parent) && parent.parent_path() != homeFolder()
             && std::ranges::find(consolidation.keptFolders, parent) == consolidation.keptFolders.end())

@@ -29,7 +29,7 @@ void takeOverMove(const fs::path& from, const fs::path& to)
 {
     if (from == to)
         return;
-    noteMovedFile(from, to);
+    rememberMovedFile(from, to);
     const auto follow = [&](std::string& path) {
         if (path == from)
             path = to;

@@ -147,7 +147,7 @@ int32_t PnDocumentConcludeSave(PNDOCUMENT document, bool wasWritten, const PnSav
         document->path = before.path;
         document->copies = before.copies;
     } else if (!before.path.empty() && before.path != document->path) {
-        noteMovedFile(before.path, document->path);  // in case the user deletes the old concert
+        rememberMovedFile(before.path, document->path);  // in case the user deletes the old concert
     }
     return 0;
 }

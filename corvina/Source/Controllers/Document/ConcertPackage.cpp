@@ -88,7 +88,7 @@ std::optional<QByteArray> concertPackage::pelionData(const FileWrapper& package)
     return std::nullopt;
 }
 
-bool concertPackage::isPrograms(const QString& path)
+bool concertPackage::isWrittenByProgram(const QString& path)
 {
     const auto top = path.section('/', 0, 0);
     if (top == nodesMember)
@@ -115,7 +115,7 @@ QStringList concertPackage::foldersOfChildren(const FileWrapper& node)
 std::shared_ptr<FileWrapper> concertPackage::read(const QString& path, std::error_code& error)
 {
     return FileWrapper::read(path, error, [&](const QString& member) {
-        return isPrograms(member) || (member.startsWith("Nodes/") && isFolderOfNode(path + '/' + member));
+        return isWrittenByProgram(member) || (member.startsWith("Nodes/") && isFolderOfNode(path + '/' + member));
     });
 }
 
@@ -127,14 +127,14 @@ std::optional<QByteArray> concertPackage::pelionDataOfConcert(const std::filesys
     return package ? pelionData(*package) : std::nullopt;
 }
 
-DocumentError concertPackage::isCorrupted()
+DocumentError concertPackage::corruptionError()
 {
     return {tr("The Concert could not be opened, because it is corrupted."), tr("Please restore it from a backup.")};
 }
 
-DocumentError concertPackage::lacksMember(const QString& concertPath, const QString& member)
+DocumentError concertPackage::missingMemberError(const QString& concertPath, const QString& member)
 {
-    auto error = isCorrupted();
+    auto error = corruptionError();
     error.suggestion += "\n\n" + tr("The concert \"%1\" lacks \"%2\".").arg(QDir(concertPath).dirName(), member);
     return error;
 }

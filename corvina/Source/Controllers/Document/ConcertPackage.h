@@ -49,16 +49,17 @@ std::optional<QByteArray> pelionDataOfConcert(const std::filesystem::path& path)
 // Reads the files that the program has written. The user's own files in the concert are not read, as they may be huge.
 std::shared_ptr<FileWrapper> read(const QString& path, std::error_code& error);
 // Whether the program writes a file of that name; `path` is relative to the concert.
-bool isPrograms(const QString& path);
+bool isWrittenByProgram(const QString& path);
 // The names of the folders that a node's folder has for the node's children, in their order. Empty for a patch.
 QStringList foldersOfChildren(const FileWrapper& node);
 
 // The first required member that is missing at the top of the package; empty if the package is complete.
 QString missingMember(const FileWrapper& package);
 
-DocumentError isCorrupted();
+// Tells the user that a concert is damaged.
+DocumentError corruptionError();
 // An error with that text, followed by the names of the concert and of the missing member.
-DocumentError lacksMember(const QString& concertPath, const QString& member);
+DocumentError missingMemberError(const QString& concertPath, const QString& member);
 
 // The name of the first concert in the folder that is a project; empty if there is none.
 QString findProjectConcertInFolder(const QString& folder);

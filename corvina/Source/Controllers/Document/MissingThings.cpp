@@ -21,6 +21,8 @@ namespace {
 
 QString tr(const char* text) { return QCoreApplication::translate("MissingThings", text); }
 
+QString quoted(const QString& name) { return '"' + name + '"'; }
+
 // The patches that use each missing thing, in the order in which things are named.
 using PatchesByThing = std::vector<std::pair<QString, QStringList>>;
 
@@ -62,15 +64,15 @@ QStringList missingRoutes(const WsDocument& document)
                 add(inputs, deviceRoutes::inputName(*channel), {node->name()});
             const auto port = channel->MIDIOutputPort();
             if (channel->type() == WsChannelType::ExternalInstrument && WsMIDIPortIsOffline(port))
-                add(instruments, '"' + WsMIDIPortName(port) + '"', {node->name()});
+                add(instruments, quoted(WsMIDIPortName(port)), {node->name()});
         }
     }
     auto result = sentences(outputs, tr("%1 does not exist here")) + sentences(inputs, tr("%1 does not exist here"));
     if (!result.isEmpty())
         result << tr("To use others, click a channel strip's output or input in one of these patches, and choose "
                      "Change All.");
-    const int click = UserSettings::standard().intForKey("metronomeOutputIndex"),
-              available = document.mixerModel()->numOutputs();
+    const int click = UserSettings::standard().intForKey("metronomeOutputIndex");
+    const int available = document.mixerModel()->numOutputs();
     if (available > 0 && click >= available)
         result << tr("The metronome's output %1-%2 does not exist here. To hear the click, choose another one in "
                      "Preferences > Global.")
@@ -117,20 +119,20 @@ QStringList missingInputs(const WsDocument& document)
     if (!setup)
         return {};
     PatchesByThing keyboards, others;
-    bool haveControls = false;  // the missing keyboards
-    const auto nameOf = [](const std::string& name) { return '"' + QString::fromStdString(name) + '"'; };
+    bool haveControls = false;  // whether the missing keyboards also have assigned pedals or knobs
+    const auto nameOf = [](const MidiPort& port) { return quoted(QString::fromStdString(port.name)); };
     QStringList exchanged;
     const auto used = keyboardsOf(*setup);
     for (const auto& [port, index] : used) {
         const auto isEqual = [&](const Keyboard& other) { return areEqualDevices(port, other.port); };
         if (!port.isOnline)
-            add(keyboards, nameOf(port.name), patchesPlayedFrom(index, *document.concert()));
+            add(keyboards, nameOf(port), patchesPlayedFrom(index, *document.concert()));
         else if (!port.isRecognized && std::ranges::any_of(used, isEqual))
-            exchanged << nameOf(port.name);
+            exchanged << nameOf(port);
     }
     for (const auto& controller : setup->controllers()) {
         const auto port = controller.port();
-        const auto name = '"' + WsMIDIPortName(port) + '"';
+        const auto name = quoted(WsMIDIPortName(port));
         if (port.type != WsMIDIPortReference::Hardware || !WsMIDIPortIsOffline(port))
             continue;
         if (std::ranges::find(keyboards, name, &PatchesByThing::value_type::first) == keyboards.end())

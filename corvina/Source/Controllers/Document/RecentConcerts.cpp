@@ -38,7 +38,7 @@ QStringList titlesOfConcerts(const QStringList& paths)
     return titles;
 }
 
-void noteRecentConcert(const QString& path)
+void addRecentConcert(const QString& path)
 {
     if (path.isEmpty())
         return;

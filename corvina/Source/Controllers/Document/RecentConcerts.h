@@ -8,5 +8,5 @@ QStringList recentConcerts();
 // The names of concerts for a menu. Those that share their name also have their folder.
 QStringList titlesOfConcerts(const QStringList& paths);
 // Moves a concert to the front; an empty path has no effect.
-void noteRecentConcert(const QString& path);
+void addRecentConcert(const QString& path);
 void clearRecentConcerts();

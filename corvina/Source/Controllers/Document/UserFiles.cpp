@@ -136,7 +136,7 @@ private:
                 collect(path + '/', owner->lock(), newFolderOf(owner->lock()));
             else if (isFolder && path == concertPackage::layoutMember)
                 collect(path + '/', nullptr, memberAt(path + '/'));
-            else if (isFolder || !concertPackage::isPrograms(path))
+            else if (isFolder || !concertPackage::isWrittenByProgram(path))
                 m_items.push_back({*item, folder, node, newFolder, !newFolder || (moves && isUsed(*item))});
         }
         if (error && error != std::errc::no_such_file_or_directory) {

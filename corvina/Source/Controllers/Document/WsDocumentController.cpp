@@ -84,8 +84,8 @@ WsDocument* WsDocumentController::add(std::unique_ptr<WsDocument> made, bool dis
 {
     auto* document = m_documents.emplace_back(std::move(made)).get();
     connect(document, &Document::closed, this, [this, document] { removeDocument(document); });
-    connect(document, &Document::displayNameChanged, this, [document] { noteRecentConcert(document->filePath()); });
-    noteRecentConcert(document->filePath());
+    connect(document, &Document::displayNameChanged, this, [document] { addRecentConcert(document->filePath()); });
+    addRecentConcert(document->filePath());
     document->setAutosavingDelay(UserSettings::standard().doubleForKey("autosavingDelay"));
     if (display)
         show(*document, m_templatePicker.get());
@@ -114,7 +114,7 @@ void WsDocumentController::setCurrentDocument(WsDocument* document)
     if (m_insideSetCurrentDocument)
         return;
     if (document && !isLoading())  // until it is read, it may be a template or a backup copy
-        noteRecentConcert(document->filePath());
+        addRecentConcert(document->filePath());
     {
         const QScopedValueRollback inside(m_insideSetCurrentDocument, true);
         if (auto* old = std::exchange(m_currentDocument, document))

@@ -162,7 +162,7 @@ bool WsDocument::consolidateProjectWithOVTModeHalvernModeDrumwellModeDeleteUnuse
     if (PnDocumentConsolidateProject(pelionDocument(), consolidation, save) <= 0)
         return false;
     if (!wasProject && CFileUtilMoveToTrash(CFileRef(before.toUtf8().constData())) == kFileOk)
-        noteMovedFile(before.toStdString(), path.toStdString());
+        rememberMovedFile(before.toStdString(), path.toStdString());
     return true;
 }
 

@@ -174,7 +174,7 @@ bool WsDocument::readFromAutosavedConcert(const FoundConcert& found, DocumentErr
 // `path` is the concert's own path, which differs from that of a backup copy.
 bool WsDocument::readPackage(const QString& packagePath, const QString& path, DocumentError* error)
 {
-    auto problem = concertPackage::isCorrupted();
+    auto problem = concertPackage::corruptionError();
     try {
         std::error_code cause;
         const QFileInfo file(packagePath);
@@ -186,7 +186,7 @@ bool WsDocument::readPackage(const QString& packagePath, const QString& path, Do
             return true;
     } catch (const MissingMemberError& missing) {
         logMessage("%s: %s", qUtf8Printable(packagePath), missing.what());
-        problem = concertPackage::lacksMember(packagePath, missing.path);
+        problem = concertPackage::missingMemberError(packagePath, missing.path);
     } catch (const ArchiveError& damage) {
         logMessage("%s: %s", qUtf8Printable(packagePath), damage.what());
     }
@@ -202,8 +202,8 @@ bool WsDocument::readFromFileWrapper(const FileWrapper& package, const QString& 
 {
     // Concerts from newer versions may have other members, so check the version first.
     const auto missing = concertPackage::missingMember(package);
-    const auto corruption
-        = missing.isEmpty() ? concertPackage::isCorrupted() : concertPackage::lacksMember(path, missing);
+    const auto corruption =
+        missing.isEmpty() ? concertPackage::corruptionError() : concertPackage::missingMemberError(path, missing);
     error = corruption;
 
     WsUnarchiverDelegate delegate(this, WsUnarchiverDelegate::Concert);

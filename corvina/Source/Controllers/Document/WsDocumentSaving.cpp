@@ -71,32 +71,18 @@ QByteArray versionStub()
 // The window for messages about a concert, as another concert may be in front. Null before it is made.
 QWidget* windowOf(const WsMainWindowController* controller) { return controller ? controller->window() : nullptr; }
 
+DocumentError couldNotSave(const QString& path, const QString& reason)
+{
+    return {WsDocument::tr("The document \"%1\" could not be saved.").arg(QFileInfo(path).fileName()), reason};
+}
+
 DocumentError errorOfSaving(const QString& path, int32_t status, const PnSaveToken& token)
 {
     const auto tr = [](const char* text) { return WsDocument::tr(text); };
     const auto file = QString::fromStdString(token.failedFile);
-    return {tr("The document \"%1\" could not be saved.").arg(QFileInfo(path).fileName()),
+    return couldNotSave(path,
         (file.isEmpty() ? QString() : tr("\"%1\" could not be copied into the project's folder.").arg(file) + ' ')
-            + textForFileStatus(status)};
-}
-
-// Shows the progress of copying until the work has ended. Returns false when nothing has moved for a while.
-bool isWritten(const DiskWork& work, std::mutex& mutex, const QString& file, const int& percent)
-{
-    constexpr std::chrono::milliseconds interval(40);
-    CopyingProgress bar(WsDocument::tr("Copying Files into the Concert..."));
-    std::pair<QString, int> shown;
-    for (auto still = interval; !work.hasEnded(interval); still += interval) {
-        const std::scoped_lock lock(mutex);
-        if (std::pair(file, percent) != shown) {
-            shown = {file, percent};
-            bar.show(file, percent);
-            still = {};
-        } else if (still >= diskTimeout) {
-            return false;
-        }
-    }
-    return true;
+            + textForFileStatus(status));
 }
 
 }  // namespace
@@ -228,26 +214,81 @@ bool WsDocument::saveToURLForSaveOperation(const QString& path, SaveOperation op
         && startSaving(path, operation, error, false);
 }
 
-// A save that has begun. The disk may stop to answer meanwhile.
+// A save that has begun. The disk may stop answering meanwhile.
 struct WsDocument::Saving {
-    // What the thread that writes uses, too.
+    // Shared with the thread that writes the package.
     struct Writing {
         QString path;
         std::shared_ptr<FileWrapper> package;
         std::optional<QString> problem;
 
-        std::mutex mutex;  // for the following
-        QString file;      // is just being copied
+        std::mutex mutex;  // guards the following
+        QString file;      // being copied
         int percent = 0;
+
+        static DiskWork start(const std::shared_ptr<Writing>& writing);
+        // Shows the progress until the work has ended. Returns false if nothing has moved for a while.
+        bool showProgress(const DiskWork& work);
     };
     std::shared_ptr<Writing> writing = std::make_shared<Writing>();
     SaveOperation operation = SaveOperation::Save;
     PnSaveToken token;
     UserFiles userFiles;             // as they are in the new package
     std::optional<SavePoint> point;  // if the user can go on editing before the save ends
+
+    // Why the concert must not be saved there; nullopt if it can be.
+    static std::optional<QString> obstacle(const WsDocument& document, const QString& path, SaveOperation operation);
 };
 
-// With `mayEndLater`, returns false without an error if the disk stops to answer. The save then ends by itself.
+std::optional<QString> WsDocument::Saving::obstacle(
+    const WsDocument& document, const QString& path, SaveOperation operation)
+{
+    if (path == document.filePath()) {
+        if (operation == SaveOperation::Save && document.isDiskMissing())
+            return tr(
+                "Its disk is not connected, or its folder is gone. Connect the disk, or save the concert elsewhere.");
+        return std::nullopt;
+    }
+    // Two open concerts in one place would overwrite each other unnoticed.
+    const auto* documents = WsDocumentController::sharedDocumentController();
+    const auto* open = documents ? documents->documentAt(path) : nullptr;
+    if (open && open != &document)
+        return tr("The concert that it would replace is open. Close that one first, or choose another name.");
+    return std::nullopt;
+}
+
+DiskWork WsDocument::Saving::Writing::start(const std::shared_ptr<Writing>& writing)
+{
+    return DiskWork([writing] {
+        const auto report = [&](const QString& file, int percent) {
+            const std::scoped_lock lock(writing->mutex);
+            writing->file = file;
+            writing->percent = percent;
+        };
+        writing->problem = writePackage(
+            writing->path, [&] { return std::move(writing->package); }, report);
+    });
+}
+
+bool WsDocument::Saving::Writing::showProgress(const DiskWork& work)
+{
+    constexpr std::chrono::milliseconds interval(40);
+    CopyingProgress bar(tr("Copying Files into the Concert..."));
+    std::pair<QString, int> shown;
+    for (auto still = interval; !work.hasEnded(interval); still += interval) {
+        const std::scoped_lock lock(mutex);
+        if (std::pair(file, percent) != shown) {
+            shown = {file, percent};
+            bar.show(file, percent);
+            still = {};
+        } else if (still >= diskTimeout) {
+            return false;
+        }
+    }
+    return true;
+}
+
+// With `mayEndLater`, returns false without an error if the disk stops answering. The save then ends by itself.
 bool WsDocument::startSaving(const QString& path, SaveOperation operation, DocumentError* error, bool mayEndLater)
 {
     const bool isInPlace = path == filePath();
@@ -257,19 +298,9 @@ bool WsDocument::startSaving(const QString& path, SaveOperation operation, Docum
         return startSaving(filePath(), operation, error, mayEndLater);
     if (operation == SaveOperation::SaveTo && path == filePath())  // a template that replaces the concert itself
         operation = SaveOperation::Save;
-    if (operation == SaveOperation::Save && path == filePath() && isDiskMissing()) {
+    if (const auto obstacle = Saving::obstacle(*this, path, operation)) {
         if (error)
-            *error = {tr("The document \"%1\" could not be saved.").arg(QFileInfo(path).fileName()),
-                tr("Its disk is not connected, or its folder is gone. Connect the disk, or save the concert elsewhere.")};
-        return false;
-    }
-    // Two open concerts in one place would overwrite each other unnoticed.
-    const auto* documents = WsDocumentController::sharedDocumentController();
-    const auto* open = documents && path != filePath() ? documents->documentAt(path) : nullptr;
-    if (open && open != this) {
-        if (error)
-            *error = {tr("The document \"%1\" could not be saved.").arg(QFileInfo(path).fileName()),
-                tr("The concert that it would replace is open. Close that one first, or choose another name.")};
+            *error = couldNotSave(path, *obstacle);
         return false;
     }
     m_workspaceManager->cacheWorkspaceSnapshot();
@@ -295,21 +326,10 @@ bool WsDocument::startSaving(const QString& path, SaveOperation operation, Docum
     }
     if (path != filePath())
         writing.package->copyPermissionsOf(filePath().toStdString());
-    const DiskWork work([writing = saving->writing] {
-        const auto report = [&](const QString& file, int percent) {
-            const std::scoped_lock lock(writing->mutex);
-            writing->file = file;
-            writing->percent = percent;
-        };
-        writing->problem = writePackage(
-            writing->path, [&] { return std::move(writing->package); }, report);
-    });
-    const bool hasEnded = isWritten(work, writing.mutex, writing.file, writing.percent);
-    if (!hasEnded && !mayEndLater && !waitForEndOf(work, path, windowOf(m_mainWindowController))) {
-        const DiskWork cleanUp(PnDocumentLeaveSave(m_pelionDocument, saving->token));
-        return false;
-    }
-    if (!hasEnded && mayEndLater) {
+    const auto work = Saving::Writing::start(saving->writing);
+    if (writing.showProgress(work))
+        return endSaving(*saving, error);
+    if (mayEndLater) {
         saving->point = savePoint();
         waitForDisk(work, [this, saving, place = filePath()] {
             DocumentError problem;
@@ -319,7 +339,10 @@ bool WsDocument::startSaving(const QString& path, SaveOperation operation, Docum
         });
         return false;
     }
-    return endSaving(*saving, error);
+    if (waitForEndOf(work, path, windowOf(m_mainWindowController)))
+        return endSaving(*saving, error);
+    const DiskWork cleanUp(PnDocumentLeaveSave(m_pelionDocument, saving->token));
+    return false;
 }
 
 bool WsDocument::endSaving(const Saving& saving, DocumentError* error)
@@ -327,7 +350,7 @@ bool WsDocument::endSaving(const Saving& saving, DocumentError* error)
     const auto& path = saving.writing->path;
     const auto& problem = saving.writing->problem;
     if (problem && error)
-        *error = {tr("The document \"%1\" could not be saved.").arg(QFileInfo(path).fileName()), *problem};
+        *error = couldNotSave(path, *problem);
     if (const auto status = PnDocumentConcludeSave(m_pelionDocument, !problem, saving.token); status && !problem) {
         if (error)
             *error = errorOfSaving(path, status, saving.token);

@@ -1,7 +1,6 @@
 #include "corvina/Source/Engine/Mapping/MappingEngine.h"
 
 #include <algorithm>
-#include <cmath>
 #include <map>
 
 #include "corvina/Source/Engine/Deliveries.h"
@@ -9,24 +8,15 @@
 #include "corvina/Source/Engine/Mapping/ControllerInput.h"
 #include "corvina/Source/Engine/Mapping/MappingTableBuilder.h"
 #include "corvina/Source/Engine/PartPlayer.h"
-#include "corvina/Source/Engine/WsChannelEngine.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
-#include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Mappings/Actions/WsAction.h"
-#include "corvina/Source/Mappings/Channel/WsDirectToChannelMIDIParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsPlugInParameterMapping.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
-#include "corvina/Source/Mixer/Models/ChannelParameters.h"
-#include "corvina/Source/Mixer/Models/DfPlugIn.h"
-#include "corvina/Source/Models/Dictionaries/WsMaskedDictionary.h"
-#include "corvina/Source/Models/Dictionaries/WsReversingHierarchicalDictionary.h"
-#include "frameworks/KxDSP/Loops/LoopPlugIn.h"
 #include "pelionpro/core/Strips/PnEvent.h"
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "platform/base/Clock.h"
-#include "platform/model/application/UserSettings.h"
 
 using namespace mapping;
 
@@ -41,156 +31,18 @@ int32_t actionValue(const Record& record, Position position)
     return int32_t(part * CEv::fromValue7(midi::highestValue));
 }
 
-void setInput(const Record& record, const std::optional<WsController>& controller, Position position)
-{
-    if (!record.parameter->shouldSetInputValue())
-        return;
-    auto input = controller.value_or(WsController());
-    input.setObjectValue(position / top);
-    record.parameter->setInputController(input);
-}
-
-// Stores the last value that was sent in the mapping of a message.
-std::optional<WsController> rememberSentValue(const Record& record, int32_t value)
-{
-    auto message = record.parameter->controller();
-    if (message) {
-        message->setValue(value);
-        record.parameter->setController(message);
-    }
-    return message;
-}
-
-// The value of a message whose pedal, wheel or button returns by itself: as the hardware is held now. Empty if the
-// control stays where it is put.
-std::optional<int32_t> heldValue(const Control& control, const Record& record)
-{
-    constexpr Position wheelAtRest = top * 0x2000 / 0x3FFF;
-    if (!control.controller || !record.target.isMessage())
-        return {};
-    if (control.tellsRelease())
-        return record.isMomentary ? std::optional(record.output(control.state->held)) : std::nullopt;
-    const int32_t controllerID = control.controller->controllerID();
-    const bool isWheel = controllerID == WsController::PitchBend;
-    const bool returns = isWheel || midi::isPedal(controllerID) || controllerID == WsController::ChannelPressure;
-    if (!returns || control.type() != WsController::Absolute)
-        return {};
-    const Position hardware = control.state->hardware;
-    return record.output(hardware >= 0 ? hardware : isWheel ? wheelAtRest : 0);
-}
-
-// Expression pedals and modulation wheels go on where they were left, perhaps under other mappings.
+// Such a control goes on where it was left, perhaps under other mappings.
 bool isFollowedInParts(const Control& control, const Target& target)
 {
     return control.type() == WsController::Absolute && target.kind == Target::Kind::Parts
-        && midi::kindOf(target.status) == midi::ControlChange
-        && (target.index == midi::Expression || target.index == midi::Modulation);
+        && midi::kindOf(target.status) == midi::ControlChange && PartPlayer::follows(target.index);
 }
-
-size_t indexIn(const Control& control, const Record& record) { return size_t(&record - control.records.data()); }
 
 bool haveSameMappings(const Control& a, const Control& b)
 {
     return std::ranges::equal(a.records, b.records, [](const Record& one, const Record& other) {
         return one.link.mapping() == other.link.mapping() && one.parameter == other.parameter;
     });
-}
-
-struct Source {
-    std::shared_ptr<WsNodeEngine> owner;
-    std::shared_ptr<WsParameterMapping> mapping;
-};
-
-// The mapping whose saved value counts. If the set or concert has an equal mapping for the control, it is that one, so
-// changing to another patch inside does not restore it.
-Source sourceOf(const Control& control, const Record& record)
-{
-    Source source {control.owner, record.parameter};
-    while (const auto parent = source.owner->parent()) {
-        std::shared_ptr<WsNodeEngine> owner;
-        const auto inherited = objectsIn<WsMapping>(
-            parent->parameterMappingMap()->effectiveObjectsForKeyReturnedOwner(control.identity, owner));
-        const auto equal =
-            std::ranges::find_if(inherited, [&](const auto& mapping) { return mapping->isEqual(*record.parameter); });
-        if (equal == inherited.end() || !owner)
-            break;
-        source = {owner, (*equal)->parameterMapping()};
-    }
-    return source;
-}
-
-using Nodes = std::vector<std::shared_ptr<WsNodeEngine>>;
-
-bool contains(const Nodes& nodes, const std::shared_ptr<WsNodeEngine>& node)
-{
-    return std::ranges::count(nodes, node) > 0;
-}
-
-// Also without those that have been deleted.
-Nodes without(Nodes nodes, const Nodes& others)
-{
-    std::erase_if(nodes, [&](const auto& node) { return !node || contains(others, node); });
-    return nodes;
-}
-
-// What the control does on a patch change, and the node that has chosen it; null for the user's preference.
-std::pair<PatchChangeBehavior, std::shared_ptr<WsNodeEngine>> behaviorOf(WsNodeEngine& node, const Key& identity)
-{
-    std::shared_ptr<WsNodeEngine> chooser;
-    const auto settings = node.dictForIdentity(identity);
-    const int own = settings->effectiveObjectForKeyReturnedOwner("patchChangeBehavior", chooser).toInt();
-    if (own != int(PatchChangeBehavior::Preference))
-        return {PatchChangeBehavior(own), chooser};
-    return {PatchChangeBehavior(UserSettings::standard().intForKey("PatchChangeBehavior")), nullptr};
-}
-
-bool canBeRestored(const Record& record)
-{
-    const auto kind = record.target.kind;
-    const bool isOfChannel = kind == Target::Kind::Parameter || kind == Target::Kind::Preset
-        || (kind == Target::Kind::Channel && record.target.status != midi::NoteOn);
-    // The number of a sampler's instrument, for example, depends on which others are loaded.
-    constexpr auto flagsOfOthers = ControlFlag::Momentary | ControlFlag::NotAutomatable;
-    return isOfChannel && !(record.parameter->controlFlags() & flagsOfOthers);
-}
-
-// Whether this is the Play button of a song.
-bool startsSong(const Record& record)
-{
-    if (record.parameter->kind() != WsMapping::Kind::PlugInParameter || record.target.index != LoopPlugIn::Play)
-        return false;
-    const auto plugIn = static_cast<const WsPlugInParameterMapping&>(*record.parameter).plugIn();
-    return plugIn && plugIn->plugInID() == kPnPlayback;
-}
-
-// A control whose values are set because its node, or the node that has chosen its behavior, is entered.
-struct Restoring {
-    const Control* control;
-    PatchChangeBehavior behavior;
-    // The mapping whose saved value each record gets, or null for a record that keeps its value.
-    std::vector<std::shared_ptr<WsParameterMapping>> savedIn {};
-};
-
-// Controls that belong to the concert or the set keep their values when patches change, unless the patch has its own.
-std::optional<Restoring> restoringOf(const Control& control, WsNodeEngine& node, const Nodes& entered)
-{
-    const auto [behavior, chooser] = behaviorOf(node, control.identity);
-    const bool isChosen = contains(entered, chooser);
-    if (behavior == PatchChangeBehavior::Keep || (!isChosen && !contains(entered, control.owner)))
-        return {};
-    Restoring restoring {&control, behavior};
-    for (const auto& record : control.records) {
-        Source source;
-        if (canBeRestored(record))
-            source = isChosen ? Source {chooser, record.parameter} : sourceOf(control, record);
-        restoring.savedIn.push_back(contains(entered, source.owner) ? source.mapping : nullptr);
-    }
-    return restoring;
-}
-
-bool isExpression(const Target& target)
-{
-    return target.kind == Target::Kind::Parameter && target.slot < 0 && target.index == kPnExpression;
 }
 
 bool changesByItself(const Control& control, const Target& target)
@@ -322,7 +174,7 @@ void MappingEngine::takeOver(const Control& control, const Control* before, bool
         if (auto* message = dynamic_cast<WsTranslatingMIDIParameterMapping*>(record.parameter.get());
             message && message->takeIsUnsent())
             m_restoredMessages.push_back({{&control, &record}, message->longValue()});
-        const size_t index = indexIn(control, record);
+        const size_t index = control.indexOf(record);
         if (!isNew)
             control.shownValues[index] = before->shownValues[index].load();
         const bool isFollowed = isFollowedInParts(control, record.target);
@@ -331,10 +183,10 @@ void MappingEngine::takeOver(const Control& control, const Control* before, bool
             && (!record.target.isMessage() || record.parameter->currentValueToSave() >= 0);
         const bool showsHardware = isFollowed || isReleased || record.target.kind == Target::Kind::PassThrough;
         if (before && isNew && isKnown && showsHardware) {
-            rememberSentValue(record, record.output(position));
+            record.rememberSentValue(record.output(position));
             if (isFollowed)
                 m_player.catchUpSoon(record.target, record.output(position));
-            setInput(record, control.controller, position);
+            record.setInput(control.controller, position);
             show(control, record);
         }
         // Other values are compared at the next tick.
@@ -387,252 +239,18 @@ void MappingEngine::showInstruments(const Table& table, const Performance& perfo
             const auto value = valueOfInput(input, number);
             if (!value || *value == record.parameter->longValue())
                 continue;
-            rememberSentValue(record, *value);
+            record.rememberSentValue(*value);
             control->state->position = positionOfValue(record, *value);
-            setInput(record, control->controller, control->state->position);
+            record.setInput(control->controller, control->state->position);
             show(*control, record);
         }
-    }
-}
-
-void MappingEngine::keepValuesOf(const std::shared_ptr<WsNodeEngine>& node)
-{
-    m_enteredNodes.clear();
-    for (auto each = node; each; each = each->parent())
-        m_enteredNodes.push_back(each);
-}
-
-void MappingEngine::restoreValues(const Table& table, const std::shared_ptr<WsNodeEngine>& node)
-{
-    Nodes before, now;
-    for (const auto& each : m_enteredNodes)
-        before.push_back(each.lock());
-    keepValuesOf(node);
-    for (const auto& each : m_enteredNodes)
-        now.push_back(each.lock());
-    const auto entered = without(now, before), staying = without(now, entered);
-    for (const auto& left : without(before, now))
-        leaveMovedValues(*left);
-    if (node)
-        returnMovedValues(table, *node);
-    returnLentValues(table, entered, staying);
-
-    std::vector<Restoring> restored;
-    for (const auto& control : table.controls()) {
-        if (auto restoring = restoringOf(*control, *node, entered))
-            restored.push_back(std::move(*restoring));
-    }
-    for (const auto& [control, behavior, savedIn] : restored) {
-        for (const auto& record : control->records) {
-            if (savedIn[indexIn(*control, record)])
-                lend(table, staying, record);
-        }
-    }
-    // Controls that match their hardware come last, as other controls have saved values for the same targets.
-    std::ranges::stable_partition(
-        restored, [](const Restoring& each) { return each.behavior != PatchChangeBehavior::MatchHardware; });
-    for (const auto& [control, behavior, savedIn] : restored) {
-        if (behavior == PatchChangeBehavior::MatchHardware)
-            matchHardware(*control, savedIn);
-        else
-            restoreSavedValues(*control, savedIn);
-    }
-}
-
-namespace {
-
-// The record of that target in a control of one of these nodes, and the node.
-std::pair<const Record*, std::shared_ptr<WsNodeEngine>> findDriver(
-    const Table& table, const Nodes& owners, const Target& target)
-{
-    for (const auto& control : table.controls()) {
-        const auto record = std::ranges::find(control->records, target, &Record::target);
-        if (record != control->records.end() && contains(owners, control->owner))
-            return {&*record, control->owner};
-    }
-    return {};
-}
-
-}  // namespace
-
-void MappingEngine::lend(const Table& table, const Nodes& staying, const Record& record)
-{
-    if (record.target.kind != Target::Kind::Parameter)
-        return;
-    auto owner = findDriver(table, staying, record.target).second;
-    if (!owner)  // the patch may use the set's control otherwise
-        owner = findDriver(*m_formerTable, staying, record.target).second;
-    if (!owner)
-        return;
-    const int32_t value = record.parameter->longValue();
-    m_lentValues.update([&](std::vector<LentValue>& values) {
-        if (std::ranges::count(values, record.target, &LentValue::target) == 0)
-            values.push_back({owner, record.target, value});
-    });
-}
-
-void MappingEngine::returnLentValues(const Table& table, const Nodes& entered, const Nodes& staying)
-{
-    std::vector<std::pair<const Record*, int32_t>> returned;
-    m_lentValues.update([&](std::vector<LentValue>& values) {
-        std::erase_if(values, [&](const LentValue& lent) {
-            if (!contains(staying, lent.owner.lock()))
-                return true;  // the set restores its saved values when it is entered again
-            const Record* record = findDriver(table, staying, lent.target).first;
-            if (!record || findDriver(table, entered, lent.target).first)
-                return false;
-            returned.emplace_back(record, lent.value);
-            return true;
-        });
-    });
-    for (const auto& [record, value] : returned)
-        giveBack(record->target, [&] { send(*record, value, std::nullopt); });
-}
-
-// The strips of the node and the folders around it. The concert's own are never left: a volume of the whole hall must
-// not jump.
-std::set<int32_t> MappingEngine::changingStripsOf(const WsNodeEngine& node) const
-{
-    std::set<int32_t> strips;
-    for (const auto& channel : node.effectiveChannelEngines())
-        strips.insert(channel->instID);
-    if (const auto concert = m_engine.concertNode())
-        for (const auto& channel : concert->effectiveChannelEngines())
-            strips.erase(channel->instID);
-    return strips;
-}
-
-void MappingEngine::leaveMovedValues(WsNodeEngine& left) const
-{
-    const auto strips = changingStripsOf(left);
-    const auto mappings = left.parameterMappingMap();
-    const auto returns = [&](const Key& identity) {
-        const auto behavior = behaviorOf(left, identity).first;
-        return behavior != PatchChangeBehavior::Keep && behavior != PatchChangeBehavior::MatchHardware
-            && mappings->ownerForEffectiveObjectForKey(identity).get() == &left;
-    };
-    for (const auto& identity : mappings->allKeys()) {
-        for (const auto& mapping : objectsIn<WsMapping>(mappings->objectsForKey(identity))) {
-            const auto parameter = mapping->parameterMapping();
-            if (!parameter || !parameter->hasSavedValue() || parameter->longValue() == parameter->savedValue())
-                continue;
-            const auto target = Target::of(*parameter);
-            // Plug-ins go on as they are, such as a looper that plays.
-            if (target.kind != Target::Kind::Parameter || target.slot >= 0 || !strips.contains(target.destination.strip)
-                || !returns(identity))
-                continue;
-            const auto event = target.event(parameter->savedValue());
-            const bool isExact = event.isInternal() || target.index == kPnVolume;
-            PnStripReturnLater(m_engine.corvinaConfiguration().pelionDocument(), target.destination.strip, target.index,
-                isExact ? event.value : event.value7());
-        }
-    }
-}
-
-void MappingEngine::returnMovedValues(const Table& table, const WsNodeEngine& node)
-{
-    const auto project = m_engine.corvinaConfiguration().pelionDocument();
-    for (const int32_t strip : changingStripsOf(node)) {
-        for (const auto& [index, value] : PnStripTakeReturns(project, strip)) {
-            const Target target {Target::Kind::Parameter, {.strip = strip}, -1, midi::SetParameter, -1, index};
-            const bool hasControl = std::ranges::any_of(table.controls(),
-                [&](const auto& control) { return std::ranges::count(control->records, target, &Record::target) > 0; });
-            if (!hasControl)
-                giveBack(target, [&] { m_outputs.send(target.destination, target.event(value), target.slot); });
-        }
-    }
-}
-
-void MappingEngine::giveBack(const Target& target, const std::function<void()>& send)
-{
-    if (!isExpression(target))
-        return send();
-    const auto project = m_engine.corvinaConfiguration().pelionDocument();
-    const int32_t strip = target.destination.strip;
-    // An organ stays where its pedal had it when the concert was saved, until that moves.
-    if (PnHasReopenedExpression(project, strip))
-        return;
-    const int32_t former = PnStripGetParam(project, strip, -1, kPnExpression);
-    send();
-    // What the pedal has set follows the pedal, not the earlier value.
-    m_player.expressionWasRestored(target, former);
-}
-
-void MappingEngine::matchHardware(const Control& control, const SavedIn& savedIn)
-{
-    const Position hardware = control.state->hardware;
-    const auto type = control.type();
-    if (hardware < 0 || (type != WsController::Absolute && type != WsController::ButtonAlternate))
-        return;
-    control.state->position = hardware;
-    control.eachRecord({.position = hardware}, [&](const Record& record, Position position) {
-        if (!savedIn[indexIn(control, record)])
-            return;
-        setInput(record, control.controller, position);
-        restoreValue(control, record, record.output(position));
-    });
-}
-
-void MappingEngine::restoreSavedValues(const Control& control, const SavedIn& savedIn)
-{
-    control.state->leaveHardware();
-    for (const auto& record : control.records) {
-        const auto& source = savedIn[indexIn(control, record)];
-        if (!source)
-            continue;
-        int32_t value = source->savedValue();
-        if (value > record.maxLongValue)
-            value = -1;
-        if (auto* message = dynamic_cast<WsDirectToChannelMIDIParameterMapping*>(record.parameter.get());
-            message && value < 0) {
-            message->restoreExpression();
-            // Another patch may have sent its own value to the instrument.
-            value = message->currentValueToSave();
-        }
-        if (value < 0)
-            continue;
-        // A song that begins with its patch begins at its beginning, wherever it was stopped before.
-        if (value > 0 && record.parameter->longValue() == 0 && startsSong(record)) {
-            Target start = record.target;
-            start.index = LoopPlugIn::ReturnToStart;
-            m_outputs.send(start.destination, start.event(1), start.slot);
-        }
-        giveBack(record.target, [&] { restoreValue(control, record, value); });
-    }
-}
-
-void MappingEngine::restoreValue(const Control& control, const Record& record, int32_t value)
-{
-    if (!record.target.isMessage()) {
-        // Controllers 7 and 10 have 7 bits, and must not round off what a fader has set.
-        if (record.target.status != midi::ControlChange || record.parameter->longValue() != value)
-            send(record, value, control.controller);
-        return;
-    }
-    const auto held = heldValue(control, record);
-    rememberSentValue(record, held.value_or(value));
-    // A released button must not undo what a knob has sent as the same message, so the knob's comes last.
-    const auto place = held ? m_restoredMessages.begin() : m_restoredMessages.end();
-    m_restoredMessages.insert(place, {{&control, &record}, value});
-}
-
-void MappingEngine::sendRestoredMessages()
-{
-    for (const auto& [place, value] : std::exchange(m_restoredMessages, {})) {
-        const auto& [control, record] = place;
-        auto source = control->controller;
-        // A pedal may have come up since its patch was entered. If it is still down, unplugging its port releases it.
-        const auto held = heldValue(*control, *record);
-        if (const auto port = control->state->port.load(); held && port != WsMIDIPortReference::none())
-            source->setPort(port);
-        send(*record, held.value_or(value), source);
     }
 }
 
 void MappingEngine::send(const Record& record, int32_t value, const std::optional<WsController>& source)
 {
     const auto& target = record.target;
-    rememberSentValue(record, value);
+    record.rememberSentValue(value);
     if (target.kind == Target::Kind::Parameter) {
         m_outputs.send(target.destination, target.event(value), target.slot);
     } else if (target.kind == Target::Kind::Preset) {
@@ -674,7 +292,7 @@ void MappingEngine::takeMoves(const Table& table)
         for (uint32_t flips = control->lateFlips.exchange(0); flips > 0; --flips)
             midiActivityMappingWithDictionary(*control, move);
         control->eachRecord(move, [&](const Record& record, Position position) {
-            rememberSentValue(record, record.output(position));
+            record.rememberSentValue(record.output(position));
             didMove(control.get(), record, position);
         });
     }
@@ -701,12 +319,12 @@ void MappingEngine::midiActivityMappingWithDictionary(const Control& control, co
         if (target.kind == Target::Kind::Preset) {
             // Many positions lead to each preset, and loading takes time: load only if the preset changes.
             const int32_t preset = record.output(position);
-            if (control.shownValues[indexIn(control, record)].exchange(preset) != preset || move.isFlipped)
+            if (control.shownValues[control.indexOf(record)].exchange(preset) != preset || move.isFlipped)
                 send(record, preset, control.controller);
         }
         if (target.kind != Target::Kind::Action)
             return;
-        setInput(record, control.controller, position);
+        record.setInput(control.controller, position);
         auto controller = control.controller;
         controller->setLearnedType(control.learnedType());
         controller->setObjectValue(position / top);
@@ -731,7 +349,7 @@ void MappingEngine::didMove(const Control* control, const Record& record, Positi
 {
     const auto& mapping = record.parameter;
     const auto kind = record.target.kind;
-    setInput(record, control ? control->controller : std::nullopt, position);
+    record.setInput(control ? control->controller : std::nullopt, position);
     if (kind == Target::Kind::Parameter && isUpperHalf(position) && mapping->needsMomentaryFeedback())
         mapping->setMomentaryFeedback(true);
     if (kind == Target::Kind::PassThrough && control && control->controller)
@@ -748,7 +366,7 @@ void MappingEngine::didMove(const Control* control, const Record& record, Positi
     }
     // If the value turns out to be another one, as of an action that cannot be run now, the control will follow it.
     if (control && changesByItself(*control, record.target))
-        control->shownValues[indexIn(*control, record)] = record.output(position);
+        control->shownValues[control->indexOf(record)] = record.output(position);
     if (control && isInForce(*control))
         show(*control, record);
     // Actions announce their new state themselves.
@@ -825,7 +443,7 @@ void MappingEngine::follow(const WsParameterMapping& mapping, Cause cause, const
         // Each mapping of a message stores the last value that was sent. Notes have none to keep.
         const auto& target = record->target;
         if (target.kind == Target::Kind::Channel && target.status != midi::NoteOn && mapping.currentValueToSave() >= 0)
-            rememberSentValue(*record, mapping.controller()->value());
+            record->rememberSentValue(mapping.controller()->value());
         followRecord(*control, *record, cause);
     }
 }
@@ -833,7 +451,7 @@ void MappingEngine::follow(const WsParameterMapping& mapping, Cause cause, const
 void MappingEngine::followRecord(const Control& control, const Record& record, Cause cause)
 {
     auto& state = *control.state;
-    const size_t index = indexIn(control, record);
+    const size_t index = control.indexOf(record);
     // Read the position first: a controller that starts to move after this keeps its new position.
     Position position = state.position;
     // While a controller is being moved, the value may lag behind it, and must not pull it back.
@@ -844,7 +462,7 @@ void MappingEngine::followRecord(const Control& control, const Record& record, C
             if (record.output(position) != value
                 && state.position.compare_exchange_strong(position, positionOfValue(record, value)))
                 state.isPickedUp = false;
-            setInput(record, control.controller, state.position);
+            record.setInput(control.controller, state.position);
         } else if (record.target.kind == Target::Kind::Parameter) {
             record.parameter->resetInputController();
         }
@@ -856,7 +474,7 @@ void MappingEngine::show(const Control& control, const Record& record)
 {
     if (record.link.controllingMapping())
         m_deliveries.showValue(control.identity, record.link.mapping());
-    if (record.link.controllingMapping() || indexIn(control, record) == control.leader)
+    if (record.link.controllingMapping() || control.indexOf(record) == control.leader)
         sendFeedback(m_engine, control, microsecondsNow());
 }
 
@@ -871,7 +489,7 @@ void MappingEngine::lookForChanges()
         for (const auto& record : control->records) {
             needsUpdate = needsUpdate || (record.parameter && isOutOfDate(record));
             if (!changesByItself(*control, record.target)
-                || valueOf(*control, record) == control->shownValues[indexIn(*control, record)])
+                || valueOf(*control, record) == control->shownValues[control->indexOf(record)])
                 continue;
             followRecord(*control, record, Cause::Program);
             m_deliveries.valueDidChange(record.parameter);

@@ -106,6 +106,23 @@ bool Record::drivesUpperHalf(Position position) const
     return (2 * (int64_t(output(position)) - rangeLow) >= int64_t(rangeHigh) - rangeLow) != isFlipped;
 }
 
+void Record::setInput(const std::optional<WsController>& controller, Position position) const
+{
+    if (!parameter->shouldSetInputValue())
+        return;
+    auto input = controller.value_or(WsController());
+    input.setObjectValue(position / top);
+    parameter->setInputController(input);
+}
+
+void Record::rememberSentValue(int32_t value) const
+{
+    if (auto message = parameter->controller()) {
+        message->setValue(value);
+        parameter->setController(message);
+    }
+}
+
 std::optional<Position> Control::positionOf(const Record& record, const Move& move, std::optional<bool> isFirstUp) const
 {
     if (record.target.kind == Target::Kind::None)

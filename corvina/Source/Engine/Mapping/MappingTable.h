@@ -82,6 +82,11 @@ struct Record {
     // Whether the position drives the target to the upper half of its travel. If the range is flipped, these are its
     // low values.
     bool drivesUpperHalf(Position position) const;
+
+    // Store in the mapping, not on the MIDI thread: the position of the controller that drives it, or of the mouse
+    // without one; and the last value that was sent, if the target is a message.
+    void setInput(const std::optional<WsController>& controller, Position position) const;
+    void rememberSentValue(int32_t value) const;
 };
 
 // What a message or the mouse has done to a screen control.
@@ -160,6 +165,7 @@ struct Control {
     ControllerBehavior behavior = ControllerBehavior::Jump;
     bool passesWithoutMappings = false;
     std::vector<Record> records;
+    size_t indexOf(const Record& record) const { return size_t(&record - records.data()); }
     std::shared_ptr<WsNodeEngine> owner;  // the node that the mappings are inherited from, or the current node
     // Index of the record that the position stands for: the first one with a value to keep. Past the end for none.
     size_t leader = 0;

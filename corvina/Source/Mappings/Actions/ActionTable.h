@@ -65,7 +65,7 @@ struct ActionRow {
     WsAction action = WsAction::NumberOfActions;
     ActionKind kind = ActionKind::Value;
     const char* name = "???";
-    const char* icon = nullptr;
+    const char* icon = nullptr;  // a picture in resources/KxResources/resources/pictures
     Shown shown {.max = 0};
     Done done {};
     Browser browser {};

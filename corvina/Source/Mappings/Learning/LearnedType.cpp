@@ -19,6 +19,7 @@ constexpr bool isNearCenter(int32_t value) { return isBelowCenter(value) || isAb
 
 constexpr bool isPress(int32_t value) { return value >= 64; }
 
+// In microseconds.
 constexpr uint64_t longestTap = 400'000, shortestPause = 2'000'000;
 
 // Never certain, as people also hold momentary buttons for long. The next short tap shows it.
@@ -95,7 +96,7 @@ LearnedType typeAfterMessage(LearnedType known, const ControllerValue& message)
         if (known.type == ButtonAlternate && before == 0 && gap > longestTap && gap < shortestPause)
             return alternate;
         return before <= 0 && (isPress(value) || known.type == ButtonMomentary) ? known : typeOfKnob(message);
-    case Relative2C:
+    case Relative2C:  // steps are small in both directions, so a value in between shows another type
         if (isBetween(value, 32, 95))
             return certain(isBetween(before, 1, 31) && isPress(value) ? DirectionAndSpeed : Absolute);
         return value > 0 && before > 0 && isPress(value) != isPress(before) ? certain(Relative2C) : known;

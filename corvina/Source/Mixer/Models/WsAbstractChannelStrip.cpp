@@ -44,7 +44,8 @@ const Parameter* parameterWithIndex(qint32 index)
     }
 }
 
-int fadeOutMilliseconds()
+// How long the notes of a former patch may ring out.
+int ringOutMilliseconds()
 {
     return int(1000 * std::clamp(UserSettings::standard().doubleForKey("fadeOutInactivePatches"), 0.0, 3600.0));
 }
@@ -189,7 +190,7 @@ void WsAbstractChannel::setActiveState(bool isActive, bool silencesAtOnce)
     m_shared->isActive = isActive;
     m_shared->isSilenced = isSilenced;
     m_shared->hasYieldedInput &= !isActive;
-    PnStripSetActive(pelionDocument(), instID(), isActive, isActive || silencesAtOnce ? 0 : fadeOutMilliseconds());
+    PnStripSetActive(pelionDocument(), instID(), isActive, isActive || silencesAtOnce ? 0 : ringOutMilliseconds());
     if (isSilenced)
         PnStripSilence(pelionDocument(), instID());
     applyInputBypass();

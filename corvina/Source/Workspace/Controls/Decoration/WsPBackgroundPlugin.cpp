@@ -59,8 +59,10 @@ std::array<WsQuad, 9> nineSlices(const QRectF& room, const WsGLTextureChain& pla
 WsNinePieces glassTextureMatrices(WsStretch stretch)
 {
     constexpr float third = 1.F / 3;
+    // The texture coordinates in the mesh at which the outer pieces join the middle one.
+    constexpr float leftEdge = -5.994405F, rightEdge = 6.77258F, topEdge = 9.33041F, bottomEdge = -8.386175F;
     const float dx = (stretch.xFactor - 1) * third, dy = (stretch.yFactor - 1) * third;
-    const float left = dx * -5.994405F, right = dx * 6.77258F, top = dy * 9.33041F, bottom = dy * -8.386175F;
+    const float left = dx * leftEdge, right = dx * rightEdge, top = dy * topEdge, bottom = dy * bottomEdge;
     const auto piece = [&](std::optional<float> u, std::optional<float> v) {
         return WsMatrix::scale(u ? third : third * stretch.xFactor, v ? third : third * stretch.yFactor, 1)
             .then(WsMatrix::translation(u.value_or(0), v.value_or(0)));

@@ -2,12 +2,18 @@
 
 #include <utility>
 
+namespace {
+
+constexpr int defaultWidth = -1;  // stands for all columns without a width of their own
+
+}  // namespace
+
 void BorrowedBrowser::take(WsBrowserController* controller)
 {
     if (!controller || !controller->browser() || m_controller)
         return;
     m_controller = controller;
-    int column = -1;
+    int column = defaultWidth;
     for (int& width : m_columnWidths)
         width = controller->browser()->columnWidth(column++);
     controller->setDelegate(this);
@@ -18,7 +24,7 @@ void BorrowedBrowser::take(WsBrowserController* controller)
 void BorrowedBrowser::browserControllerDidUpdate(WsBrowserController& controller)
 {
     constexpr int width = 234;
-    for (const int column : {-1, 0, 1})
+    for (const int column : {defaultWidth, 0, 1})
         if (controller.browser())
             controller.browser()->setColumnWidth(column, width);
     if (didUpdate)
@@ -35,7 +41,7 @@ void BorrowedBrowser::giveBack()
     if (!controller->browser())
         return;
     controller->browser()->setAllowsColumnResizing(true);
-    int column = -1;
+    int column = defaultWidth;
     for (const int width : m_columnWidths)
         controller->browser()->setColumnWidth(column++, width);
 }

@@ -38,9 +38,9 @@ QString nameOf(WsWindowMode mode)
     return {};
 }
 
-// What the user changes by keys at the place that has them: a control of a strip, a field that learns its value, or the
-// notes in the inspector, such as a warning.
-QList<std::pair<QString, QString>> statesWithKeys()
+// What the user can change at the keyboard focus: a control of a strip, or a field that learns its value. Also the
+// notes in the inspector that has the focus, such as a warning.
+QList<std::pair<QString, QString>> statesAtFocus()
 {
     const auto* focus = QApplication::focusWidget();
     const auto* mixer = qobject_cast<const WsMixerView*>(focus);
@@ -139,7 +139,7 @@ QList<std::pair<QString, QString>> StageAnnouncements::states(WsDocument& docume
     // What the selected control is learning.
     if (auto* control = isLearning ? QAccessible::queryAccessibleInterface(&m_view)->focusChild() : nullptr)
         states.append({QString::number(QAccessible::uniqueId(control)), control->text(QAccessible::Name)});
-    return states + statesWithKeys();
+    return states + statesAtFocus();
 }
 
 QString StageAnnouncements::tunerMessage(const WsDocument& document)

@@ -1,0 +1,372 @@
+// The values that a patch change restores, and those that it must not lose.
+#include <algorithm>
+
+#include "corvina/Source/Engine/Mapping/MappingEngine.h"
+#include "corvina/Source/Engine/WsChannelEngine.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Engine/WsFolderEngine.h"
+#include "corvina/Source/Mappings/Channel/WsDirectToChannelMIDIParameterMapping.h"
+#include "corvina/Source/Mappings/Channel/WsPlugInParameterMapping.h"
+#include "corvina/Source/Mixer/Models/ChannelParameters.h"
+#include "corvina/Source/Mixer/Models/DfPlugIn.h"
+#include "corvina/Source/Models/Dictionaries/WsMaskedDictionary.h"
+#include "corvina/Source/Models/Dictionaries/WsReversingHierarchicalDictionary.h"
+#include "frameworks/KxDSP/Loops/LoopPlugIn.h"
+#include "pelionpro/core/Strips/PnEvent.h"
+#include "pelionpro/core/Strips/PnStrip.h"
+#include "platform/model/application/UserSettings.h"
+
+using namespace mapping;
+
+namespace {
+
+// The value of a message whose pedal, wheel or button returns by itself: as the hardware is held now. Empty if the
+// control stays where it is put.
+std::optional<int32_t> heldValue(const Control& control, const Record& record)
+{
+    constexpr Position wheelAtRest = top * 0x2000 / 0x3FFF;
+    if (!control.controller || !record.target.isMessage())
+        return {};
+    if (control.tellsRelease())
+        return record.isMomentary ? std::optional(record.output(control.state->held)) : std::nullopt;
+    const int32_t controllerID = control.controller->controllerID();
+    const bool isWheel = controllerID == WsController::PitchBend;
+    const bool returns = isWheel || midi::isPedal(controllerID) || controllerID == WsController::ChannelPressure;
+    if (!returns || control.type() != WsController::Absolute)
+        return {};
+    const Position hardware = control.state->hardware;
+    return record.output(hardware >= 0 ? hardware : isWheel ? wheelAtRest : 0);
+}
+
+struct Source {
+    std::shared_ptr<WsNodeEngine> owner;
+    std::shared_ptr<WsParameterMapping> mapping;
+};
+
+// The mapping whose saved value counts. If the set or concert has an equal mapping for the control, it is that one, so
+// changing to another patch inside does not restore it.
+Source sourceOf(const Control& control, const Record& record)
+{
+    Source source {control.owner, record.parameter};
+    while (const auto parent = source.owner->parent()) {
+        std::shared_ptr<WsNodeEngine> owner;
+        const auto inherited = objectsIn<WsMapping>(
+            parent->parameterMappingMap()->effectiveObjectsForKeyReturnedOwner(control.identity, owner));
+        const auto equal =
+            std::ranges::find_if(inherited, [&](const auto& mapping) { return mapping->isEqual(*record.parameter); });
+        if (equal == inherited.end() || !owner)
+            break;
+        source = {owner, (*equal)->parameterMapping()};
+    }
+    return source;
+}
+
+using Nodes = std::vector<std::shared_ptr<WsNodeEngine>>;
+
+bool contains(const Nodes& nodes, const std::shared_ptr<WsNodeEngine>& node)
+{
+    return std::ranges::count(nodes, node) > 0;
+}
+
+// Also without those that have been deleted.
+Nodes without(Nodes nodes, const Nodes& others)
+{
+    std::erase_if(nodes, [&](const auto& node) { return !node || contains(others, node); });
+    return nodes;
+}
+
+// What the control does on a patch change, and the node that has chosen it; null for the user's preference.
+std::pair<PatchChangeBehavior, std::shared_ptr<WsNodeEngine>> behaviorOf(WsNodeEngine& node, const Key& identity)
+{
+    std::shared_ptr<WsNodeEngine> chooser;
+    const auto settings = node.dictForIdentity(identity);
+    const int own = settings->effectiveObjectForKeyReturnedOwner("patchChangeBehavior", chooser).toInt();
+    if (own != int(PatchChangeBehavior::Preference))
+        return {PatchChangeBehavior(own), chooser};
+    return {PatchChangeBehavior(UserSettings::standard().intForKey("PatchChangeBehavior")), nullptr};
+}
+
+bool canBeRestored(const Record& record)
+{
+    const auto kind = record.target.kind;
+    const bool isOfChannel = kind == Target::Kind::Parameter || kind == Target::Kind::Preset
+        || (kind == Target::Kind::Channel && record.target.status != midi::NoteOn);
+    // The number of a sampler's instrument, for example, depends on which others are loaded.
+    constexpr auto flagsOfOthers = ControlFlag::Momentary | ControlFlag::NotAutomatable;
+    return isOfChannel && !(record.parameter->controlFlags() & flagsOfOthers);
+}
+
+// Whether this is the Play button of a song.
+bool startsSong(const Record& record)
+{
+    if (record.parameter->kind() != WsMapping::Kind::PlugInParameter || record.target.index != LoopPlugIn::Play)
+        return false;
+    const auto plugIn = static_cast<const WsPlugInParameterMapping&>(*record.parameter).plugIn();
+    return plugIn && plugIn->plugInID() == kPnPlayback;
+}
+
+// A control whose values are set because its node, or the node that has chosen its behavior, is entered.
+struct Restoring {
+    const Control* control;
+    PatchChangeBehavior behavior;
+    // The mapping whose saved value each record gets, or null for a record that keeps its value.
+    std::vector<std::shared_ptr<WsParameterMapping>> savedIn {};
+};
+
+// Controls that belong to the concert or the set keep their values when patches change, unless the patch has its own.
+std::optional<Restoring> restoringOf(const Control& control, WsNodeEngine& node, const Nodes& entered)
+{
+    const auto [behavior, chooser] = behaviorOf(node, control.identity);
+    const bool isChosen = contains(entered, chooser);
+    if (behavior == PatchChangeBehavior::Keep || (!isChosen && !contains(entered, control.owner)))
+        return {};
+    Restoring restoring {&control, behavior};
+    for (const auto& record : control.records) {
+        Source source;
+        if (canBeRestored(record))
+            source = isChosen ? Source {chooser, record.parameter} : sourceOf(control, record);
+        restoring.savedIn.push_back(contains(entered, source.owner) ? source.mapping : nullptr);
+    }
+    return restoring;
+}
+
+bool isExpression(const Target& target)
+{
+    return target.kind == Target::Kind::Parameter && target.slot < 0 && target.index == kPnExpression;
+}
+
+}  // namespace
+
+void MappingEngine::keepValuesOf(const std::shared_ptr<WsNodeEngine>& node)
+{
+    m_enteredNodes.clear();
+    for (auto each = node; each; each = each->parent())
+        m_enteredNodes.push_back(each);
+}
+
+void MappingEngine::restoreValues(const Table& table, const std::shared_ptr<WsNodeEngine>& node)
+{
+    Nodes before, now;
+    for (const auto& each : m_enteredNodes)
+        before.push_back(each.lock());
+    keepValuesOf(node);
+    for (const auto& each : m_enteredNodes)
+        now.push_back(each.lock());
+    const auto entered = without(now, before), staying = without(now, entered);
+    for (const auto& left : without(before, now))
+        leaveMovedValues(*left);
+    if (node)
+        returnMovedValues(table, *node);
+    returnLentValues(table, entered, staying);
+
+    std::vector<Restoring> restored;
+    for (const auto& control : table.controls()) {
+        if (auto restoring = restoringOf(*control, *node, entered))
+            restored.push_back(std::move(*restoring));
+    }
+    for (const auto& [control, behavior, savedIn] : restored) {
+        for (const auto& record : control->records) {
+            if (savedIn[control->indexOf(record)])
+                lend(table, staying, record);
+        }
+    }
+    // Controls that match their hardware come last, as other controls have saved values for the same targets.
+    std::ranges::stable_partition(
+        restored, [](const Restoring& each) { return each.behavior != PatchChangeBehavior::MatchHardware; });
+    for (const auto& [control, behavior, savedIn] : restored) {
+        if (behavior == PatchChangeBehavior::MatchHardware)
+            matchHardware(*control, savedIn);
+        else
+            restoreSavedValues(*control, savedIn);
+    }
+}
+
+namespace {
+
+// The record of that target in a control of one of these nodes, and the node.
+std::pair<const Record*, std::shared_ptr<WsNodeEngine>> findDriver(
+    const Table& table, const Nodes& owners, const Target& target)
+{
+    for (const auto& control : table.controls()) {
+        const auto record = std::ranges::find(control->records, target, &Record::target);
+        if (record != control->records.end() && contains(owners, control->owner))
+            return {&*record, control->owner};
+    }
+    return {};
+}
+
+}  // namespace
+
+void MappingEngine::lend(const Table& table, const Nodes& staying, const Record& record)
+{
+    if (record.target.kind != Target::Kind::Parameter)
+        return;
+    auto owner = findDriver(table, staying, record.target).second;
+    if (!owner)  // the patch may use the set's control otherwise
+        owner = findDriver(*m_formerTable, staying, record.target).second;
+    if (!owner)
+        return;
+    const int32_t value = record.parameter->longValue();
+    m_lentValues.update([&](std::vector<LentValue>& values) {
+        if (std::ranges::count(values, record.target, &LentValue::target) == 0)
+            values.push_back({owner, record.target, value});
+    });
+}
+
+void MappingEngine::returnLentValues(const Table& table, const Nodes& entered, const Nodes& staying)
+{
+    std::vector<std::pair<const Record*, int32_t>> returned;
+    m_lentValues.update([&](std::vector<LentValue>& values) {
+        std::erase_if(values, [&](const LentValue& lent) {
+            if (!contains(staying, lent.owner.lock()))
+                return true;  // the set restores its saved values when it is entered again
+            const Record* record = findDriver(table, staying, lent.target).first;
+            if (!record || findDriver(table, entered, lent.target).first)
+                return false;
+            returned.emplace_back(record, lent.value);
+            return true;
+        });
+    });
+    for (const auto& [record, value] : returned)
+        giveBack(record->target, [&] { send(*record, value, std::nullopt); });
+}
+
+// The strips of the node and the folders around it. The concert's own are never left: a volume of the whole hall must
+// not jump.
+std::set<int32_t> MappingEngine::changingStripsOf(const WsNodeEngine& node) const
+{
+    std::set<int32_t> strips;
+    for (const auto& channel : node.effectiveChannelEngines())
+        strips.insert(channel->instID);
+    if (const auto concert = m_engine.concertNode())
+        for (const auto& channel : concert->effectiveChannelEngines())
+            strips.erase(channel->instID);
+    return strips;
+}
+
+void MappingEngine::leaveMovedValues(WsNodeEngine& left) const
+{
+    const auto strips = changingStripsOf(left);
+    const auto mappings = left.parameterMappingMap();
+    const auto returns = [&](const Key& identity) {
+        const auto behavior = behaviorOf(left, identity).first;
+        return behavior != PatchChangeBehavior::Keep && behavior != PatchChangeBehavior::MatchHardware
+            && mappings->ownerForEffectiveObjectForKey(identity).get() == &left;
+    };
+    for (const auto& identity : mappings->allKeys()) {
+        for (const auto& mapping : objectsIn<WsMapping>(mappings->objectsForKey(identity))) {
+            const auto parameter = mapping->parameterMapping();
+            if (!parameter || !parameter->hasSavedValue() || parameter->longValue() == parameter->savedValue())
+                continue;
+            const auto target = Target::of(*parameter);
+            // Plug-ins go on as they are, such as a looper that plays.
+            if (target.kind != Target::Kind::Parameter || target.slot >= 0 || !strips.contains(target.destination.strip)
+                || !returns(identity))
+                continue;
+            const auto event = target.event(parameter->savedValue());
+            const bool isExact = event.isInternal() || target.index == kPnVolume;
+            PnStripReturnLater(m_engine.corvinaConfiguration().pelionDocument(), target.destination.strip, target.index,
+                isExact ? event.value : event.value7());
+        }
+    }
+}
+
+void MappingEngine::returnMovedValues(const Table& table, const WsNodeEngine& node)
+{
+    const auto project = m_engine.corvinaConfiguration().pelionDocument();
+    for (const int32_t strip : changingStripsOf(node)) {
+        for (const auto& [index, value] : PnStripTakeReturns(project, strip)) {
+            const Target target {Target::Kind::Parameter, {.strip = strip}, -1, midi::SetParameter, -1, index};
+            const bool hasControl = std::ranges::any_of(table.controls(),
+                [&](const auto& control) { return std::ranges::count(control->records, target, &Record::target) > 0; });
+            if (!hasControl)
+                giveBack(target, [&] { m_outputs.send(target.destination, target.event(value), target.slot); });
+        }
+    }
+}
+
+void MappingEngine::giveBack(const Target& target, const std::function<void()>& send)
+{
+    if (!isExpression(target))
+        return send();
+    const auto project = m_engine.corvinaConfiguration().pelionDocument();
+    const int32_t strip = target.destination.strip;
+    // An organ stays where its pedal had it when the concert was saved, until that moves.
+    if (PnHasReopenedExpression(project, strip))
+        return;
+    const int32_t former = PnStripGetParam(project, strip, -1, kPnExpression);
+    send();
+    // What the pedal has set follows the pedal, not the earlier value.
+    m_player.expressionWasRestored(target, former);
+}
+
+void MappingEngine::matchHardware(const Control& control, const SavedIn& savedIn)
+{
+    const Position hardware = control.state->hardware;
+    const auto type = control.type();
+    if (hardware < 0 || (type != WsController::Absolute && type != WsController::ButtonAlternate))
+        return;
+    control.state->position = hardware;
+    control.eachRecord({.position = hardware}, [&](const Record& record, Position position) {
+        if (!savedIn[control.indexOf(record)])
+            return;
+        record.setInput(control.controller, position);
+        restoreValue(control, record, record.output(position));
+    });
+}
+
+void MappingEngine::restoreSavedValues(const Control& control, const SavedIn& savedIn)
+{
+    control.state->leaveHardware();
+    for (const auto& record : control.records) {
+        const auto& source = savedIn[control.indexOf(record)];
+        if (!source)
+            continue;
+        int32_t value = source->savedValue();
+        if (value > record.maxLongValue)
+            value = -1;
+        if (auto* message = dynamic_cast<WsDirectToChannelMIDIParameterMapping*>(record.parameter.get());
+            message && value < 0) {
+            message->restoreExpression();
+            // Another patch may have sent its own value to the instrument.
+            value = message->currentValueToSave();
+        }
+        if (value < 0)
+            continue;
+        // A song that begins with its patch begins at its beginning, wherever it was stopped before.
+        if (value > 0 && record.parameter->longValue() == 0 && startsSong(record)) {
+            Target start = record.target;
+            start.index = LoopPlugIn::ReturnToStart;
+            m_outputs.send(start.destination, start.event(1), start.slot);
+        }
+        giveBack(record.target, [&] { restoreValue(control, record, value); });
+    }
+}
+
+void MappingEngine::restoreValue(const Control& control, const Record& record, int32_t value)
+{
+    if (!record.target.isMessage()) {
+        // Controllers 7 and 10 have 7 bits, and must not round off what a fader has set.
+        if (record.target.status != midi::ControlChange || record.parameter->longValue() != value)
+            send(record, value, control.controller);
+        return;
+    }
+    const auto held = heldValue(control, record);
+    record.rememberSentValue(held.value_or(value));
+    // A released button must not undo what a knob has sent as the same message, so the knob's comes last.
+    const auto place = held ? m_restoredMessages.begin() : m_restoredMessages.end();
+    m_restoredMessages.insert(place, {{&control, &record}, value});
+}
+
+void MappingEngine::sendRestoredMessages()
+{
+    for (const auto& [place, value] : std::exchange(m_restoredMessages, {})) {
+        const auto& [control, record] = place;
+        auto source = control->controller;
+        // A pedal may have come up since its patch was entered. If it is still down, unplugging its port releases it.
+        const auto held = heldValue(*control, *record);
+        if (const auto port = control->state->port.load(); held && port != WsMIDIPortReference::none())
+            source->setPort(port);
+        send(*record, held.value_or(value), source);
+    }
+}
