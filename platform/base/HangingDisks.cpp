@@ -4,11 +4,13 @@
 
 #include <algorithm>
 #include <condition_variable>
-#include <iterator>
+#include <deque>
 #include <map>
 #include <mutex>
 #include <optional>
+#include <system_error>
 #include <thread>
+#include <utility>
 
 namespace fs = std::filesystem;
 
@@ -26,6 +28,9 @@ struct Questions {
     std::mutex mutex;
     std::condition_variable answers;
     std::map<fs::path, Question> byFile;
+    std::deque<fs::path> waiting;  // files that no thread has asked for yet
+    size_t numThreads = 0;
+    uint64_t numAnswers = 0;
 };
 Questions& questions()
 {
@@ -33,22 +38,44 @@ Questions& questions()
     return all;
 }
 
-void ask(const fs::path& file, Question& question)
+void askAll()
 {
-    std::thread([file, &question] {
+    auto& all = questions();
+    std::unique_lock lock(all.mutex);
+    while (!all.waiting.empty()) {
+        const auto file = std::move(all.waiting.front());
+        all.waiting.pop_front();
+        lock.unlock();
         struct statfs ignored {};
         ::statfs(file.c_str(), &ignored);  // unlike stat(), it is never answered from memory
-        auto& all = questions();
-        const std::scoped_lock lock(all.mutex);
-        question = {std::nullopt, Clock::now()};
+        lock.lock();
+        all.byFile[file] = {std::nullopt, Clock::now()};
+        ++all.numAnswers;
         all.answers.notify_all();
-    }).detach();
+    }
+    --all.numThreads;
+}
+
+// Under the lock. A concert of strangers can name any number of folders, so the threads are limited.
+void startThreads(Questions& all, size_t count)
+{
+    constexpr size_t most = 128;
+    try {
+        for (; count > 0 && all.numThreads < most; --count) {
+            std::thread(askAll).detach();
+            ++all.numThreads;
+        }
+    } catch (const std::system_error&) {
+        // What no thread asks for does not answer.
+    }
 }
 
 }  // namespace
 
 std::vector<fs::path> filesThatHang(const std::vector<fs::path>& files, std::chrono::milliseconds most)
 {
+    constexpr size_t usualThreads = 4;
+    constexpr std::chrono::milliseconds answerTime(20);
     auto& all = questions();
     std::unique_lock lock(all.mutex);
     const auto start = Clock::now();
@@ -57,12 +84,19 @@ std::vector<fs::path> filesThatHang(const std::vector<fs::path>& files, std::chr
         if (question.deadline || (question.answered && start - *question.answered <= diskPause))
             continue;
         question.deadline = start + most;
-        ask(file, question);
+        all.waiting.push_back(file);
     }
+    startThreads(all, std::min(all.waiting.size(), usualThreads));
     std::vector<fs::path> hanging;
     for (const auto& file : files) {
         const auto& question = all.byFile[file];
-        while (question.deadline && all.answers.wait_until(lock, *question.deadline) == std::cv_status::no_timeout) {}
+        while (question.deadline && Clock::now() < *question.deadline) {
+            const uint64_t before = all.numAnswers;
+            all.answers.wait_until(lock, std::min(*question.deadline, Clock::now() + answerTime));
+            // All threads may be waiting for disks that hang.
+            if (all.numAnswers == before && !all.waiting.empty())
+                startThreads(all, std::max<size_t>(all.numThreads, 1));
+        }
         if (question.deadline)
             hanging.push_back(file);
     }
