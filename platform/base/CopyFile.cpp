@@ -92,6 +92,10 @@ bool isSetIfPossible(int result) { return result == 0 || errno == EPERM || errno
 
 fs::path pathOf(const Descriptor& file) { return "/proc/self/fd/" + std::to_string(file.get()); }
 
+// What a copy keeps. A program of somebody else's that runs with its owner's rights would run with those of whoever has
+// copied it.
+constexpr mode_t permissions = 0777;
+
 // A symbolic link, a pipe or what else is neither file nor folder.
 std::error_code copySpecialItem(const fs::path& from, const fs::path& to, const struct stat& item)
 {
@@ -119,7 +123,7 @@ std::error_code copyFile(const fs::path& from, int flags, const fs::path& to, co
     bool isCopied = copyContents(source.get(), copy.get(), entry.st_size, progress);
     if (isCopied)
         copyAttributes(pathOf(source), pathOf(copy));
-    isCopied = isCopied && isSetIfPossible(::fchmod(copy.get(), entry.st_mode & 07777))
+    isCopied = isCopied && isSetIfPossible(::fchmod(copy.get(), entry.st_mode & permissions))
         && isSetIfPossible(::futimens(copy.get(), times));
     if (!isCopied || !copy.close()) {
         const auto error = lastError();
@@ -149,7 +153,7 @@ public:
             const bool isReported = m_how.progress && item.st_size >= largeFile;
             const auto error = copyFile(from, O_NOFOLLOW, to, isReported ? report : std::function<void(int)>());
             if (!error && m_how.unlocks)
-                ::chmod(to.c_str(), (item.st_mode | S_IRUSR | S_IWUSR) & 07777);
+                ::chmod(to.c_str(), (item.st_mode | S_IRUSR | S_IWUSR) & permissions);
             return fail(given, error);
         }
         if (m_how.leavesOutLinks && folder.hasTrap(given.filename()))
@@ -186,7 +190,9 @@ private:
         }
         copyAttributes(from.path(), to);
         const mode_t mode = m_how.unlocks ? folder.st_mode | S_IRWXU : folder.st_mode;
-        return isSetIfPossible(::chmod(to.c_str(), mode & 07777)) ? std::error_code() : fail(given, lastError());
+        return isSetIfPossible(::chmod(to.c_str(), mode & (permissions | S_ISGID | S_ISVTX)))
+            ? std::error_code()
+            : fail(given, lastError());
     }
 
     const ItemCopying m_how;

@@ -87,6 +87,19 @@ TEST(HeldFolders, areCopiedWithoutWhatALinkInTheirPlaceLeadsTo)
     }
 }
 
+// Whoever runs such a file has the rights of its owner, which the copy would give away.
+TEST(HeldFolders, areCopiedWithoutTheRightsOfProgramsInThem)
+{
+    const TemporaryFolder folder;
+    const fs::path program = folder.write("Show/intro.mp4");
+    for (const bool unlocks : {false, true}) {
+        const auto copy = folder.path() / (unlocks ? "Unlocked" : "Copy");
+        ASSERT_EQ(::chmod(program.c_str(), 06755), 0);
+        EXPECT_FALSE(copyItem(folder.path() / "Show", copy, {.unlocks = unlocks}));
+        EXPECT_EQ(fs::status(copy / "intro.mp4").permissions(), fs::perms(0755));
+    }
+}
+
 TEST(HeldFolders, areRemovedHoweverDeepTheyAre)
 {
     const TemporaryFolder folder;
