@@ -349,9 +349,19 @@ void Playback::wantStart()
     else if (isOn(CountIn))
         beginCountIn(m_now, isOn(Sync) && !followsOutside, beatAt(m_rest, now));
     else if (isOn(Sync) && followsOutside)
-        waitForBar(m_now);
+        waitForOutsideBar(now);
     else
         start(m_now);
+}
+
+// An outside clock does not take the song's beat, so the song goes back to the beginning of the bar in which it stands.
+void Playback::waitForOutsideBar(const KxDSPSongPosition& now)
+{
+    constexpr double almostThere = 0.02;  // in bars
+    const double seconds = now.beatsPerBar / now.beatsPerSecond();
+    const double bars = double(m_rest) / sampleRate() / seconds;
+    m_rest = std::lround(std::floor(bars + almostThere) * seconds * sampleRate());
+    waitForBar(m_now);
 }
 
 void Playback::start(int32_t position)

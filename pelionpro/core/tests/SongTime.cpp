@@ -310,6 +310,10 @@ TEST(SongTime, isThatOfAnOutsideClock)
     };
     play(5);
     song.set(Playback::Play, 1);
+    play(5.5 * 60 / song.tempo);
+    song.set(Playback::Play, 0);  // a false start
+    play(0.7);
+    song.set(Playback::Play, 1);
     play(240 / song.tempo);
     band.clicks.clear();
     band.beatsOfSongs.clear();
