@@ -155,7 +155,7 @@ int32_t PnDocumentCleanUpProject(PNDOCUMENT document, std::span<const PnStoredPr
     std::vector<std::string> names;
     for (const auto& folder : own.ofCopies()) {
         for (auto& file : unusedIn(folder, kept)) {
-            names.push_back(file.filename());
+            names.push_back(file.lexically_relative(own.path));
             unused.push_back(std::move(file));
         }
     }

@@ -199,9 +199,9 @@ bool WsDocument::cleanUpProject(DocumentError* error)
         names.sort(Qt::CaseInsensitive);
         Alert question(Alert::Warning, tr("Do you want to move these files to the trash? No concert uses them."),
             shortList(names, 20).join('\n'));
-        question.setButtons(tr("Move to Trash"), tr("Cancel"));
+        question.setButtons(tr("Cancel"), tr("Move to Trash"));
         return question.runModalAbove(m_mainWindowController ? m_mainWindowController->window() : nullptr)
-            == Alert::Default;
+            == Alert::Alternate;
     };
     const int32_t status = problem ? 0 : PnDocumentCleanUpProject(pelionDocument(), others, library, isAllowed);
     return status > 0
