@@ -310,7 +310,9 @@ void Playback::obeyControls()
     if (const auto frame = wantedFrame()) {
         m_rest = *frame;
         m_firstBeat = 0;
-        if (plays) {
+        if (const auto now = song(m_now); plays && isOn(Sync) && now.isPlaying && now.followsOutside) {
+            waitForBar(m_now);  // plays on until then
+        } else if (plays) {
             endVoice();
             beginVoice(*frame);
         } else {
@@ -376,6 +378,8 @@ void Playback::start(int32_t position)
         clock->lead(host(), position, beatAt(m_rest, now));
         m_lead = Lead::Wanted;
     }
+    if (m_voices[Main].stream)  // a jump that has waited for the bar
+        endVoice();
     beginVoice(m_rest);
     m_reading->isStarting = true;
     m_reader->wake();
@@ -459,7 +463,7 @@ std::optional<int64_t> Playback::markerBeside(bool isNext) const
     constexpr double justPassed = 0.5;
     const SoundStream* stream = m_stream.current();
     const bool plays = m_voices[Main].stream;
-    const int64_t now = plays ? m_voices[Main].frame : m_rest;
+    const int64_t now = plays && !isCountingIn() ? m_voices[Main].frame : m_rest;
     std::optional<int64_t> found;
     if (!stream)
         return found;

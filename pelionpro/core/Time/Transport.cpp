@@ -151,8 +151,42 @@ void Transport::replaceLeader(const void* before, const void* now)
         endLead(before, {});
     else if (m_leader == before)
         m_leader = now;
-    else if (m_overtaken == before)
-        m_overtaken = now;
+    for (auto& song : m_overtaken)
+        if (song.leader == before)
+            song.leader = now;
+}
+
+void Transport::forgetOvertaken(const void* leader)
+{
+    size_t kept = 0;
+    for (auto& song : m_overtaken) {
+        const void* each = song.leader.exchange(nullptr);
+        if (!each || each == leader)
+            continue;
+        m_overtaken[kept].tempo = song.tempo;
+        m_overtaken[kept++].leader = each;
+    }
+}
+
+void Transport::overtake(const void* leader)
+{
+    if (m_overtaken.back().leader)
+        forgetOvertaken(m_overtaken.front().leader);
+    auto* place = std::ranges::find_if(m_overtaken, [](const auto& song) { return !song.leader; });
+    place->tempo = tempo;
+    place->leader = leader;
+}
+
+bool Transport::returnToOvertaken()
+{
+    const auto last =
+        std::find_if(m_overtaken.rbegin(), m_overtaken.rend(), [](const auto& song) { return song.leader.load(); });
+    if (last == m_overtaken.rend())
+        return false;
+    m_tempoAfterSong = latestTempo();
+    tempo = last->tempo;
+    m_leader = last->leader.exchange(nullptr);
+    return true;
 }
 
 // Does what is due at the next frame that is played. `late`: how many frames ago it was due.
@@ -166,8 +200,9 @@ void Transport::obey(const Request& request, int32_t frame, int32_t late)
         if (m_followsOutside)
             break;
         if (const void* before = m_leader.exchange(request.leader); before != request.leader) {
-            m_overtaken = before;
-            m_overtakenTempo = tempo;
+            forgetOvertaken(request.leader);
+            if (before)
+                overtake(before);
             takeTempoAfterSong();
         }
         moveTo(request.beats * perBeat, late, frame, kInaudible * m_rate * ticksPerFrame());
@@ -175,16 +210,10 @@ void Transport::obey(const Request& request, int32_t frame, int32_t late)
     case Request::EndLead:
         if (m_countedIn == request.leader)
             m_endOfCountIn = kNoCountIn;
-        if (m_overtaken == request.leader)
-            m_overtaken = nullptr;
-        if (m_leader != request.leader)
+        forgetOvertaken(request.leader);
+        if (m_leader != request.leader || returnToOvertaken())
             break;
-        m_leader = m_overtaken.exchange(nullptr);
-        if (m_leader) {
-            m_tempoAfterSong = latestTempo();
-            tempo = m_overtakenTempo;
-            break;
-        }
+        m_leader = nullptr;
         takeTempoAfterSong();
         setPlaying(false);
         stopOutside(frame);
@@ -208,7 +237,9 @@ void Transport::follow(double ticks, int32_t frame)
     constexpr double share = 0.125;
     m_outsideEnds = m_frames + int64_t(kOutsideIsGone * m_rate);
     m_followsOutside = true;
-    m_leader = m_overtaken = nullptr;
+    m_leader = nullptr;
+    for (auto& song : m_overtaken)
+        song.leader = nullptr;
     const double off = ticks - m_ticks;
     const bool isClose = (m_followedWish & kPlays) && std::abs(off) < jitter * m_rate * ticksPerFrame();
     moveTo(isClose ? m_ticks + share * off : ticks, 0, frame, double(kPnTicksPerQuarter) / 4);

@@ -104,6 +104,16 @@ private:
         (void)m_pulses.tryAdd({status, m_frames + frame, sixteenth});
     }
 
+    // Songs that led before and still play, the first one first. The last one leads again when the leader ends.
+    struct Overtaken {
+        std::atomic<const void*> leader = nullptr;
+        double tempo = 0;
+    };
+    std::array<Overtaken, 8> m_overtaken;
+    void forgetOvertaken(const void* leader);
+    void overtake(const void* leader);
+    bool returnToOvertaken();
+
     // Bit 0: whether it should play; the upper bits count rewinds.
     static constexpr uint32_t kPlays = 1;
     static constexpr uint32_t kRewind = 2;
@@ -122,7 +132,6 @@ private:
     std::atomic<double> m_shownTicks = 0;
     std::atomic<double> m_shownTicksPerFrame = 0;
     std::atomic<const void*> m_leader = nullptr;
-    std::atomic<const void*> m_overtaken = nullptr;  // led before, still plays, and leads again when the leader ends
     std::atomic<bool> m_followsOutside = false;
     std::atomic<uint32_t> m_jumps = 0;
 
@@ -138,7 +147,6 @@ private:
     static constexpr int64_t kNoCountIn = INT64_MIN;
     int64_t m_endOfCountIn = kNoCountIn;  // in ticks
     const void* m_countedIn = nullptr;    // who has requested the count-in
-    double m_overtakenTempo = 0;          // of m_overtaken
     int64_t m_outsideEnds = 0;            // in frames: when the outside clock counts as gone
     bool m_owesStart = false;   // outside instruments have to be started at the next sixteenth after a count-in
     bool m_hasStarted = false;  // they were

@@ -201,7 +201,7 @@ TEST(SongTime, isAgainThatOfTheFirstSongAfterAFalseStartOfTheNext)
 {
     Band band;
     band.transport.setMetronomeOn(true);
-    for (const double tempo : {100.0, 133.0})
+    for (const double tempo : {100.0, 133.0, 77.0})
         band.songs.push_back(std::make_unique<Song>(band.transport, tempo));
     band.transport.setTempo(100);
     band.songs[0]->set(Playback::Play, 1);
@@ -209,6 +209,10 @@ TEST(SongTime, isAgainThatOfTheFirstSongAfterAFalseStartOfTheNext)
     band.transport.setTempoAfterSong(133);  // as the next patch does
     band.songs[1]->set(Playback::Play, 1);
     band.play(0.8);
+    band.songs[2]->set(Playback::Play, 1);
+    band.play(0.8);
+    band.songs[2]->set(Playback::Play, 0);
+    band.play(0.1);
     band.songs[1]->set(Playback::Play, 0);
     band.play(0.1);
     band.expectOneTime(5, "the first one goes on");
@@ -314,7 +318,9 @@ TEST(SongTime, isThatOfAnOutsideClock)
     song.set(Playback::Play, 0);  // a false start
     play(0.7);
     song.set(Playback::Play, 1);
-    play(240 / song.tempo);
+    play(1000 / song.tempo);
+    song.set(Playback::NextMarker, 1);
+    play(480 / song.tempo);
     band.clicks.clear();
     band.beatsOfSongs.clear();
     play(10);
