@@ -24,11 +24,14 @@ void rememberMovedFile(const std::filesystem::path& from, const std::filesystem:
 
 std::string presentPath(const std::string& path)
 {
-    const std::scoped_lock lock(g_mutex);
-    if (g_moves.empty() || path.empty() || isThere(path))
+    const auto moves = [] {
+        const std::scoped_lock lock(g_mutex);
+        return g_moves;
+    }();  // others do not wait if the disk stops to answer now
+    if (moves.empty() || path.empty() || isThere(path))
         return path;
     std::string present = path;
-    for (const auto& [from, to] : g_moves) {
+    for (const auto& [from, to] : moves) {
         const bool isPart = present.starts_with(from) && (present.size() == from.size() || present[from.size()] == '/');
         if (isPart)
             present.replace(0, from.size(), to);

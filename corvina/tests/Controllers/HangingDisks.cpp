@@ -14,8 +14,16 @@
 #include "corvina/Source/Patchlist/Templates/WsFanshowConcertItem.h"
 #include "corvina/Source/registerClasses.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
+#include "pelionpro/core/Files/PnProjectFiles.h"
+#include "pelionpro/core/PlugIns/PnPlugIn.h"
+#include "pelionpro/core/PnApplication.h"
+#include "pelionpro/core/Strips/PnStrip.h"
+#include "pelionpro/core/tests/Catalogue.h"
+#include "platform/audio/AudioDevices.h"
+#include "platform/model/application/UserSettings.h"
 #include "platform/model/files/DiskWork.h"
 #include "platform/testing/AlertAnswer.h"
+#include "platform/testing/Command.h"
 #include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/HangingServer.h"
@@ -148,6 +156,27 @@ struct HangingServers : testing::Test {
         for (auto* document : documents.documents())
             document->close();
     }
+    // Stops the server when a part of that file has been copied to it.
+    void hangWhileCopying(const std::string& name) const
+    {
+        // Other files come and go there.
+        const auto isCopying = [&] {
+            namespace fs = std::filesystem;
+            std::error_code error;
+            for (fs::recursive_directory_iterator item(folder.path() / "real", error); item != fs::end(item);
+                 item.increment(error)) {
+                std::error_code gone;
+                if (item->path().filename() == name && item->file_size(gone) > 1 << 20 && !gone)
+                    return true;
+            }
+            return false;
+        };
+        while (!isCopying())
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        server.hang();
+    }
+
+    void rename(const QString& name) const { concert->concert()->getPatchAtIndex(0)->setName(name); }
 
     const TemporaryFolder folder;
     const EnvironmentVariable dataHome {"XDG_DATA_HOME", folder.path()};
@@ -199,23 +228,7 @@ TEST_F(HangingServers, canStopInTheMiddleOfASave)
     const auto command =
         "for i in $(seq 400); do cat '" + film + "'; done > '" + film + "2' && mv '" + film + "2' '" + film + "'";
     ASSERT_EQ(std::system(command.c_str()), 0);
-    std::thread stop([&] {
-        // Other files come and go there.
-        const auto isCopying = [&] {
-            namespace fs = std::filesystem;
-            std::error_code error;
-            for (fs::recursive_directory_iterator item(folder.path() / "real", error); item != fs::end(item);
-                 item.increment(error)) {
-                std::error_code gone;
-                if (item->path().filename() == "film.mov" && item->file_size(gone) > 1 << 20 && !gone)
-                    return true;
-            }
-            return false;
-        };
-        while (!isCopying())
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        server.hang();
-    });
+    std::thread stop([&] { hangWhileCopying("film.mov"); });
     const AlertAnswer answer("Cancel");
     DocumentError error;
     EXPECT_FALSE(concert->saveToURLForSaveOperation(path + "2", SaveOperation::SaveAs, &error));
@@ -225,6 +238,49 @@ TEST_F(HangingServers, canStopInTheMiddleOfASave)
     stop.join();
     EXPECT_TRUE(concert->saveToURLForSaveOperation(local, SaveOperation::Save, &error)) << qPrintable(error.suggestion);
     server.answer();
+}
+
+// The engine runs, as only it knows which plug-ins there are.
+struct HangingServersOfProjects : HangingServers {
+    HangingServersOfProjects() { EXPECT_EQ(PnApplicationInit(PnStartup()), 0); }
+    ~HangingServersOfProjects() override
+    {
+        for (auto* document : documents.documents())
+            document->close();
+        PnApplicationExit();
+        for (const char* key : {"project_isProject", "project_copyLoopPlaybackFiles"})
+            UserSettings::standard().remove(key);
+    }
+
+    AudioDevices devices {nullptr};
+};
+
+TEST_F(HangingServersOfProjects, canStopWhileFilesAreCollected)
+{
+    const auto song = (folder.path() / "song.wav").string();
+    outputOf("sox -n -r 44100 -b 16 -c 2 '" + song + "' trim 0 900");
+    const auto strip = PnStripCreate(concert->pelionDocument(), kPnInstStrip, 99);
+    ASSERT_TRUE(PnInsertSet(concert->pelionDocument(), strip, 0, plugInWithID(kPnPlayback)));
+    ASSERT_EQ(PnPlugInLoadFile(concert->pelionDocument(), strip, 0, song), 0);
+    concert->setProject(true);
+    concert->setShouldCopyLoopPlaybackFiles(true);
+    rename("Lead");
+    std::thread stop([&] { hangWhileCopying(".copying"); });
+    {
+        const AlertAnswer answer("Cancel");
+        concert->saveDocument();
+        EXPECT_EQ(answer.messages().size(), 1);
+    }
+    stop.join();
+    EXPECT_TRUE(concert->isDirty());
+    EXPECT_EQ(PnPlugInUsedFiles(concert->pelionDocument(), strip, 0), std::vector {song});
+    server.answer();
+    DocumentError error;
+    EXPECT_TRUE(concert->saveToURLForSaveOperation(path, SaveOperation::Save, &error)) << qPrintable(error.suggestion);
+    const auto copies = std::filesystem::path(server.path) / "Audio Files";
+    EXPECT_EQ(std::system(("cmp '" + song + "' '" + (copies / "song.wav").string() + "'").c_str()), 0);
+    const auto numFiles = [&] { return std::distance(std::filesystem::directory_iterator(copies), {}); };
+    EXPECT_TRUE(eventually([&] { return numFiles() == 1; })) << "the copy that was left goes away";
 }
 
 }  // namespace

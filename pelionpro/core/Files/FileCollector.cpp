@@ -59,8 +59,11 @@ void removeWithResources(const fs::path& file)
     ::unlink(sidecarPath(file).c_str());
 }
 
-// The name of a copy until it is complete. Incomplete copies that a crash has left are overwritten.
-constexpr const char* unfinished = ".copying";
+// Collectors that were left may still be writing, so the next ones use another name for their incomplete copies.
+std::atomic<int> g_numLeft = 0;
+
+// The same in each run of the program, so that incomplete copies that a crash has left are overwritten.
+std::string nameOfUnfinished() { return ".copying" + (g_numLeft > 0 ? std::to_string(g_numLeft) : std::string()); }
 
 // Earlier versions copied files without their resources.
 int32_t addMissingResources(const fs::path& copy, const fs::path& source)
@@ -71,20 +74,26 @@ int32_t addMissingResources(const fs::path& copy, const fs::path& source)
 }  // namespace
 
 FileCollector::FileCollector(ProjectFolder folder, Kinds kinds, FileCopies known)
-    : copies(std::move(known)), m_folder(std::move(folder)), m_kinds(kinds)
+    : copies(std::move(known)), m_folder(std::move(folder)), m_kinds(kinds), m_unfinished(nameOfUnfinished())
 {
 }
 
 std::string FileCollector::currentFile() const
 {
     const std::scoped_lock lock(m_mutex);
-    return m_currentFile;
+    return m_currentFile.filename().string();
+}
+
+std::vector<fs::path> FileCollector::places() const
+{
+    const std::scoped_lock lock(m_mutex);
+    return {m_folder.path, m_currentFile};
 }
 
 void FileCollector::begin(const fs::path& file)
 {
     const std::scoped_lock lock(m_mutex);
-    m_currentFile = file.filename().string();
+    m_currentFile = file;
 }
 
 int32_t FileCollector::run(const UsedFiles& files)
@@ -93,6 +102,7 @@ int32_t FileCollector::run(const UsedFiles& files)
     double done = 0;
     const auto takeAll = [&](const std::set<std::string>& paths, int32_t (FileCollector::*take)(const std::string&)) {
         for (const auto& path : paths) {
+            begin(path);
             m_shareOfCopy = 1 / count;
             if (const int32_t status = (this->*take)(path); status != kFileOk)
                 return status;
@@ -117,6 +127,12 @@ void FileCollector::takeBack()
         ::unlink(sidecarPath(folder.path() / path.filename()).c_str());
     }
     m_made.clear();
+}
+
+void FileCollector::leave()
+{
+    ++g_numLeft;
+    m_isLeft = true;
 }
 
 // ---- Kinds of files ------------------------------------------------------------------------------------------------
@@ -208,13 +224,13 @@ fs::path FileCollector::saveInstrument(
     const auto place = openFolder(folder, status);
     if (!place.isOpen())
         return {};
-    removeWithResources(place.path() / unfinished);
-    const auto file = reference(folder / unfinished);
+    removeWithResources(place.path() / m_unfinished);
+    const auto file = reference(folder / m_unfinished);
     status = instrument.Save(&file);
     const auto name = status == kFileOk ? publish(place, folder, sameName.filename(), status) : fs::path();
     if (status == kFileOk)
         return folder / name;
-    removeWithResources(place.path() / unfinished);
+    removeWithResources(place.path() / m_unfinished);
     failedFile = source.filename().string();
     return {};
 }
@@ -306,6 +322,8 @@ fs::path FileCollector::copySound(const fs::path& source, const fs::path& folder
 // Does not read a file again if neither the original nor the copy has changed.
 fs::path FileCollector::copy(const fs::path& source, const fs::path& folder, int32_t& status)
 {
+    if (m_isLeft)
+        return status = kFileUserCancelled, fs::path();
     const auto known = copies.find(source.string());
     const bool isKnown = known != copies.end() && isCurrent(known->second, source, folder);
     m_hasNewCopy = m_hasNewCopy || !isKnown;
@@ -325,7 +343,7 @@ fs::path FileCollector::copy(const fs::path& source, const fs::path& folder, int
     if (!copied.empty()) {
         status = addMissingResources(place.path() / copied, source);
     } else if (place.isOpen()) {
-        const auto written = place.path() / unfinished;
+        const auto written = place.path() / m_unfinished;
         removeWithResources(written);
         const auto showPart = [this, done = share()](
                                   const fs::path&, int percent) { m_share = done + m_shareOfCopy * percent / 100; };
@@ -349,7 +367,12 @@ fs::path FileCollector::copy(const fs::path& source, const fs::path& folder, int
 // Gives a completely written copy its final name, unless an identical file exists. Returns the name.
 fs::path FileCollector::publish(const HeldFolder& place, const fs::path& folder, const fs::path& name, int32_t& status)
 {
-    const auto written = place.path() / unfinished;
+    const auto written = place.path() / m_unfinished;
+    if (m_isLeft) {
+        removeWithResources(written);
+        status = kFileUserCancelled;
+        return {};
+    }
     for (int number = 1;; ++number) {
         auto freeName = numbered(name, number);
         if (place.has(freeName)) {

@@ -49,6 +49,9 @@ public:
     int32_t run(const UsedFiles& files);
     // Removes what run() has copied.
     void takeBack();
+    // Call it if nobody waits for run() any longer, as its disk does not answer. It then ends soon after the disk
+    // answers, and leaves complete copies where they are, as the next save may use them. Thread-safe.
+    void leave();
 
     // All copies that the project's data can refer to now, including those of originals that no longer exist.
     FileCopies copies;
@@ -60,6 +63,8 @@ public:
     // Progress of run(), from 0 to 1, and the current file. Thread-safe.
     double share() const { return m_share; }
     std::string currentFile() const;
+    // The folder and the file for which run() may be waiting. Thread-safe.
+    std::vector<std::filesystem::path> places() const;
 
 private:
     int32_t takeInstrument(const std::string& path);
@@ -87,6 +92,8 @@ private:
 
     const ProjectFolder m_folder;
     const Kinds m_kinds;
+    const std::string m_unfinished;  // the name of a copy until it is complete
+    std::atomic<bool> m_isLeft = false;
     HeldFolder m_held;                          // the project's folder, once it is needed
     std::vector<std::filesystem::path> m_made;  // created files and folders, in order of creation
     // For the current instrument: whether it has samples outside the folder, and whether one of them was not copied
@@ -97,7 +104,7 @@ private:
     std::atomic<double> m_share = 0;
     double m_shareOfCopy = 0;  // progress share of each file in the current step: an instrument has several
     mutable std::mutex m_mutex;
-    std::string m_currentFile;
+    std::filesystem::path m_currentFile;
 };
 
 }  // namespace pelion

@@ -19,6 +19,17 @@ class AutosavedSounds;
 // Recordings that only autosaved copies of the concert refer to.
 AutosavedSounds& PnDocumentAutosavedSounds(PNDOCUMENT document);
 
+// The copying of a project's files, which can wait for a disk without end.
+struct PnCopying {
+    std::function<void()> work;  // run it on another thread; it owns all that it uses
+    std::function<void()> idle;  // call it often meanwhile: it keeps the engine running and reports the progress
+    std::function<std::vector<std::filesystem::path>()> places;  // what is being read and written
+};
+// Like the other PnDocumentPrepareSave(), but the user need not wait for a disk that stops to answer. `run` returns
+// whether the work has ended. If not, the work is left to end by itself, and the status is kFileUserCancelled.
+int32_t PnDocumentPrepareSave(PNDOCUMENT document, PnSaveKind kind, const std::string& path, PnSaveToken& token,
+    const std::function<bool(const PnCopying& copying)>& run);
+
 // Call it in place of PnDocumentConcludeSave() if the disk has stopped to answer and the user does not want to wait:
 // the concert stays where it was. Returns what deletes the copies, for another thread.
 std::function<void()> PnDocumentLeaveSave(PNDOCUMENT document, const PnSaveToken& token);

@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <optional>
 
 #include "kxfiles/Source/CFileUtil.h"
 #include "kxfiles/Source/FileStatus.h"
@@ -13,6 +14,7 @@
 #include "pelionpro/core/Project/PnProject.h"
 #include "platform/base/Descriptor.h"
 #include "platform/base/Folders.h"
+#include "platform/base/HangingDisks.h"
 #include "platform/base/Log.h"
 #include "platform/base/MovedFiles.h"
 
@@ -22,13 +24,15 @@ using namespace pelion;
 
 namespace {
 
-// Uses canonical paths, as two projects may refer to a file by different paths.
-std::set<fs::path> filesOfOtherProjects(const PnProject& project)
+// Uses canonical paths, as two projects may refer to a file by different paths. Nullopt if the disk of an instrument
+// does not answer: nobody knows its samples then.
+std::optional<std::set<fs::path>> filesOfOtherProjects(const PnProject& project)
 {
     std::set<fs::path> files;
     const auto add = [&](const std::string& path) {
         std::error_code error;
-        if (auto real = fs::canonical(presentPath(path), error); !error)
+        const auto present = presentPath(path);
+        if (auto real = isThere(present) ? fs::canonical(present, error) : fs::path(present); !error)
             files.insert(std::move(real));
     };
     for (const PnProject* other : PnRuntime::shared().projects) {
@@ -38,7 +42,10 @@ std::set<fs::path> filesOfOtherProjects(const PnProject& project)
         std::ranges::for_each(used.sounds, add);
         for (const auto& instrument : used.instruments) {
             add(instrument);
-            std::ranges::for_each(samplesOfInstrument(presentPath(instrument)), add);
+            const auto present = presentPath(instrument);
+            if (!doesDiskAnswer(fs::path(present).parent_path()))
+                return std::nullopt;
+            std::ranges::for_each(samplesOfInstrument(present), add);
         }
     }
     return files;
@@ -85,8 +92,11 @@ int32_t PnDocumentConsolidateProject(
         originals = used.sounds;
     if (consolidation.instruments == kPnMoveFiles) {
         for (const auto& instrument : used.instruments) {
+            const auto present = presentPath(instrument);
+            if (!isThere(present))
+                continue;
             originals.insert(instrument);
-            for (auto& sample : samplesOfInstrument(presentPath(instrument)))
+            for (auto& sample : samplesOfInstrument(present))
                 originals.insert(std::move(sample));
         }
     }
@@ -96,16 +106,22 @@ int32_t PnDocumentConsolidateProject(
         return kFileFailed;
 
     const ProjectFolder folder(document->path);
-    if (originals.empty() || !flush(folder.path))
+    if (originals.empty() || !doesDiskAnswer(folder.path) || !flush(folder.path))
         return 1;
     const auto others = filesOfOtherProjects(*document);
+    if (!others) {
+        logMessage("The originals stay, as other concerts may need them: a disk does not answer.");
+        return 1;
+    }
     for (const auto& original : originals) {
+        if (!isThere(original))
+            continue;
         const auto copy = document->copies.find(original);
         const bool hasCopy = copy != document->copies.end() && folder.contains(copy->second.path);
         std::error_code error;
         const auto real = fs::canonical(original, error);
         if (error || !hasCopy || !fs::exists(copy->second.path, error) || folder.contains(original)
-            || others.contains(real) || isOfInstallation(original)
+            || others->contains(real) || isOfInstallation(original)
             || isOfConcert(real, fs::path(document->path).extension()))
             continue;
         if (const int32_t status = CFileUtilDelete(CFileRef(original.c_str())); status != kFileOk) {

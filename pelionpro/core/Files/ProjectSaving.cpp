@@ -22,7 +22,7 @@ namespace fs = std::filesystem;
 struct pelion::SaveState {
     std::string path;
     FileCopies copies;
-    std::unique_ptr<FileCollector> collector;  // null if there was nothing to copy
+    std::shared_ptr<FileCollector> collector;  // null if there was nothing to copy
 };
 
 using namespace pelion;
@@ -41,19 +41,33 @@ FileCollector::Kinds kindsToCopy(const PnProject& project, PnSaveKind kind)
         : FileCollector::Kinds();
 }
 
-// Copies on a background thread, while the main thread keeps the engine running.
-int32_t collect(PnProject& project, FileCollector& collector, const UsedFiles& files)
+using Run = std::function<bool(const PnCopying&)>;
+
+bool runToTheEnd(const PnCopying& copying)
 {
     constexpr auto idleInterval = std::chrono::milliseconds(40);
+    const auto work = std::async(std::launch::async, copying.work);
+    while (work.wait_for(idleInterval) != std::future_status::ready)
+        copying.idle();
+    return true;
+}
+
+// Copies on a background thread, while the main thread keeps the engine running.
+int32_t collect(
+    PnProject& project, const std::shared_ptr<FileCollector>& collector, const UsedFiles& files, const Run& run)
+{
     constexpr uint64_t moment = 200'000;
     const uint64_t start = microsecondsNow();
-    auto work = std::async(std::launch::async, [&] { return collector.run(files); });
-    while (work.wait_for(idleInterval) != std::future_status::ready) {
+    const auto status = std::make_shared<int32_t>(kFileOk);
+    const auto idle = [&] {
         PnApplicationIdle(nullptr);
         if (project.callbacks.progress && microsecondsNow() - start > moment)
-            project.callbacks.progress({100 * collector.share(), collector.currentFile()});
-    }
-    return work.get();
+            project.callbacks.progress({100 * collector->share(), collector->currentFile()});
+    };
+    if (run({[=] { *status = collector->run(files); }, idle, [&] { return collector->places(); }}))
+        return *status == kFileUserCancelled ? int32_t(kFileFailed) : *status;  // some disks cancel work by themselves
+    collector->leave();
+    return kFileUserCancelled;
 }
 
 // `text` contains "%@" for the names.
@@ -103,23 +117,34 @@ AutosavedSounds& PnDocumentAutosavedSounds(PNDOCUMENT document) { return documen
 
 int32_t PnDocumentPrepareSave(PNDOCUMENT document, PnSaveKind kind, const std::string& path, PnSaveToken& token)
 {
+    return PnDocumentPrepareSave(document, kind, path, token, runToTheEnd);
+}
+
+int32_t PnDocumentPrepareSave(
+    PNDOCUMENT document, PnSaveKind kind, const std::string& path, PnSaveToken& token, const Run& run)
+{
     if (!document)
         return kParamErr;
     auto before = std::make_shared<SaveState>(SaveState {document->path, document->copies, nullptr});
     if (path != document->path)
         takeFilesInConcert(*document, path);
+    // Until all is copied, the project keeps its files: it can be autosaved meanwhile, and the copying can fail.
+    auto copies = std::exchange(document->copies, before->copies);
     if (const auto kinds = kindsToCopy(*document, kind); kinds.any()) {
-        auto collector = std::make_unique<FileCollector>(ProjectFolder(path), kinds, document->copies);
-        const int32_t status = collect(*document, *collector, filesOf(document->data()));
+        const auto collector = std::make_shared<FileCollector>(ProjectFolder(path), kinds, std::move(copies));
+        const int32_t status = collect(*document, collector, filesOf(document->data()), run);
+        if (status == kFileUserCancelled)
+            return status;  // the collector may still be running
         if (status != kFileOk) {
             collector->takeBack();
             token.failedFile = collector->failedFile;
             return status;
         }
         tellOfFilesNotCopied(*collector);
-        document->copies = collector->copies;
-        before->collector = std::move(collector);
+        copies = collector->copies;
+        before->collector = collector;
     }
+    document->copies = std::move(copies);
     document->path = path;
     token = {kind, {}, std::move(before)};
     return 0;

@@ -101,3 +101,35 @@ TEST_F(HangingDisks, doNotHoldUpTheSaveOfAProjectOnAnotherOne)
     EXPECT_TRUE(PnDocumentUsedFiles(stage.document));
     server.answer();
 }
+
+// An instrument on the server may need samples that lie elsewhere.
+TEST_F(HangingDisks, keepAllOriginalsThatAnotherConcertMayNeed)
+{
+    const PNDOCUMENT other = PnDocumentCreate();
+    const int32_t strip = PnStripCreate(other, kPnInstStrip, 0);
+    ASSERT_TRUE(PnInsertSet(other, strip, 0, plugIn("SAM1")));
+    ASSERT_EQ(PnPlugInLoadFile(other, strip, 0, server.path + "/Square.ovt"), 0);
+    PnDocumentSetFlag(stage.document, kPnIsProject, true);
+    const auto path = stage.folder.path() / "Show/Show.concert";
+    const auto consolidate = [&] {
+        const PnConsolidation move {.instruments = kPnMoveFiles, .loops = kPnMoveFiles};
+        return PnDocumentConsolidateProject(stage.document, move, [&] {
+            PnSaveToken token;
+            return PnDocumentPrepareSave(stage.document, kPnSave, path, token) == 0
+                && PnDocumentConcludeSave(stage.document, true, token) == 0;
+        });
+    };
+    const auto original = stage.folder.path() / "local/Square.ovt";
+    PnSaveToken token;
+    ASSERT_EQ(PnDocumentPrepareSave(stage.document, kPnSave, path, token), 0);  // gives it a path
+    ASSERT_EQ(PnDocumentConcludeSave(stage.document, true, token), 0);
+    server.hang();
+    EXPECT_EQ(consolidate(), 1);
+    EXPECT_TRUE(std::filesystem::exists(original));
+    server.answer();
+    EXPECT_EQ(consolidate(), 1);
+    EXPECT_FALSE(std::filesystem::exists(original));
+    EXPECT_TRUE(std::filesystem::exists(server.path + "/Square.ovt"));
+    EXPECT_FALSE(std::filesystem::exists(song));
+    PnDocumentDelete(other);
+}

@@ -3,6 +3,8 @@
 #include <QStandardPaths>
 #include <algorithm>
 #include <filesystem>
+#include <optional>
+#include <utility>
 
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
 #include "corvina/Source/Controllers/Document/CopyingProgress.h"
@@ -17,6 +19,7 @@
 #include "pelionpro/core/Files/PnProjectFiles.h"
 #include "pelionpro/core/PnCallbacks.h"
 #include "pelionpro/core/Project/PnDocument.h"
+#include "platform/base/HangingDisks.h"
 #include "platform/base/MovedFiles.h"
 #include "platform/ui/Alert.h"
 
@@ -66,13 +69,35 @@ std::vector<fs::path> concertsIn(const fs::path& folder, std::error_code& error)
 
 int32_t WsDocument::copyProjectFiles(const QString& path, int saveKind, PnSaveToken& token)
 {
-    CopyingProgress bar(tr("Copying Files into the Project..."));
+    constexpr std::chrono::milliseconds interval(40);
+    std::optional<CopyingProgress> bar(tr("Copying Files into the Project..."));
+    std::pair<QString, double> shown;
+    auto still = interval;
     const auto ends = qScopeGuard([&] { PnApplicationRegisterProgressCallback(m_pelionDocument, nullptr); });
     PnApplicationRegisterProgressCallback(m_pelionDocument, [&](const PnProgress& progress) {
-        bar.show(
+        const std::pair news(
             QString::fromStdString(PnApplication_GetProgressText(progress)), PnApplication_GetProgressValue(progress));
+        if (std::exchange(shown, news) != news)
+            still = {};
+        bar->show(news.first, news.second);
     });
-    return PnDocumentPrepareSave(m_pelionDocument, PnSaveKind(saveKind), path.toStdString(), token);
+    const auto run = [&](const PnCopying& copying) {
+        const DiskWork work(copying.work);
+        for (; !work.hasEnded(interval); still += interval) {
+            copying.idle();
+            if (still < diskTimeout)
+                continue;
+            // Large files also take long on a disk that answers.
+            if (const auto hanging = filesThatHang(copying.places()); !hanging.empty()) {
+                bar.reset();
+                return waitForEndOf(work, QString::fromStdString(hanging.front()),
+                    m_mainWindowController ? m_mainWindowController->window() : nullptr);
+            }
+            still = {};
+        }
+        return true;
+    };
+    return PnDocumentPrepareSave(m_pelionDocument, PnSaveKind(saveKind), path.toStdString(), token, run);
 }
 
 QString WsDocument::projectFolder() const
@@ -155,7 +180,7 @@ bool WsDocument::consolidateProjectWithOVTModeHalvernModeDrumwellModeDeleteUnuse
         if (saveToURLForSaveOperation(path, wasProject ? SaveOperation::Save : SaveOperation::SaveAs, error))
             return true;
         setProject(wasProject);
-        if (isNewFolder)
+        if (isNewFolder && doesDiskAnswer(folder))
             QDir().rmdir(folder);
         return false;
     };

@@ -36,6 +36,7 @@
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "kxaudioengine/Engine/PlugIns/AutosavedSounds.h"
+#include "kxfiles/Source/FileStatus.h"
 #include "pelionpro/core/Files/PnProjectFiles.h"
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/Project/PnDocument.h"
@@ -313,7 +314,7 @@ bool WsDocument::startSaving(const QString& path, SaveOperation operation, Docum
     writing.path = path;
     saving->operation = operation;
     if (const auto status = copyProjectFiles(path, int(operation), saving->token)) {
-        if (error)
+        if (error && status != kFileUserCancelled)
             *error = errorOfSaving(path, status, saving->token);
         return false;
     }

@@ -7,6 +7,7 @@
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "platform/model/application/UserSettings.h"
+#include "platform/model/files/DiskWork.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/Form.h"
 
@@ -182,6 +183,6 @@ void WsSaveAsOptionsController::takeBack()
 {
     if (m_before)
         setChoicesOf(m_document, *m_before);
-    if (!m_madeFolder.isEmpty())
+    if (!m_madeFolder.isEmpty() && doesDiskAnswer(m_madeFolder))
         QDir().rmdir(m_madeFolder);  // has an effect only if the folder is empty
 }
