@@ -44,7 +44,6 @@ struct Link {
     fs::path target;
     uid_t owner = 0;
     bool isOfSystem = false;  // in /proc, where the target is no real path
-    bool wasMoved = false;    // or renamed since it was made
 };
 
 std::optional<Link> linkAt(int folder, const fs::path& name)
@@ -56,8 +55,7 @@ std::optional<Link> linkAt(int folder, const fs::path& name)
     const auto length = link.isOpen() ? ::readlinkat(link.get(), "", text, sizeof(text)) : -1;
     if (length <= 0 || ::fstat(link.get(), &item) != 0 || ::fstatfs(link.get(), &disk) != 0)
         return std::nullopt;
-    const bool wasMoved = item.st_ctim.tv_sec != item.st_mtim.tv_sec || item.st_ctim.tv_nsec != item.st_mtim.tv_nsec;
-    return Link {std::string(text, size_t(length)), item.st_uid, disk.f_type == PROC_SUPER_MAGIC, wasMoved};
+    return Link {std::string(text, size_t(length)), item.st_uid, disk.f_type == PROC_SUPER_MAGIC};
 }
 
 // Whether the owner is neither this user nor the administrator.
@@ -120,11 +118,12 @@ std::optional<uid_t> strangerBehind(const Link& link, const fs::path& path)
         return std::nullopt;
     if (isStranger(link.owner, path))
         return link.owner;
-    // Whoever can write to a folder can move links of others.
+    // Whoever can write to a folder can move links of others there, also from elsewhere into a sticky one. No times
+    // tell: anybody can set those of a link.
     constexpr auto anybody = uid_t(-1);
     const bool isOpen = (folder.st_mode & S_IWOTH) || isStranger(folder.st_uid, path)
         || ((folder.st_mode & S_IWGRP) && !isGroupOfUserAlone(folder.st_gid));
-    return link.wasMoved && isOpen ? std::optional(anybody) : std::nullopt;
+    return isOpen ? std::optional(anybody) : std::nullopt;
 }
 
 Descriptor failed(int error)
@@ -214,9 +213,7 @@ bool HeldFolder::hasTrap(const fs::path& name) const
     const auto link = linkAt(m_folder.get(), name);
     if (!link || !isStranger(link->owner, path()))
         return false;
-    const bool leadsOut = link->target.is_absolute() || std::ranges::find(link->target, "..") != link->target.end();
-    struct stat target {};
-    return leadsOut && (::stat((path() / name).c_str(), &target) != 0 || !isOpenTo(link->owner, target));
+    return link->target.is_absolute() || std::ranges::find(link->target, "..") != link->target.end();
 }
 
 std::vector<fs::path> HeldFolder::members(std::error_code& error) const

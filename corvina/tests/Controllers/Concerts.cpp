@@ -276,6 +276,12 @@ TEST_F(Concerts, areNotSavedWithThePrivateFilesToWhichALinkInTheirPlaceLeads)
     constexpr uid_t stranger = 4321;
     if (::lchown(place.c_str(), stranger, gid_t(-1)) != 0)
         GTEST_SKIP() << "only the administrator can make links for others";
+    {
+        const AlertAnswer answer("Cancel");
+        concert.saveDocument();
+        EXPECT_EQ(answer.messages().size(), 1);
+        EXPECT_TRUE(fs::is_symlink(place));
+    }
     for (const auto& saved : {folder.path() / "Copy.concert", place}) {
         const auto operation = saved == place ? SaveOperation::Save : SaveOperation::SaveTo;
         DocumentError error;
@@ -285,6 +291,88 @@ TEST_F(Concerts, areNotSavedWithThePrivateFilesToWhichALinkInTheirPlaceLeads)
         EXPECT_FALSE(fs::exists(saved / "diary.txt"));
     }
     EXPECT_EQ(std::distance(fs::directory_iterator(diary.parent_path()), fs::directory_iterator()), 1);
+}
+
+// However it got there: not even the user's own folders are taken for a concert.
+TEST_F(Concerts, areNeitherSavedIntoAnotherFolderNorWithItsFiles)
+{
+    auto& concert = savedConcert();
+    const fs::path place = path.toStdString(), copy = folder.path() / "Copy.concert";
+    const fs::path diary = folder.write("private/diary.txt", "secret");
+    fs::rename(place, folder.path() / "former");
+    const auto expectUntouched = [&](const fs::path& file) {
+        DocumentError error;
+        EXPECT_FALSE(concert.saveToURLForSaveOperation(path, SaveOperation::Save, &error));
+        EXPECT_TRUE(error.suggestion.contains("another folder")) << error.suggestion.toStdString();
+        EXPECT_TRUE(concert.saveToURLForSaveOperation(QString::fromStdString(copy), SaveOperation::SaveTo));
+        EXPECT_TRUE(fs::exists(copy / "pelionData"));
+        EXPECT_FALSE(fs::exists(copy / "diary.txt"));
+        EXPECT_TRUE(fs::exists(file));
+        EXPECT_FALSE(fs::exists(file.parent_path() / "pelionData"));
+    };
+    fs::create_directory_symlink(diary.parent_path(), place);
+    expectUntouched(diary);
+    fs::remove(place);
+    fs::rename(diary.parent_path(), place);
+    expectUntouched(place / "diary.txt");
+
+    fs::remove_all(place);
+    fs::rename(folder.path() / "former", place);
+    EXPECT_TRUE(concert.saveToURLForSaveOperation(path, SaveOperation::Save));
+}
+
+TEST_F(Concerts, areSavedWithTheFilesInThemAlsoWhenTheirFolderIsANewOne)
+{
+    auto& concert = savedConcert();
+    const fs::path place = path.toStdString(), backup = folder.path() / "backup";
+    write(path + "/lyrics.txt", "la la");
+    const auto expectSaved = [&](const char* when) {
+        const AlertAnswer answer("Cancel");
+        concert.concert()->getPatchAtIndex(0)->setName(when);
+        concert.saveDocument();
+        EXPECT_TRUE(answer.messages().isEmpty()) << when;
+        EXPECT_FALSE(concert.isDirty()) << when;
+        EXPECT_EQ(contentsOf(path + "/lyrics.txt"), "la la") << when;
+    };
+    fs::copy(place, backup, fs::copy_options::recursive);
+    fs::remove_all(place);
+    fs::rename(backup, place);
+    expectSaved("copied back, or saved by somebody else");
+
+    // In a group's folder, the user has a link to a concert at home.
+    fs::create_directory(folder.path() / "home");
+    fs::rename(place, folder.path() / "home/Live.concert");
+    fs::create_directory_symlink("home/Live.concert", place);
+    fs::permissions(folder.path(), fs::perms(0777));
+    expectSaved("behind a link");
+    EXPECT_TRUE(fs::is_symlink(place));
+}
+
+TEST_F(Concerts, keepTheUsersFilesWhenTheyAreOpenedThroughALinkOfSomebodyElse)
+{
+    const auto year = folder.path() / "2027", now = folder.path() / "Now";
+    fs::create_directory(year);
+    fs::permissions(year, fs::perms(0777));
+    fs::create_directory_symlink(year, now);
+    constexpr uid_t mate = 4321;
+    if (::lchown(now.c_str(), mate, gid_t(-1)) != 0)
+        GTEST_SKIP() << "only the administrator can make links for others";
+    auto& concert = newConcert();
+    const auto place = QString::fromStdString(now / "Live.concert");
+    ASSERT_TRUE(concert.saveToURLForSaveOperation(place, SaveOperation::SaveAs));
+    write(place + "/setlist.txt", "1. Intro");
+    const auto copy = QString::fromStdString(folder.path() / "Copy.concert");
+    const auto expectKept = [&] {
+        ASSERT_TRUE(concert.saveToURLForSaveOperation(place, SaveOperation::Save));
+        ASSERT_TRUE(concert.saveToURLForSaveOperation(copy, SaveOperation::SaveTo));
+        for (const auto& saved : {place, copy})
+            EXPECT_EQ(contentsOf(saved + "/setlist.txt"), "1. Intro");
+    };
+    expectKept();
+    fs::copy(year / "Live.concert", year / "backup", fs::copy_options::recursive);
+    fs::remove_all(year / "Live.concert");
+    fs::rename(year / "backup", year / "Live.concert");
+    expectKept();
 }
 
 TEST_F(Concerts, canHoldFilesOfTheUserOfAnySizeAndName)

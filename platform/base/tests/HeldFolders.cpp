@@ -176,32 +176,26 @@ TEST(HeldFolders, areNotReachedThroughLinksOfOthersToPrivateOnes)
     EXPECT_EQ(fs::file_size(settings), 11U);
 }
 
-// A link of the user's own in a group's folder, which somebody moves to where the user saves.
+// Somebody can move a link of the user's own in a group's folder to where the user saves, and then set its times as if
+// it had always been there.
 TEST(HeldFolders, areNotReachedThroughOwnLinksThatOthersMayHaveMoved)
 {
     const TemporaryFolder folder;
     folder.write("private/settings", "mine");
-    fs::create_directory(folder.path() / "group");
-    const auto link = folder.path() / "group/My Songs", moved = folder.path() / "group/Songs";
+    const auto group = folder.path() / "group", link = group / "Songs";
+    fs::create_directory(group);
     fs::create_directory_symlink("../private", link);
-    std::this_thread::sleep_for(std::chrono::milliseconds(20));  // as precise as the times of files are
-    fs::permissions(folder.path() / "group", fs::perms::others_write, fs::perm_options::add);
-    EXPECT_TRUE(HeldFolder(link).isOpen());
-    fs::rename(link, moved);
-    EXPECT_FALSE(HeldFolder(moved).isOpen());
-    EXPECT_FALSE(replaceFile(moved, "in place of the link"));
-    EXPECT_EQ(fs::file_size(moved), 20U);
-
-    fs::remove(moved);
-    fs::create_directory_symlink("../private", link);
-    std::this_thread::sleep_for(std::chrono::milliseconds(20));
-    fs::rename(link, moved);
-    fs::permissions(folder.path() / "group", fs::perms::others_write, fs::perm_options::remove);
-    EXPECT_TRUE(HeldFolder(moved).isOpen()) << "nobody else could have moved it";
+    EXPECT_TRUE(HeldFolder(link).isOpen()) << "nobody else could have moved it";
+    for (const auto mode : {fs::perms(0777), fs::perms(01777)}) {
+        fs::permissions(group, mode);
+        EXPECT_FALSE(HeldFolder(link).isOpen());
+    }
+    EXPECT_FALSE(replaceFile(link, "in place of the link"));
+    EXPECT_EQ(fs::file_size(link), 20U);
 }
 
-// Copies belong to this user, so their links would be followed as his own.
-TEST(HeldFolders, areCopiedWithoutLinksOfOthersToPrivateFiles)
+// Copies belong to this user, and somebody could move their links to where they lead to private files.
+TEST(HeldFolders, areCopiedWithoutLinksOfOthersThatLeadOut)
 {
     const TemporaryFolder folder;
     folder.write("private/diary.txt", "secret");
@@ -220,5 +214,5 @@ TEST(HeldFolders, areCopiedWithoutLinksOfOthersToPrivateFiles)
     std::error_code error;
     auto names = HeldFolder(folder.path() / "Copy").members(error);
     std::ranges::sort(names);
-    EXPECT_EQ(names, (std::vector<fs::path> {"Intro.wav", "loops", "own", "start"}));
+    EXPECT_EQ(names, (std::vector<fs::path> {"Intro.wav", "own", "start"}));
 }

@@ -260,12 +260,16 @@ std::error_code FileWrapper::write(const QString& path, QString* failed, const P
 {
     std::error_code unknown;
     const auto place = fs::canonical(path.toStdString(), unknown);
-    const bool isCopy = !m_permissionsFrom.empty();
-    const auto& former = isCopy ? m_permissionsFrom : place;
-    Writing writing(place, isCopy ? m_permissionsFrom : fs::path(path.toStdString()), isCopy, progress);
+    const bool hasOriginal = !m_permissionsFrom.empty();
+    const bool isCopy = hasOriginal && (place.empty() || fs::canonical(m_permissionsFrom, unknown) != place);
+    const auto& former = hasOriginal ? m_permissionsFrom : place;
+    Writing writing(place, hasOriginal ? m_permissionsFrom : fs::path(path.toStdString()), isCopy, progress);
     const auto error =
         replaceFolder(path.toStdString(), [&](const fs::path& fresh) { return writing.write(*this, fresh, former); });
-    if (failed)
-        *failed = QString::fromStdString(writing.failed().string());
+    if (failed) {
+        // The user does not know the path of a HeldFolder.
+        const auto folder = fs::canonical(writing.failed().parent_path(), unknown);
+        *failed = QString::fromStdString(unknown ? writing.failed() : folder / writing.failed().filename());
+    }
     return error;
 }

@@ -2,12 +2,10 @@
 
 #include <QCoreApplication>
 #include <algorithm>
-#include <cerrno>
 #include <utility>
 
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
-#include "platform/base/HeldFolder.h"
 #include "platform/model/archives/Coder.h"
 #include "platform/model/files/FileWrapper.h"
 
@@ -140,8 +138,11 @@ private:
                 m_items.push_back({*item, folder, node, newFolder, !newFolder || (moves && isUsed(*item))});
         }
         if (error && error != std::errc::no_such_file_or_directory) {
-            throw ArchiveError(QCoreApplication::translate("WsDocument", "\"%1\" cannot be read: %2")
-                                   .arg(QString::fromStdString(place), QString::fromStdString(error.message())));
+            std::error_code unknown;
+            const auto known = fs::canonical(place, unknown);  // the concert's folder may be a HeldFolder
+            throw ArchiveError(
+                QCoreApplication::translate("WsDocument", "\"%1\" cannot be read: %2")
+                    .arg(QString::fromStdString(unknown ? place : known), QString::fromStdString(error.message())));
         }
     }
 
@@ -216,9 +217,7 @@ UserFiles UserFiles::addTo(const std::shared_ptr<FileWrapper>& package, const st
     const QString& path, const Usage& findUsedFiles) const
 {
     auto owners = ownersOfFolders(concert, *package);
-    // Somebody may have put a link to a private folder in the concert's place.
-    const bool isOfStranger = !HeldFolder(path.toStdString()).isOpen() && errno == EPERM;
-    if (!path.isEmpty() && !isOfStranger)
+    if (!path.isEmpty())
         Adding(*this, package, owners, path, findUsedFiles).run();
     UserFiles next;
     next.remember(*package, {}, owners);

@@ -41,6 +41,7 @@
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/Project/PnDocument.h"
 #include "platform/base/HangingDisks.h"
+#include "platform/base/HeldFolder.h"
 #include "platform/base/Log.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/ui/Alert.h"
@@ -60,6 +61,12 @@ std::optional<quint64> diskOf(const QString& path)
     struct stat folder {};
     const auto parent = QFile::encodeName(QFileInfo(path).absolutePath());
     return ::stat(parent.constData(), &folder) == 0 ? std::optional(quint64(folder.st_dev)) : std::nullopt;
+}
+
+bool isConcert(const HeldFolder& folder)
+{
+    constexpr const char* projects[] = {"pelionData", "pelionDataZ", "documentData", "documentDataZ"};
+    return std::ranges::any_of(projects, [&](const char* name) { return folder.has(name); });
 }
 
 QByteArray versionStub()
@@ -220,6 +227,8 @@ struct WsDocument::Saving {
     // Shared with the thread that writes the package.
     struct Writing {
         QString path;
+        HeldFolder original;  // the concert's folder, from which the user's own files are copied
+        bool isInPlace = false;
         std::shared_ptr<FileWrapper> package;
         std::optional<QString> problem;
 
@@ -237,17 +246,44 @@ struct WsDocument::Saving {
     UserFiles userFiles;             // as they are in the new package
     std::optional<SavePoint> point;  // if the user can go on editing before the save ends
 
+    // The concert's folder on disk. Not open if that is gone, or if a folder that is no concert has taken its place: in
+    // a shared folder, somebody may have put the user's private files there.
+    static HeldFolder original(const WsDocument& document);
     // Why the concert must not be saved there; nullopt if it can be.
-    static std::optional<QString> obstacle(const WsDocument& document, const QString& path, SaveOperation operation);
+    static std::optional<QString> obstacle(
+        const WsDocument& document, const HeldFolder& original, const QString& path, SaveOperation operation);
 };
 
+HeldFolder WsDocument::Saving::original(const WsDocument& document)
+{
+    const std::filesystem::path path = document.filePath().toStdString();
+    std::error_code error;
+    const auto place = std::filesystem::canonical(path, error);
+    if (error)
+        return {};
+    // The very folder that the user has opened, whoever has made the links that lead there.
+    HeldFolder same(place);
+    struct stat found {};
+    if (same.isOpen() && ::stat(same.path().c_str(), &found) == 0 && document.m_identity
+        && document.m_identity->folder == found.st_ino && document.m_disk == found.st_dev)
+        return same;
+    // Somebody else has saved the concert, or the user has put back an older one.
+    const auto replaced = behindLinks(path, error);
+    auto other = replaced.folder.folder(replaced.name);
+    return isConcert(other) ? std::move(other) : HeldFolder();
+}
+
 std::optional<QString> WsDocument::Saving::obstacle(
-    const WsDocument& document, const QString& path, SaveOperation operation)
+    const WsDocument& document, const HeldFolder& original, const QString& path, SaveOperation operation)
 {
     if (path == document.filePath()) {
         if (operation == SaveOperation::Save && document.isDiskMissing())
             return tr(
                 "Its disk is not connected, or its folder is gone. Connect the disk, or save the concert elsewhere.");
+        std::error_code error;
+        const auto place = behindLinks(path.toStdString(), error);
+        if (!original.isOpen() && place.folder.folder(place.name).isOpen())
+            return tr("It has been replaced by another folder. Move that one away, or save the concert elsewhere.");
         return std::nullopt;
     }
     // Two open concerts in one place would overwrite each other unnoticed.
@@ -266,8 +302,12 @@ DiskWork WsDocument::Saving::Writing::start(const std::shared_ptr<Writing>& writ
             writing->file = file;
             writing->percent = percent;
         };
+        // A concert that is saved in its place stays behind the links that lead there.
+        std::error_code error;
+        const auto place = std::filesystem::canonical(writing->original.path(), error);
         writing->problem = writePackage(
-            writing->path, [&] { return std::move(writing->package); }, report);
+            writing->isInPlace && !error ? QString::fromStdString(place) : writing->path,
+            [&] { return std::move(writing->package); }, report);
     });
 }
 
@@ -299,7 +339,8 @@ bool WsDocument::startSaving(const QString& path, SaveOperation operation, Docum
         return startSaving(filePath(), operation, error, mayEndLater);
     if (operation == SaveOperation::SaveTo && path == filePath())  // a template that replaces the concert itself
         operation = SaveOperation::Save;
-    if (const auto obstacle = Saving::obstacle(*this, path, operation)) {
+    auto original = Saving::original(*this);
+    if (const auto obstacle = Saving::obstacle(*this, original, path, operation)) {
         if (error)
             *error = couldNotSave(path, *obstacle);
         return false;
@@ -312,6 +353,8 @@ bool WsDocument::startSaving(const QString& path, SaveOperation operation, Docum
     const auto saving = std::make_shared<Saving>();
     auto& writing = *saving->writing;
     writing.path = path;
+    writing.original = std::move(original);
+    writing.isInPlace = path == filePath();
     saving->operation = operation;
     if (const auto status = copyProjectFiles(path, int(operation), saving->token)) {
         if (error && status != kFileUserCancelled)
@@ -320,13 +363,14 @@ bool WsDocument::startSaving(const QString& path, SaveOperation operation, Docum
     }
     try {
         writing.package = fileWrapperForConcert();
-        saving->userFiles = m_userFiles.addTo(writing.package, m_concert, filePath(), [this] { return usedFiles(); });
+        const auto folder = writing.original.isOpen() ? writing.original.path() / "." : std::filesystem::path();
+        writing.package->copyPermissionsOf(folder);
+        saving->userFiles = m_userFiles.addTo(
+            writing.package, m_concert, QString::fromStdString(folder), [this] { return usedFiles(); });
     } catch (const ArchiveError& problem) {
         writing.problem = problem.text();
         return endSaving(*saving, error);
     }
-    if (path != filePath())
-        writing.package->copyPermissionsOf(filePath().toStdString());
     const auto work = Saving::Writing::start(saving->writing);
     if (writing.showProgress(work))
         return endSaving(*saving, error);
@@ -488,7 +532,8 @@ bool WsDocument::save()
 bool WsDocument::saveInPlace()
 {
     followMove(filePath());
-    if (!QFileInfo::exists(filePath()) && !isDiskMissing()) {
+    const auto original = Saving::original(*this);
+    if (!original.isOpen() && !Saving::obstacle(*this, original, filePath(), SaveOperation::Save)) {
         Alert question(Alert::Warning, tr("\"%1\" is no longer where you opened or saved it.").arg(displayName()),
             tr("If you have moved it, cancel, and save over it in its new place. The files that you put into it are "
                "there."));
