@@ -96,9 +96,11 @@ TEST(Tuning, isHeardByNotesThatAreHeld)
     const int32_t piano = stage.addSampler(0);
     stage.play(0.1);
     stage.press(piano, 69);
-    stage.play(1, [] { PnAudioSetGlobalDetune(50); });
+    stage.play(0.5);
     EXPECT_NEAR(centsAbove(69, stage, 0.05), 0, 1);
-    EXPECT_NEAR(centsAbove(69, stage, 0.58), 50, 1);
+    PnAudioSetGlobalDetune(50);
+    stage.play(0.5);
+    EXPECT_NEAR(centsAbove(69, stage, 0.05), 50, 1);
     PnSong_SetTuning(stage.document, {.mode = PnTuning::Offsets, .rootKey = 9, .offsets = {-30}});
     stage.play(0.5);
     EXPECT_NEAR(centsAbove(69, stage, 0.05), 20, 1);

@@ -50,7 +50,7 @@ bool waitForDiskOf(const QString& path, QWidget* window, DiskUse use)
 bool waitForEndOf(const DiskWork& work, const QString& path, QWidget* window)
 {
     return waitFor(work, path,
-        tr("It has stopped to answer. If you do not want to wait, save elsewhere. A copy may still appear there "
+        tr("It has stopped answering. If you do not want to wait, save elsewhere. A copy may still appear there "
            "later."),
         window);
 }
