@@ -256,7 +256,9 @@ void Playback::Process(const KxDSPProcessRecord& block)
     if (const auto end = countIn(block.frames)) {
         render(left, right, 0, *end);
         done = *end;
-        start(advanced(block.position, done));
+        const int32_t position = advanced(block.position, done);
+        goToOutsideBar(song(position));
+        start(position);
     }
     render(left, right, done, block.frames);
     applyLevel(left, right == left ? nullptr : right, block.frames);
@@ -329,9 +331,11 @@ void Playback::obeyControls()
             wantStart();
         }
     } else if (!shouldPlay) {
+        const bool wasAboutToJump = plays && isCountingIn();
         cancelCountIn();
         if (plays) {
-            m_rest = m_voices[Main].frame;
+            if (!wasAboutToJump)
+                m_rest = m_voices[Main].frame;
             endVoice();
             songEnded(m_now);
             ++view()->transportChanges;
@@ -351,19 +355,20 @@ void Playback::wantStart()
     else if (isOn(CountIn))
         beginCountIn(m_now, isOn(Sync) && !followsOutside, beatAt(m_rest, now));
     else if (isOn(Sync) && followsOutside)
-        waitForOutsideBar(now);
+        waitForBar(m_now);
     else
         start(m_now);
 }
 
 // An outside clock does not take the song's beat, so the song goes back to the beginning of the bar in which it stands.
-void Playback::waitForOutsideBar(const KxDSPSongPosition& now)
+void Playback::goToOutsideBar(const KxDSPSongPosition& now)
 {
+    if (!isOn(Sync) || !now.isPlaying || !now.followsOutside)
+        return;
     constexpr double almostThere = 0.02;  // in bars
     const double seconds = now.beatsPerBar / now.beatsPerSecond();
     const double bars = double(m_rest) / sampleRate() / seconds;
     m_rest = std::lround(std::floor(bars + almostThere) * seconds * sampleRate());
-    waitForBar(m_now);
 }
 
 void Playback::start(int32_t position)

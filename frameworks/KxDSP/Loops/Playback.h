@@ -67,7 +67,7 @@ private:
     void songEnded(int32_t position);
     double beatAt(int64_t frame, const KxDSPSongPosition& song) const;
     void switchMetronome(bool isOn);
-    void waitForOutsideBar(const KxDSPSongPosition& now);
+    void goToOutsideBar(const KxDSPSongPosition& now);
     void keepTime(int32_t position);
     void passSeam(int32_t position);
     void endVoice();

@@ -35,8 +35,8 @@ Samples songOf(double seconds, double tempo)
 struct Song {
     Song(pelion::Transport& transport, double ownTempo) : host(transport), tempo(ownTempo)
     {
-        const auto atBar = [&](int bar) { return std::llround(bar * 240 * kRate / tempo); };
-        host.files["song"] = {songOf(60, tempo), {{"Verse", atBar(4)}, {"Chorus", atBar(9)}}};
+        const auto atBar = [&](double bar) { return std::llround(bar * 240 * kRate / tempo); };
+        host.files["song"] = {songOf(60, tempo), {{"Verse", atBar(4)}, {"Chorus", atBar(9)}, {"Shout", atBar(12.3)}}};
         plugIn.SetHost(&host);
         plugIn.SetSampleRate(float(kRate));
         EXPECT_EQ(plugIn.SetUsedFiles({"song"}), 0);
@@ -319,8 +319,10 @@ TEST(SongTime, isThatOfAnOutsideClock)
     play(0.7);
     song.set(Playback::Play, 1);
     play(1000 / song.tempo);
-    song.set(Playback::NextMarker, 1);
-    play(480 / song.tempo);
+    for (int marker = 0; marker < 2; ++marker) {
+        song.set(Playback::NextMarker, 1);
+        play(480 / song.tempo);
+    }
     band.clicks.clear();
     band.beatsOfSongs.clear();
     play(10);

@@ -241,7 +241,7 @@ void WsMixerViewController::importAudioFiles(QObject* /*sender*/)
         fileDialogs::make<FilesAndFoldersPanel>(window(), tr("Import Audio Files"), audioFileFilter(), tr("Import"));
     if (panel->exec() != QDialog::Accepted)
         return;
-    UserSettings::standard().setValue(panel->directory().path(), lastSoundFolderKey);
+    UserSettings::standard().setValue(QFileInfo(panel->chosen().first()).path(), lastSoundFolderKey);
     importAudioFilePathsAtIndexInNode(playableFilesIn(panel->chosen()), insertionIndex(*node), node);
 }
 
