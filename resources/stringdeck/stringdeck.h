@@ -25,5 +25,5 @@ std::unique_ptr<StringdeckPngResource> readGraphic(const std::string& name, cons
 
 // Reads a graphic. The name is encoded in Mac Roman. Returns 1 and sets `resource`, which the caller must delete; on
 // failure, returns 0 and sets it to null.
-uint32_t GetRessource(const char* name, StringdeckResource** resource);
-uint8_t GetLibRessource(const char* name, StringdeckResource** resource);
+extern "C" uint32_t GetRessource(const char* name, StringdeckResource** resource);
+extern "C" uint8_t GetLibRessource(const char* name, StringdeckResource** resource);
