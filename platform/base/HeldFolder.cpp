@@ -66,24 +66,6 @@ bool isStranger(uid_t owner, const fs::path& folder)
     return owner != administrator && owner != unknown && !isOfUser(owner, folder);
 }
 
-// Many systems give each user a group of his own, which may write to all that he creates.
-bool isGroupOfUserAlone(gid_t id)
-{
-    passwd user {};
-    group own {};
-    passwd* foundUser = nullptr;
-    group* foundGroup = nullptr;
-    std::string userText(accountTextSize, 0), groupText(accountTextSize, 0);
-    if (::getpwuid_r(::geteuid(), &user, userText.data(), userText.size(), &foundUser) != 0 || !foundUser
-        || ::getgrgid_r(id, &own, groupText.data(), groupText.size(), &foundGroup) != 0 || !foundGroup)
-        return false;
-    const std::string name = user.pw_name;
-    bool isAlone = user.pw_gid == id && name == own.gr_name;
-    for (char** member = own.gr_mem; *member; ++member)
-        isAlone = isAlone && name == *member;
-    return isAlone;
-}
-
 bool isMember(uid_t user, gid_t group)
 {
     constexpr int mostGroups = 1000;
@@ -116,14 +98,8 @@ std::optional<uid_t> strangerBehind(const Link& link, const fs::path& path)
     const bool staysInFolder = !link.target.has_parent_path() && link.target != "..";
     if (staysInFolder && !(folder.st_mode & S_ISVTX))
         return std::nullopt;
-    if (isStranger(link.owner, path))
-        return link.owner;
-    // Whoever can write to a folder can move links of others there, also from elsewhere into a sticky one. No times
-    // tell: anybody can set those of a link.
-    constexpr auto anybody = uid_t(-1);
-    const bool isOpen = (folder.st_mode & S_IWOTH) || isStranger(folder.st_uid, path)
-        || ((folder.st_mode & S_IWGRP) && !isGroupOfUserAlone(folder.st_gid));
-    return isOpen ? std::optional(anybody) : std::nullopt;
+    // Links of this user are followed also where others could have moved them: concerts have an identity.
+    return isStranger(link.owner, path) ? std::optional(link.owner) : std::nullopt;
 }
 
 Descriptor failed(int error)
@@ -213,7 +189,9 @@ bool HeldFolder::hasTrap(const fs::path& name) const
     const auto link = linkAt(m_folder.get(), name);
     if (!link || !isStranger(link->owner, path()))
         return false;
-    return link->target.is_absolute() || std::ranges::find(link->target, "..") != link->target.end();
+    const bool leadsOut = link->target.is_absolute() || std::ranges::find(link->target, "..") != link->target.end();
+    struct stat target {};
+    return leadsOut && (::stat((path() / name).c_str(), &target) != 0 || !isOpenTo(link->owner, target));
 }
 
 std::vector<fs::path> HeldFolder::members(std::error_code& error) const

@@ -34,8 +34,8 @@ public:
     std::filesystem::path path() const;
     // True if there is an item of that name, also if it is a link without a target.
     bool has(const std::filesystem::path& name) const;
-    // True if the item is somebody else's link with a whole path or "..". A copy would be this user's own link, and
-    // lead to private files once somebody has moved it to the right place.
+    // True if the item is somebody else's link to something outside that is closed to him. A copy of the link would
+    // belong to this user, and be followed as his own.
     bool hasTrap(const std::filesystem::path& name) const;
     // The names of all items.
     std::vector<std::filesystem::path> members(std::error_code& error) const;
