@@ -107,6 +107,7 @@ TEST(ChannelStripsOnDesktop, playSoundFilesThatAreDroppedOrImported)
     const auto press = [&](const char* control) {
         program.click(Control {"Software Instrument [Church Bell]: Playback", control}.number(-1));
     };
+    EXPECT_TRUE(program.shows("Software Instrument Channel Strip Inspector")) << "the new strip is selected";
     program.doubleClick(Control {"mixer", "Instrument"}.number(1));
     press("Play");
     EXPECT_TRUE(program.sounds());
