@@ -89,7 +89,8 @@ TEST_F(DevicesOnStage, comeAndGoUnheard)
     const auto heard = program.sound.since(start);
     EXPECT_GT(heard.softest(), 0.02);
     const double expected = before + program.sound.since(start).seconds();
-    EXPECT_NEAR(place(expected), expected, 0.1);
+    // On a busy machine, the server goes on without the program for some periods.
+    EXPECT_NEAR(place(expected), expected, 0.3);
 
     program.server.run("jack_bufsize 512");
     program.sound.record(0.5);

@@ -41,9 +41,12 @@ TEST(Performing, noSlipOfTheFingerEndsWhatIsHeard)
 {
     RunningProgram program;
     program.openConcert();
-    program.press("ctrl+3 ctrl+Down");  // to the pad, which does not die away
+    program.press("ctrl+3");
+    ASSERT_TRUE(program.showsNo("mixer"));
+    program.press("ctrl+Down");  // to the pad, which does not die away
     program.keyboard.play({0x90, 57, 100});
-    ASSERT_TRUE(program.sounds());
+    ASSERT_TRUE(eventually([&] { return program.sound.left() > 0.01; })) << "it begins softly";
+    program.sound.record(1);
     for (const char* keys : {"ctrl+q", "ctrl+w"}) {
         program.press(keys);
         EXPECT_TRUE(program.shows("Keep Playing")) << keys;
