@@ -38,6 +38,26 @@ bool isFollowedInParts(const Control& control, const Target& target)
         && midi::kindOf(target.status) == midi::ControlChange && PartPlayer::follows(target.index);
 }
 
+// Where the hardware has left the control, perhaps under other mappings. Returns nullopt if it has not moved yet, or if
+// the program has moved the control since.
+std::optional<Position> positionOfHardware(const Control& control)
+{
+    const auto& state = *control.state;
+    if (control.tellsRelease())
+        return state.held.load();
+    const Position position = state.position;
+    return position == state.hardware ? std::optional(position) : std::nullopt;
+}
+
+// Whether a new record gets its value from the hardware, which is at `position`, and not the one that is saved.
+bool followsHardware(const Control& control, const Record& record, Position position)
+{
+    // A message that was never sent has no value to save, and must not get one here.
+    const bool isReleased = control.tellsRelease() && position == 0 && record.isMomentary && record.parameter
+        && (!record.target.isMessage() || record.parameter->currentValueToSave() >= 0);
+    return isReleased || isFollowedInParts(control, record.target) || record.target.kind == Target::Kind::PassThrough;
+}
+
 bool haveSameMappings(const Control& a, const Control& b)
 {
     return std::ranges::equal(a.records, b.records, [](const Record& one, const Record& other) {
@@ -156,50 +176,52 @@ void MappingEngine::clear()
 
 void MappingEngine::takeOver(const Control& control, const Control* before, bool isPatchChange)
 {
+    auto& state = *control.state;
     const bool isNew = !before || !haveSameMappings(control, *before);
-    // The position in which hardware has left the control, perhaps under other mappings.
-    const auto& state = *control.state;
-    const Position position = control.tellsRelease() ? state.held : state.position;
-    const bool isKnown = control.tellsRelease() || position == state.hardware;
+    const auto hardware = before && isNew ? positionOfHardware(control) : std::nullopt;
     if (isNew || isPatchChange)
-        control.state->isPickedUp = false;
+        state.isPickedUp = false;
     if (isNew) {
-        control.state->leaveHardware();
+        state.leaveHardware();
         m_deliveries.mappingsDidChange(
             control.identity, control.records.empty() ? nullptr : control.records.front().link.mapping());
     }
     if (before && before->outputController != control.outputController)
-        control.state->feedback = -1;
+        state.feedback = -1;
     for (const auto& record : control.records) {
+        const size_t index = control.indexOf(record);
         if (auto* message = dynamic_cast<WsTranslatingMIDIParameterMapping*>(record.parameter.get());
             message && message->takeIsUnsent())
             m_restoredMessages.push_back({{&control, &record}, message->longValue()});
-        const size_t index = control.indexOf(record);
         if (!isNew)
             control.shownValues[index] = before->shownValues[index].load();
-        const bool isFollowed = isFollowedInParts(control, record.target);
-        // A message that was never sent has no value to save, and must not get one here.
-        const bool isReleased = control.tellsRelease() && position == 0 && record.isMomentary && record.parameter
-            && (!record.target.isMessage() || record.parameter->currentValueToSave() >= 0);
-        const bool showsHardware = isFollowed || isReleased || record.target.kind == Target::Kind::PassThrough;
-        if (before && isNew && isKnown && showsHardware) {
-            record.rememberSentValue(record.output(position));
-            if (isFollowed)
-                m_player.catchUpSoon(record.target, record.output(position));
-            record.setInput(control.controller, position);
-            show(control, record);
-        }
-        // Other values are compared at the next tick.
-        if (index != control.leader)
-            continue;
-        if (const auto last = isNew ? lastPosition(record, valueOf(control, record)) : std::nullopt)
-            control.state->position = *last;
-        const Position former = state.position;
-        followRecord(control, record, Cause::Program);
-        if (state.position != former)  // as in another range
-            m_deliveries.valueDidChange(record.parameter);
+        if (hardware && followsHardware(control, record, *hardware))
+            takeOverHardware(control, record, *hardware);
+        // The values of other records are compared at the next tick.
+        if (index == control.leader)
+            takeOverValue(control, record, isNew);
     }
     sendFeedback(m_engine, control, microsecondsNow());
+}
+
+void MappingEngine::takeOverHardware(const Control& control, const Record& record, Position position)
+{
+    record.rememberSentValue(record.output(position));
+    if (isFollowedInParts(control, record.target))
+        m_player.catchUpSoon(record.target, record.output(position));
+    record.setInput(control.controller, position);
+    show(control, record);
+}
+
+void MappingEngine::takeOverValue(const Control& control, const Record& record, bool isNew)
+{
+    auto& position = control.state->position;
+    if (const auto last = isNew ? lastPosition(record, valueOf(control, record)) : std::nullopt)
+        position = *last;
+    const Position former = position;
+    followRecord(control, record, Cause::Program);
+    if (position != former)  // as in another range
+        m_deliveries.valueDidChange(record.parameter);
 }
 
 // Each patch may have an organ of its own, with its own registration.

@@ -102,7 +102,11 @@ private:
     void restoreValue(const mapping::Control& control, const mapping::Record& record, int32_t value);
     void send(const mapping::Record& record, int32_t value, const std::optional<WsController>& source);
 
+    // Brings a control of a new table in line with its values and its hardware. `before` is the same control in the
+    // former table, or null.
     void takeOver(const mapping::Control& control, const mapping::Control* before, bool isPatchChange);
+    void takeOverHardware(const mapping::Control& control, const mapping::Record& record, mapping::Position position);
+    void takeOverValue(const mapping::Control& control, const mapping::Record& record, bool isNew);
     // Has the controls of messages show what the node's instruments have received last.
     void showInstruments(const mapping::Table& table, const Performance& performance);
     void followRecord(const mapping::Control& control, const mapping::Record& record, Cause cause);
