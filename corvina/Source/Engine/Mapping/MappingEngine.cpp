@@ -133,7 +133,7 @@ std::shared_ptr<const Table> MappingEngine::update(const std::shared_ptr<WsNodeE
     // Layout editing is not a patch change: do not restore values.
     const bool isLayout = node && node == m_engine.defaultsNode();
     if (isPatchChange && !isLayout)
-        restoreValues(*now, node);
+        restoreValues(*now, *before, node);
     for (const auto& control : now->controls())
         takeOver(*control, before->controlWithIdentity(control->identity), isPatchChange);
     if (performance && !isLayout && (isPatchChange || before->controls().empty()))
@@ -380,10 +380,10 @@ void MappingEngine::didMove(const Control* control, const Record& record, Positi
         m_deliveries.addOutputActivity(*message, message->port());
     m_deliveries.valueDidChange(mapping);
     if (control) {  // a set's control that is moved has its value again
-        m_lentValues.update([&](std::vector<LentValue>& values) {
-            std::erase_if(values, [&](const LentValue& lent) {
-                return lent.target == record.target && lent.owner.lock() == control->owner;
-            });
+        m_lentValues.update([&](LentValues& values) {
+            const auto lent = values.find(record.target);
+            if (lent != values.end() && lent->second.owner.lock() == control->owner)
+                values.erase(lent);
         });
     }
     // If the value turns out to be another one, as of an action that cannot be run now, the control will follow it.

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <set>
+#include <unordered_map>
 
 #include "corvina/Source/Engine/Mapping/MappingPlayer.h"
 #include "corvina/Source/Mappings/MappingEvents.h"
@@ -81,7 +82,8 @@ private:
         const std::optional<WsController>& controller);
     void didMove(const mapping::Control* control, const mapping::Record& record, mapping::Position position);
 
-    void restoreValues(const mapping::Table& table, const std::shared_ptr<WsNodeEngine>& node);
+    void restoreValues(
+        const mapping::Table& table, const mapping::Table& former, const std::shared_ptr<WsNodeEngine>& node);
     // When a node is left, a value that its controls have moved on a strip returns to the saved one, as soon as a node
     // plays the strip without a control for the value. Otherwise a strip that was faded out would stay silent there.
     void leaveMovedValues(WsNodeEngine& left) const;
@@ -89,7 +91,7 @@ private:
     // A patch can have a control of its own for a value that its set drives as well, on a strip that they share. When
     // it restores that value, the former one is kept for the next patch that leaves it to the set.
     using Nodes = std::vector<std::shared_ptr<WsNodeEngine>>;
-    void lend(const mapping::Table& table, const Nodes& staying, const mapping::Record& record);
+    void lend(const std::shared_ptr<WsNodeEngine>& owner, const mapping::Record& record);
     void returnLentValues(const mapping::Table& table, const Nodes& entered, const Nodes& staying);
     std::set<int32_t> changingStripsOf(const WsNodeEngine& node) const;
     // Calls `send`, which brings an earlier value of the target back. This decides for all of these functions when the
@@ -120,10 +122,10 @@ private:
     Guarded<std::shared_ptr<const mapping::Table>> m_table;
     struct LentValue {
         std::weak_ptr<WsNodeEngine> owner;  // the set or concert whose control drives the target
-        mapping::Target target;
         int32_t value = 0;
     };
-    Guarded<std::vector<LentValue>> m_lentValues;
+    using LentValues = std::unordered_map<mapping::Target, LentValue, mapping::Target::Hash>;
+    Guarded<LentValues> m_lentValues;
 
     // Process thread only.
     std::vector<std::pair<mapping::Place, int32_t>> m_restoredMessages;  // in the current table

@@ -135,6 +135,37 @@ bool isExpression(const Target& target)
     return target.kind == Target::Kind::Parameter && target.slot < 0 && target.index == kPnExpression;
 }
 
+// The parameters that controls of certain nodes drive. Made once for a patch change, which looks up each value that it
+// restores.
+class Drivers {
+public:
+    struct Driver {
+        const Record* record = nullptr;
+        std::shared_ptr<WsNodeEngine> owner;
+    };
+
+    Drivers(const Table& table, const Nodes& owners)
+    {
+        for (const auto& control : table.controls()) {
+            if (!contains(owners, control->owner))
+                continue;
+            for (const auto& record : control->records) {
+                if (record.target.kind == Target::Kind::Parameter)
+                    m_drivers.try_emplace(record.target, Driver {&record, control->owner});
+            }
+        }
+    }
+    // The first one in the table; an empty one if there is none.
+    Driver find(const Target& target) const
+    {
+        const auto found = m_drivers.find(target);
+        return found == m_drivers.end() ? Driver() : found->second;
+    }
+
+private:
+    std::unordered_map<Target, Driver, Target::Hash> m_drivers;
+};
+
 }  // namespace
 
 void MappingEngine::keepValuesOf(const std::shared_ptr<WsNodeEngine>& node)
@@ -144,7 +175,7 @@ void MappingEngine::keepValuesOf(const std::shared_ptr<WsNodeEngine>& node)
         m_enteredNodes.push_back(each);
 }
 
-void MappingEngine::restoreValues(const Table& table, const std::shared_ptr<WsNodeEngine>& node)
+void MappingEngine::restoreValues(const Table& table, const Table& former, const std::shared_ptr<WsNodeEngine>& node)
 {
     Nodes before, now;
     for (const auto& each : m_enteredNodes)
@@ -164,10 +195,17 @@ void MappingEngine::restoreValues(const Table& table, const std::shared_ptr<WsNo
         if (auto restoring = restoringOf(*control, *node, entered))
             restored.push_back(std::move(*restoring));
     }
+    // The patch may use the set's control otherwise, so those that it had before count, too.
+    const Drivers stayingNow(table, staying), stayingBefore(former, staying);
     for (const auto& [control, behavior, savedIn] : restored) {
         for (const auto& record : control->records) {
-            if (savedIn[control->indexOf(record)])
-                lend(table, staying, record);
+            if (!savedIn[control->indexOf(record)])
+                continue;
+            auto owner = stayingNow.find(record.target).owner;
+            if (!owner)
+                owner = stayingBefore.find(record.target).owner;
+            if (owner)
+                lend(owner, record);
         }
     }
     // Controls that match their hardware come last, as other controls have saved values for the same targets.
@@ -181,47 +219,25 @@ void MappingEngine::restoreValues(const Table& table, const std::shared_ptr<WsNo
     }
 }
 
-namespace {
-
-// The record of that target in a control of one of these nodes, and the node.
-std::pair<const Record*, std::shared_ptr<WsNodeEngine>> findDriver(
-    const Table& table, const Nodes& owners, const Target& target)
+void MappingEngine::lend(const std::shared_ptr<WsNodeEngine>& owner, const Record& record)
 {
-    for (const auto& control : table.controls()) {
-        const auto record = std::ranges::find(control->records, target, &Record::target);
-        if (record != control->records.end() && contains(owners, control->owner))
-            return {&*record, control->owner};
-    }
-    return {};
-}
-
-}  // namespace
-
-void MappingEngine::lend(const Table& table, const Nodes& staying, const Record& record)
-{
-    if (record.target.kind != Target::Kind::Parameter)
-        return;
-    auto owner = findDriver(table, staying, record.target).second;
-    if (!owner)  // the patch may use the set's control otherwise
-        owner = findDriver(*m_formerTable, staying, record.target).second;
-    if (!owner)
-        return;
     const int32_t value = record.parameter->longValue();
-    m_lentValues.update([&](std::vector<LentValue>& values) {
-        if (std::ranges::count(values, record.target, &LentValue::target) == 0)
-            values.push_back({owner, record.target, value});
-    });
+    m_lentValues.update([&](LentValues& values) { values.try_emplace(record.target, LentValue {owner, value}); });
 }
 
 void MappingEngine::returnLentValues(const Table& table, const Nodes& entered, const Nodes& staying)
 {
+    if (m_lentValues.get().empty())
+        return;
+    const Drivers ofEntered(table, entered), ofStaying(table, staying);
     std::vector<std::pair<const Record*, int32_t>> returned;
-    m_lentValues.update([&](std::vector<LentValue>& values) {
-        std::erase_if(values, [&](const LentValue& lent) {
+    m_lentValues.update([&](LentValues& values) {
+        std::erase_if(values, [&](const auto& each) {
+            const auto& [target, lent] = each;
             if (!contains(staying, lent.owner.lock()))
                 return true;  // the set restores its saved values when it is entered again
-            const Record* record = findDriver(table, staying, lent.target).first;
-            if (!record || findDriver(table, entered, lent.target).first)
+            const Record* record = ofStaying.find(target).record;
+            if (!record || ofEntered.find(target).record)
                 return false;
             returned.emplace_back(record, lent.value);
             return true;
@@ -325,11 +341,12 @@ void MappingEngine::restoreSavedValues(const Control& control, const SavedIn& sa
         int32_t value = source->savedValue();
         if (value > record.maxLongValue)
             value = -1;
-        if (auto* message = dynamic_cast<WsDirectToChannelMIDIParameterMapping*>(record.parameter.get());
-            message && value < 0) {
-            message->restoreExpression();
-            // Another patch may have sent its own value to the instrument.
-            value = message->currentValueToSave();
+        if (value < 0) {
+            if (auto* message = dynamic_cast<WsDirectToChannelMIDIParameterMapping*>(record.parameter.get())) {
+                message->restoreExpression();
+                // Another patch may have sent its own value to the instrument.
+                value = message->currentValueToSave();
+            }
         }
         if (value < 0)
             continue;

@@ -55,6 +55,12 @@ struct Target {
     // The MIDI message that carries this value.
     CEv event(int32_t value) const;
     bool operator==(const Target&) const = default;
+    struct Hash {
+        size_t operator()(const Target& target) const
+        {
+            return qHashMulti(0, target.destination.strip, target.slot, target.index);
+        }
+    };
 };
 
 // The output of a mapping, from 0 to 1 of its range, for each whole position.
