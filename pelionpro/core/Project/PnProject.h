@@ -1,5 +1,7 @@
 // A project: the object behind PNDOCUMENT. It holds the strips and, while it is active and the engine is running, a
 // ProjectSound that plays them. Main thread only, unless noted.
+//
+// Each section below has a file of its own, such as PnProjectSettings.cpp. The first ones are in PnProject.cpp.
 #pragma once
 
 #include <array>
@@ -79,39 +81,46 @@ public:
     // Returns null if the strip exists already or the limit is reached.
     pelion::Strip* create(int32_t type, int32_t index);
     void remove(int32_t instance);
+    // Loads everything except the strip's number. Plug-ins that are already there keep playing.
+    void fill(pelion::Strip& strip, pelion::StripData data);
 
     // The thread-safe part of a strip; null if the strip has never existed.
     pelion::LiveStrip* live(int32_t instance) const;
-    // Call it after a solo has changed. Any thread, inside an EnginePass.
-    void applySolo(CDriver* engine) const;
-    // See PnStripsWake().
-    void wakeAhead(std::span<const int32_t> instances);
 
-    // These change a strip's settings and update the engine.
+    // ---- Settings
+
+    // These change a setting and update the engine.
     void setNumChannels(pelion::Strip& strip, int32_t count);
     void setInput(pelion::Strip& strip, const PnStripInput& input);
     void setInputBypassed(pelion::Strip& strip, bool isBypassed);
     void setInputCut(pelion::Strip& strip, bool isCut);
     void setOutput(pelion::Strip& strip, const PnStripOutput& output);
     void setSend(pelion::Strip& strip, size_t send, const PnSend& value);
+    void setActive(pelion::Strip& strip, bool isActive, int32_t milliseconds);
+    bool setParam(pelion::Strip& strip, int32_t slot, int32_t index, int32_t value);
+    // Call it after a solo has changed. Any thread, inside an EnginePass.
+    void applySolo(CDriver* engine) const;
+    // See PnStripsWake().
+    void wakeAhead(std::span<const int32_t> instances);
     void setPanLaw(int32_t law);
     void setTempo(double bpm);
     void setMetronome(const pelion::MetronomeSettings& settings);
+
+    // ---- Listening: the tuner and feedback protection
+
     void setTuner(const pelion::TunerSettings& settings);
     std::atomic<float> tunedFrequency = 0;  // any thread
     // Call it after feedback protection has changed for any strip.
     void updateFeedbackWatches();
     void feedbackCame(pelion::Strip& input) const;
-    void setActive(pelion::Strip& strip, bool isActive, int32_t milliseconds);
-    bool setParam(pelion::Strip& strip, int32_t slot, int32_t index, int32_t value);
+
+    // ---- Own sounds, while another sound is compared with them
 
     // The strip's own settings, even while another sound is being compared.
     pelion::StripData dataOf(const pelion::Strip& strip) const;
     // While another sound is compared: takes over what events have set in plug-ins, also to the value that was heard.
     void takeMoves(pelion::Strip& strip) const;
     pelion::StripData heardDataOf(const pelion::Strip& strip) const;
-    // Loads everything except the strip's number. Plug-ins that are already there keep playing.
-    void fill(pelion::Strip& strip, pelion::StripData data);
 
     // ---- Plug-ins
 
@@ -120,22 +129,25 @@ public:
 
     // See PnInsertRearrange. The moves must be valid.
     void rearrange(std::span<const PnSlotMove> moves);
+    // Loads plug-ins that were not installed when the project was opened.
+    void loadMissing();
+    // Called when an instrument file was loaded or has failed. Returns true if the user must be told about a failure.
+    bool instrumentCame(const std::string& file);
 
     // ---- The engine
 
-    // Loads plug-ins that were not installed when the project was opened.
-    void loadMissing();
     void engineDidStart();
     void engineWillStop();
     void engineDidReset();
     void setActiveProject(bool isActive);
     // Whether a plug-in plays, such as a song, even if it is silent at the moment.
     bool isPlaying() const;
+
+    // ---- Reports to the program
+
     void idle();
     // Part of idle().
     void reportChanges();
-    // Called when an instrument file was loaded or has failed. Returns true if the user must be told about a failure.
-    bool instrumentCame(const std::string& file);
 
 private:
     // Plug-ins are created before the MIDI lock is taken, as some take seconds, and then swapped in while it is held.
@@ -157,6 +169,8 @@ private:
     void reportFeedback();
     void endListening();
     void showProgress();
+    // While another sound is compared: sets the parameter in the strip's own sound, too.
+    static void moveOwnSound(pelion::Strip& strip, int32_t slot, int32_t index);
 
     pelion::Strips m_strips;
     std::vector<pelion::UnknownChunk> m_unknown;
