@@ -91,6 +91,7 @@ plist::Value valueOf(const QVariant& value, int depth)
     case QMetaType::QVariantMap: return dictionaryOf(value.toMap(), depth);
     case QMetaType::QVariantList:
     case QMetaType::QStringList: return listOf(value.toList(), depth);
+    case QMetaType::QChar:  // of a text that was read in place of a list: QVariant::toList() splits it
     case QMetaType::QString: return value.toString().toStdString();
     case QMetaType::QByteArray: {
         const auto bytes = value.toByteArray();

@@ -359,19 +359,35 @@ TEST_F(Archives, damageIsReportedNotFollowed)
         EXPECT_THROW(KeyedUnarchiver::unarchivedObject(data), ArchiveError) << name;
 }
 
+// In a damaged archive, one kind of value can take the place of another.
+TEST_F(Archives, whatIsTakenForAnotherKindOfValueCanBeSavedAgain)
+{
+    for (const auto& value : everyKindOfValue()) {
+        for (const QVariant& taken : {QVariant(value.toList()), QVariant(value.toMap()), QVariant(value.toStringList()),
+                 QVariant(value.toString()), QVariant(value.toByteArray()), QVariant(value.toDateTime()),
+                 QVariant::fromValue(value.value<Dictionary>()), QVariant::fromValue(value.value<KeySet>()),
+                 QVariant(value.toPointF()), QVariant(value.value<QColor>()), QVariant(value.toDouble())})
+            EXPECT_NO_THROW(KeyedArchiver::archivedData(taken)) << value.typeName() << " as " << taken.typeName();
+    }
+}
+
 TEST_F(Archives, noChangedByteDoesHarm)
 {
     const auto data = KeyedArchiver::archivedData(variantOf(exampleGraph(nullptr)));
     int refused = 0;
-    for (qsizetype i = 0; i < data.size(); ++i) {
+    const int changes = 8 * int(data.size());
+    for (int i = 0; i < changes; ++i) {
         auto damaged = data;
-        damaged[i] = char(damaged[i] ^ (1 << (i % 8)));
+        damaged[i / 8] = char(damaged[i / 8] ^ (1 << (i % 8)));
+        QVariant read;
         try {
-            KeyedUnarchiver::unarchivedObject(damaged);
+            read = KeyedUnarchiver::unarchivedObject(damaged);
         } catch (const ArchiveError&) {
             ++refused;
+            continue;
         }
+        EXPECT_NO_THROW(KeyedArchiver::archivedData(read)) << "what was read can be saved again: bit " << i;
     }
     EXPECT_GT(refused, 0);
-    EXPECT_LT(refused, data.size()) << "a changed letter is only another text";
+    EXPECT_LT(refused, changes) << "a changed letter is only another text";
 }
