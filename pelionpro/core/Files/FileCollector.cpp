@@ -62,6 +62,11 @@ void removeWithResources(const fs::path& file)
 // Collectors that were left may still be writing, so the next ones use another name for their incomplete copies.
 std::atomic<int> g_numLeft = 0;
 
+// Files and folders that saves have found in their projects since a collector was left. It may have made them, but does
+// not take them back then.
+std::mutex g_lock;
+std::set<fs::path> g_found;
+
 // The same in each run of the program, so that incomplete copies that a crash has left are overwritten.
 std::string nameOfUnfinished() { return ".copying" + (g_numLeft > 0 ? std::to_string(g_numLeft) : std::string()); }
 
@@ -120,7 +125,8 @@ void FileCollector::takeBack()
         const auto inside = path.parent_path().lexically_relative(m_folder.path);
         const bool isInside = !inside.empty() && *inside.begin() != "..";
         const auto folder = isInside ? m_held.folder(inside) : HeldFolder(path.parent_path());
-        if (!folder.isOpen())
+        const std::scoped_lock lock(g_lock);
+        if (!folder.isOpen() || (m_isLeft && g_found.contains(path)))
             continue;
         std::error_code ignored;  // folders are only removed if they are empty
         fs::remove(folder.path() / path.filename(), ignored);
@@ -133,6 +139,21 @@ void FileCollector::leave()
 {
     ++g_numLeft;
     m_isLeft = true;
+}
+
+// Call it before looking whether the item exists.
+void FileCollector::willUse(const fs::path& item) const
+{
+    const std::scoped_lock lock(g_lock);
+    if (g_numLeft > 0 && !m_isLeft)
+        g_found.insert(item);
+}
+
+void FileCollector::didMake(const fs::path& item)
+{
+    m_made.push_back(item);
+    const std::scoped_lock lock(g_lock);
+    g_found.erase(item);
 }
 
 // ---- Kinds of files ------------------------------------------------------------------------------------------------
@@ -269,13 +290,14 @@ bool FileCollector::takeSample(const fs::path& instrument, CSamplerFile& sample,
 
 bool FileCollector::makeProjectFolder(const fs::path& folder, int32_t& status)
 {
+    willUse(folder);
     std::error_code error;
     if (fs::is_directory(folder, error))
         return true;
     if (folder.has_parent_path() && folder.parent_path() != folder && !makeProjectFolder(folder.parent_path(), status))
         return false;
     if (fs::create_directory(folder, error))
-        m_made.push_back(folder);
+        didMake(folder);
     else
         status = error ? fileStatusFromErrno(error.value()) : int32_t(kFileNotAFolder);
     return status == kFileOk;
@@ -291,8 +313,9 @@ HeldFolder FileCollector::openFolder(const fs::path& folder, int32_t& status)
         if (!held.isOpen())
             break;
         path /= name;
+        willUse(path);
         if (held.make(name)) {
-            m_made.push_back(path);
+            didMake(path);
         } else if (errno != EEXIST) {
             status = PosixErrorToOSErr();
             return {};
@@ -319,49 +342,64 @@ fs::path FileCollector::copySound(const fs::path& source, const fs::path& folder
     return {};
 }
 
-// Does not read a file again if neither the original nor the copy has changed.
 fs::path FileCollector::copy(const fs::path& source, const fs::path& folder, int32_t& status)
 {
     if (m_isLeft)
         return status = kFileUserCancelled, fs::path();
-    const auto known = copies.find(source.string());
-    const bool isKnown = known != copies.end() && isCurrent(known->second, source, folder);
-    m_hasNewCopy = m_hasNewCopy || !isKnown;
-    if (!isKnown)
-        begin(source);
     failedFile = source.filename().string();
     const auto place = openFolder(folder, status);
-    const auto state = stateOf(source, {});
-    fs::path copied = place.isOpen() && isKnown ? fs::path(known->second.path).filename() : fs::path();
-    for (int number = 1; place.isOpen() && copied.empty(); ++number) {
-        const auto name = numbered(source.filename(), number);
-        if (!place.has(name))
-            break;
-        if (haveSameContents(source, place.path() / name))
-            copied = name;
-    }
-    if (!copied.empty()) {
-        status = addMissingResources(place.path() / copied, source);
-    } else if (place.isOpen()) {
-        const auto written = place.path() / m_unfinished;
-        removeWithResources(written);
-        const auto showPart = [this, done = share()](
-                                  const fs::path&, int percent) { m_share = done + m_shareOfCopy * percent / 100; };
-        // The path has no links. One that appears on it now could lead to a file that nobody has looked at.
-        const auto error = copyItem(source, written, {.unlocks = true, .within = "/", .progress = showPart});
-        status = error ? fileStatusFromErrno(error.value()) : copyResources(written, source);
-        if (status == kFileOk)
-            copied = publish(place, folder, source.filename(), status);
-        else
-            removeWithResources(written);
-    }
     if (status != kFileOk)
         return {};
+    fs::path name;
+    if (place.isOpen()) {
+        const auto state = stateOf(source, {});
+        // If neither the original nor its copy has changed, they are not read again.
+        const auto known = copies.find(source.string());
+        const bool isKnown = known != copies.end() && isCurrent(known->second, source, folder);
+        if (!isKnown)
+            begin(source);
+        m_hasNewCopy = m_hasNewCopy || !isKnown;
+        name = isKnown ? fs::path(known->second.path).filename() : findCopy(source, place, folder);
+        if (name.empty())
+            name = writeCopy(source, place, folder, status);
+        else
+            status = addMissingResources(place.path() / name, source);
+        if (status != kFileOk)
+            return {};
+        copies[source.string()] = {folder / name, state.size, state.time};
+    }
     failedFile.clear();
-    if (copied.empty())
-        return {};
-    copies[source.string()] = {folder / copied, state.size, state.time};
-    return folder / copied;
+    return name.empty() ? fs::path() : folder / name;
+}
+
+// The name of an identical file that is there already; empty if there is none.
+fs::path FileCollector::findCopy(const fs::path& source, const HeldFolder& place, const fs::path& folder)
+{
+    for (int number = 1;; ++number) {
+        auto name = numbered(source.filename(), number);
+        willUse(folder / name);
+        if (!place.has(name))
+            return {};
+        if (haveSameContents(source, place.path() / name))
+            return name;
+    }
+}
+
+// Returns the name of the copy.
+fs::path FileCollector::writeCopy(
+    const fs::path& source, const HeldFolder& place, const fs::path& folder, int32_t& status)
+{
+    const auto written = place.path() / m_unfinished;
+    removeWithResources(written);
+    const auto showPart = [this, done = share()](
+                              const fs::path&, int percent) { m_share = done + m_shareOfCopy * percent / 100; };
+    // The path has no links. One that appears on it now could lead to a file that nobody has looked at.
+    const auto error = copyItem(source, written, {.unlocks = true, .within = "/", .progress = showPart});
+    status = error ? fileStatusFromErrno(error.value()) : copyResources(written, source);
+    if (status == kFileOk)
+        return publish(place, folder, source.filename(), status);
+    removeWithResources(written);
+    return {};
 }
 
 // Gives a completely written copy its final name, unless an identical file exists. Returns the name.
@@ -375,6 +413,7 @@ fs::path FileCollector::publish(const HeldFolder& place, const fs::path& folder,
     }
     for (int number = 1;; ++number) {
         auto freeName = numbered(name, number);
+        willUse(folder / freeName);
         if (place.has(freeName)) {
             if (!haveSameContents(written, place.path() / freeName))
                 continue;
@@ -388,7 +427,7 @@ fs::path FileCollector::publish(const HeldFolder& place, const fs::path& folder,
             removeWithResources(written);
             return {};
         }
-        m_made.push_back(folder / freeName);
+        didMake(folder / freeName);
         return freeName;
     }
 }

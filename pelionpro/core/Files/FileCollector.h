@@ -50,7 +50,7 @@ public:
     // Removes what run() has copied.
     void takeBack();
     // Call it if nobody waits for run() any longer, as its disk does not answer. It then ends soon after the disk
-    // answers, and leaves complete copies where they are, as the next save may use them. Thread-safe.
+    // answers, and takeBack() spares what other saves have found in the project meanwhile. Thread-safe.
     void leave();
 
     // All copies that the project's data can refer to now, including those of originals that no longer exist.
@@ -79,6 +79,10 @@ private:
     // Returns the path of the copy, or an empty one if the file is not to be copied or the status is an error.
     std::filesystem::path copy(
         const std::filesystem::path& source, const std::filesystem::path& folder, int32_t& status);
+    std::filesystem::path findCopy(
+        const std::filesystem::path& source, const HeldFolder& place, const std::filesystem::path& folder);
+    std::filesystem::path writeCopy(const std::filesystem::path& source, const HeldFolder& place,
+        const std::filesystem::path& folder, int32_t& status);
     std::filesystem::path copySound(
         const std::filesystem::path& source, const std::filesystem::path& folder, int32_t& status);
     std::filesystem::path publish(const HeldFolder& place, const std::filesystem::path& folder,
@@ -89,6 +93,8 @@ private:
     HeldFolder openFolder(const std::filesystem::path& folder, int32_t& status);
     bool makeProjectFolder(const std::filesystem::path& folder, int32_t& status);
     void begin(const std::filesystem::path& file);
+    void willUse(const std::filesystem::path& item) const;
+    void didMake(const std::filesystem::path& item);
 
     const ProjectFolder m_folder;
     const Kinds m_kinds;

@@ -1,5 +1,6 @@
 // Copies a project's files into its folder before the concert is saved.
 #include <algorithm>
+#include <atomic>
 #include <future>
 #include <iterator>
 #include <set>
@@ -64,9 +65,19 @@ int32_t collect(
         if (project.callbacks.progress && microsecondsNow() - start > moment)
             project.callbacks.progress({100 * collector->share(), collector->currentFile()});
     };
-    if (run({[=] { *status = collector->run(files); }, idle, [&] { return collector->places(); }}))
+    // Whoever is last, the work or the user who cancels, takes the copies back.
+    const auto end = [collector, isLast = std::make_shared<std::atomic<bool>>(false)] {
+        if (isLast->exchange(true))
+            collector->takeBack();
+    };
+    const auto work = [=] {
+        *status = collector->run(files);
+        end();
+    };
+    if (run({work, idle, [&] { return collector->places(); }}))
         return *status == kFileUserCancelled ? int32_t(kFileFailed) : *status;  // some disks cancel work by themselves
     collector->leave();
+    end();
     return kFileUserCancelled;
 }
 
@@ -154,6 +165,8 @@ std::function<void()> PnDocumentLeaveSave(PNDOCUMENT document, const PnSaveToken
 {
     document->path = token.before->path;
     document->copies = token.before->copies;
+    if (token.before->collector)
+        token.before->collector->leave();
     return [before = token.before] {
         if (before->collector)
             before->collector->takeBack();

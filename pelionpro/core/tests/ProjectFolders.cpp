@@ -214,6 +214,25 @@ TEST_F(ProjectFolders, areLeftAsTheyWereByASaveThatFails)
     EXPECT_FALSE(fs::exists(stage.folder.path() / "autosaved"));
 }
 
+TEST_F(ProjectFolders, areLeftAsTheyWereWhenTheUserCancels)
+{
+    load(stage.addSampler(0), writeSquareInstrument(library));
+    PnSaveToken token;
+    const auto cancelAtTheEnd = [](const PnCopying& copying) {
+        copying.work();
+        return false;
+    };
+    EXPECT_EQ(PnDocumentPrepareSave(stage.document, kPnSave, concert, token, cancelAtTheEnd), kFileUserCancelled);
+    EXPECT_TRUE(fs::is_empty(show));
+
+    // The disk stops while the concert itself is written, and answers after the next save.
+    ASSERT_EQ(PnDocumentPrepareSave(stage.document, kPnSave, concert, token), 0);
+    const auto cleanUp = PnDocumentLeaveSave(stage.document, token);
+    ASSERT_TRUE(save(concert));
+    cleanUp();
+    EXPECT_EQ(filesIn(show), Files({"Sampler Instruments/Square.ovt", "Samples/Samples/Square.wav"}));
+}
+
 TEST_F(ProjectFolders, tellHowMuchOfALargeFileIsCopied)
 {
     const auto sound = makeSound(stage.folder, "library/Long.wav", "synth 100 sine 330");
