@@ -278,6 +278,22 @@ TEST_F(Scripted, aSlowFunctionDoesNotDelayTheKeysForEver)
         [&] { mainThread.run(10ms); }));
 }
 
+TEST_F(Scripted, aSlowDisplayDoesNotDelayTheKeysForEver)
+{
+    writeScript("function device_tick() for i = 1, 30000000 do end end");
+    start();
+    plugIn();
+    LogCapture log;
+    std::string logged;
+    EXPECT_TRUE(eventually(
+        [&] {
+            logged += log.take();
+            return logged.find("Desk.lua:1: too slow. \"Desk out\" is played without its script.") != std::string::npos;
+        },
+        [&] { mainThread.run(10ms); }))
+        << logged;
+}
+
 TEST_F(Scripted, aBadScriptLeavesTheControllerPlayable)
 {
     const struct {

@@ -1,6 +1,7 @@
 #include "platform/model/scripting/ScriptInterpreter.h"
 
 #include <QFileInfo>
+#include <algorithm>
 
 #include "platform/model/files/FileContents.h"
 #include "platform/model/scripting/ScriptProcess.h"
@@ -121,7 +122,9 @@ std::optional<QVariant> ScriptInterpreter::ask(const ByteWriter& request)
         m_error = QStringLiteral("scripts cannot be run");
         return {};
     }
+    const uint64_t start = m_process->processorTime();
     const auto answer = m_process->ask(request);
+    m_timeOfLastCall = std::max(m_process->processorTime(), start) - start;
     if (!answer) {
         m_error = shortened(m_name + (m_process->hasTimedOut() ? ": timeout" : ": the script has crashed"));
         return {};

@@ -53,6 +53,9 @@ public:
     std::optional<QVariant> global(const char* name);
     void setGlobal(const char* name, const QVariant& value);
 
+    // How long the last call has computed, in microseconds, however busy the machine is.
+    uint64_t timeOfLastCall() const { return m_timeOfLastCall; }
+
     // Why the last call failed, in a few lines, with the script's name and line; "timeout" if it exceeded its time
     // limit.
     const QString& error() const { return m_error; }
@@ -66,5 +69,6 @@ private:
     bool m_hasBegun = false;  // the process starts with the first request, on the thread that uses it
     QString m_name;           // of the last script
     QString m_error;
+    uint64_t m_timeOfLastCall = 0;
     std::unique_ptr<ScriptProcess> m_process;
 };

@@ -9,6 +9,7 @@
 #include <sys/wait.h>
 
 #include <csignal>
+#include <ctime>
 #include <filesystem>
 #include <string>
 #include <utility>
@@ -111,6 +112,15 @@ bool ScriptProcess::beginInterpreter(uint64_t timeOfCall, size_t memory)
     request.write<uint64_t>(memory);
     request.write<int32_t>(realTimePriority());
     return m_process != 0 && m_socket.send(request);
+}
+
+uint64_t ScriptProcess::processorTime() const
+{
+    clockid_t clock {};
+    timespec time {};
+    if (m_process == 0 || clock_getcpuclockid(m_process, &clock) != 0 || clock_gettime(clock, &time) != 0)
+        return 0;
+    return uint64_t(time.tv_sec) * kSecond + uint64_t(time.tv_nsec) / 1000;
 }
 
 std::optional<std::span<const uint8_t>> ScriptProcess::ask(const ByteWriter& request)

@@ -28,6 +28,8 @@ public:
     // what the script prints. Returns nullopt if the process has ended: hasTimedOut() tells why.
     std::optional<std::span<const uint8_t>> ask(const ByteWriter& request);
     bool hasTimedOut() const { return m_hasTimedOut; }
+    // How long it has computed, in microseconds. Unlike the time of a call, this does not grow on a busy machine.
+    uint64_t processorTime() const;
 
 private:
     ScriptProcess(int socket, pid_t process);

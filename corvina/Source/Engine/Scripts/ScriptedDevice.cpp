@@ -238,6 +238,13 @@ bool ScriptedDevice::call(const char* function, const QVariantList& arguments, Q
     if (!returned)
         return fail(m_interpreter.error());
     *result = *returned;
+    // Keys wait while a script writes on the display.
+    constexpr uint64_t longestCall = 50'000;
+    constexpr int mostSlow = 3;
+    const bool isForDisplay =
+        function == callback::tick || function == callback::feedback || function == callback::patchChanged;
+    if (isForDisplay && m_interpreter.timeOfLastCall() > longestCall && ++m_numSlow == mostSlow)
+        return failIn(function, "too slow");
     return true;
 }
 

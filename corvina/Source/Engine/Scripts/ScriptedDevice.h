@@ -99,6 +99,7 @@ private:
     bool m_showsValues = false;
     bool m_hasTick = false;
     int m_numLate = 0;  // messages in a row
+    int m_numSlow = 0;  // calls during which keys had to wait long
     Semaphore m_isReady;
 
     std::atomic<bool> m_ends = false;
