@@ -81,7 +81,7 @@ std::vector<fs::path> filesThatHang(const std::vector<fs::path>& files, std::chr
     const auto start = Clock::now();
     for (const auto& file : files) {
         auto& question = all.byFile[file];
-        if (question.deadline || (question.answered && start - *question.answered <= diskPause))
+        if (question.deadline || (question.answered && start - *question.answered <= diskTimeout))
             continue;
         question.deadline = start + most;
         all.waiting.push_back(file);

@@ -7,14 +7,13 @@
 #include <filesystem>
 #include <vector>
 
-// How long a disk is waited for. Sleeping ones need some seconds to start.
-constexpr std::chrono::milliseconds diskPause(1000);
-constexpr std::chrono::milliseconds diskStart(5000);
+constexpr std::chrono::milliseconds diskTimeout(1000);  // how long the window may stand still for a disk
+constexpr std::chrono::milliseconds diskStart(5000);    // sleeping ones need some seconds
 
 // Those of the files and folders whose disks do not answer. They need not exist. All are asked at the same time. Only
 // the first call for a disk that does not answer waits, and an answer counts for a second.
 std::vector<std::filesystem::path> filesThatHang(
-    const std::vector<std::filesystem::path>& files, std::chrono::milliseconds most = diskPause);
+    const std::vector<std::filesystem::path>& files, std::chrono::milliseconds most = diskTimeout);
 bool doesDiskAnswer(const std::filesystem::path& file);
 
 // Like std::filesystem::exists(), but false if the disk does not answer.

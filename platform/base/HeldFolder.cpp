@@ -21,7 +21,6 @@ namespace {
 
 constexpr int asFolder = O_PATH | O_DIRECTORY | O_CLOEXEC;
 constexpr mode_t ofOthers = S_IRWXG | S_IRWXO;
-constexpr size_t accountTextSize = 1 << 14;  // for all texts of a user's or group's entry
 
 // The owner that the disk shows for what this user creates in the folder; -1 if he cannot create anything there.
 uid_t ownerOfNewItems(const fs::path& folder)
@@ -69,9 +68,10 @@ bool isStranger(uid_t owner, const fs::path& folder)
 bool isMember(uid_t user, gid_t group)
 {
     constexpr int mostGroups = 1000;
+    constexpr size_t longestEntry = 1 << 14;  // all texts of a user's entry
     passwd entry {};
     passwd* found = nullptr;
-    std::string text(accountTextSize, 0);
+    std::string text(longestEntry, 0);
     std::vector<gid_t> groups(mostGroups);
     int count = mostGroups;
     return ::getpwuid_r(user, &entry, text.data(), text.size(), &found) == 0 && found
@@ -88,18 +88,18 @@ bool isOpenTo(uid_t user, const struct stat& folder)
     return isWritable && !(folder.st_mode & S_ISVTX);
 }
 
-// Somebody else who may have put the link into its folder, where it could lead this user to his own private files.
-std::optional<uid_t> strangerBehind(const Link& link, const fs::path& path)
+// Whether somebody else may have put the link into that folder, where it could lead this user to his own private files.
+bool isOfStranger(const Link& link, const fs::path& path)
 {
     struct stat folder {};
     if (::stat(path.c_str(), &folder) != 0)
-        return link.owner;
+        return true;
     // It leads to nothing that could not have been renamed instead, except where only owners may do that.
     const bool staysInFolder = !link.target.has_parent_path() && link.target != "..";
     if (staysInFolder && !(folder.st_mode & S_ISVTX))
-        return std::nullopt;
+        return false;
     // Links of this user are followed also where others could have moved them: concerts have an identity.
-    return isStranger(link.owner, path) ? std::optional(link.owner) : std::nullopt;
+    return isStranger(link.owner, path);
 }
 
 Descriptor failed(int error)
@@ -134,8 +134,8 @@ Descriptor openFolder(const fs::path& path)
             folder = Descriptor(::openat(folder.get(), name.c_str(), asFolder));
             continue;
         }
-        if (const auto stranger = strangerBehind(*link, "/proc/self/fd/" + std::to_string(folder.get())))
-            strangers.push_back(*stranger);
+        if (isOfStranger(*link, "/proc/self/fd/" + std::to_string(folder.get())))
+            strangers.push_back(link->owner);
         const std::vector<fs::path> more(link->target.begin(), link->target.end());
         way.insert(way.end(), more.rbegin(), more.rend());
     }
@@ -177,6 +177,12 @@ bool HeldFolder::make(const fs::path& name, mode_t mode) const
 }
 
 fs::path HeldFolder::path() const { return "/proc/self/fd/" + std::to_string(m_folder.get()); }
+
+fs::path HeldFolder::place() const
+{
+    std::error_code gone;
+    return fs::canonical(path(), gone);
+}
 
 bool HeldFolder::has(const fs::path& name) const
 {
@@ -273,7 +279,7 @@ HeldPlace behindLinks(const fs::path& path, std::error_code& error)
             error = std::make_error_code(std::errc::too_many_symbolic_link_levels);
             return place;
         }
-        if (strangerBehind(*link, folder))
+        if (isOfStranger(*link, folder))
             return place;
         place = placeOf(folder / link->target);
     }

@@ -17,10 +17,9 @@
 class HeldFolder {
 public:
     HeldFolder() = default;
-    // Follows links: this is a folder that the user has chosen. Somebody else may have put a link on the way since
-    // then, even one that this user has made for another place. Such a link is followed only to a folder that is open
-    // to the other one, too. If the folder cannot be opened, isOpen() is false and errno has the reason: EPERM for such
-    // a link.
+    // Follows links on the way, as the user has chosen this path. A link of somebody else, who may have put it there
+    // since then, is followed only to a folder in which he could replace everything by himself. If the folder cannot be
+    // opened, isOpen() is false and errno has the reason: EPERM for such a link.
     explicit HeldFolder(const std::filesystem::path& path);
 
     // A folder inside this one, by its relative path; not open if one of the components is a link.
@@ -32,6 +31,8 @@ public:
     // Leads into this very folder while it is held. For system calls only: it means nothing to the user or to other
     // programs, and CFileRef resolves it.
     std::filesystem::path path() const;
+    // Where it lies now, without links; empty if it was deleted.
+    std::filesystem::path place() const;
     // True if there is an item of that name, also if it is a link without a target.
     bool has(const std::filesystem::path& name) const;
     // True if the item is somebody else's link to something outside that is closed to him. A copy of the link would
@@ -70,7 +71,7 @@ struct HeldPlace {
     std::filesystem::path path() const { return folder.path() / name; }
 };
 
-// Follows links at the end of the path to the file or folder that is to be replaced. A link that somebody else may have
-// put there is followed only within its own folder: it could lead to private files. If it leads elsewhere, the link
-// itself is replaced.
+// Follows links at the end of the path to the file or folder that is to be replaced. A link of somebody else is
+// followed only within its own folder, as it could lead to private files. If it leads elsewhere, the link itself is
+// replaced.
 HeldPlace behindLinks(const std::filesystem::path& path, std::error_code& error);

@@ -45,7 +45,7 @@ public:
     void hang() const
     {
         EXPECT_TRUE(run("kill -STOP $(cat " + m_pidFile + ")"));
-        std::this_thread::sleep_for(diskPause + std::chrono::milliseconds(100));  // so long an answer counts
+        std::this_thread::sleep_for(diskTimeout + std::chrono::milliseconds(100));  // so long an answer counts
     }
     void answer() const
     {

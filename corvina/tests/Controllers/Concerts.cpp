@@ -467,13 +467,13 @@ TEST_F(Concerts, areNotSavedIntoTheEmptyPlaceOfAnotherDisk)
     QDir(onDisk).removeRecursively();
     EXPECT_TRUE(concert.saveToURLForSaveOperation(onDisk, SaveOperation::Save)) << "the user has deleted it";
 
+    fs::remove_all(disk);
     fs::remove(place);
     fs::create_directory_symlink("empty", place);
     DocumentError error;
     EXPECT_FALSE(concert.saveToURLForSaveOperation(onDisk, SaveOperation::Save, &error));
     EXPECT_TRUE(error.suggestion.contains("disk")) << error.suggestion.toStdString();
     EXPECT_TRUE(fs::is_empty(place));
-    fs::remove_all(disk);
 }
 
 TEST_F(Concerts, doNotReplaceOneThatIsOpen)
@@ -505,6 +505,99 @@ TEST_F(Concerts, askBeforeTheyAreSavedWhereTheyAreNoLonger)
     EXPECT_EQ(save("Save"), 1);
     EXPECT_TRUE(QFileInfo::exists(path));
     EXPECT_EQ(save("Cancel"), 0);
+}
+
+// Two people have it open in a shared folder.
+TEST_F(Concerts, askBeforeTheyReplaceWhatSomebodyElseHasSaved)
+{
+    auto& concert = savedConcert();
+    const fs::path place = path.toStdString(), mates = folder.path() / "mates";
+    const auto patch = concert.concert()->getPatchAtIndex(0);
+    const auto isMates = [&] { return QFile::exists(path + "/Nodes/1 Mate"); };
+    patch->setName("Mate");
+    ASSERT_TRUE(concert.saveToURLForSaveOperation(QString::fromStdString(mates), SaveOperation::SaveTo));
+    patch->setName("Mine");
+    const auto save = [&](const char* button) {
+        const AlertAnswer answer(button);
+        concert.setDirty(true);
+        concert.saveDocument();
+        return answer.messages().size();
+    };
+    const auto replaceWithMates = [&] {
+        fs::remove_all(place);
+        fs::copy(mates, place, fs::copy_options::recursive);
+        write(path + "/lyrics.txt", "la la");
+    };
+    EXPECT_EQ(save("Cancel"), 0);
+    concert.performAutosave();
+    for (const auto& file : fs::recursive_directory_iterator(place))
+        fs::last_write_time(file, fs::file_time_type::clock::now());
+    write(path + "/lyrics.txt", "la la");
+    EXPECT_EQ(save("Cancel"), 0) << "touched, and with a new file of the user";
+
+    replaceWithMates();
+    EXPECT_EQ(save("Cancel"), 1);
+    EXPECT_TRUE(isMates());
+    EXPECT_TRUE(concert.isDirty());
+    DocumentError error;
+    EXPECT_FALSE(concert.saveToURLForSaveOperation(path, SaveOperation::Save, &error));
+    EXPECT_TRUE(error.suggestion.contains("changed")) << qPrintable(error.suggestion);
+    EXPECT_TRUE(isMates());
+    const auto copy = QString::fromStdString(folder.path() / "Mine.concert");
+    EXPECT_TRUE(concert.saveToURLForSaveOperation(copy, SaveOperation::SaveTo));
+    EXPECT_TRUE(QFile::exists(copy + "/lyrics.txt") && !QFile::exists(copy + "/Nodes/1 Mate"));
+    EXPECT_EQ(save("Replace"), 1);
+    EXPECT_FALSE(isMates());
+    EXPECT_EQ(save("Cancel"), 0);
+
+    // Programs that synchronise folders write only what is new.
+    fs::copy(mates / "mixer.plist", place / "mixer.plist", fs::copy_options::overwrite_existing);
+    EXPECT_EQ(save("Cancel"), 0) << "equal";
+    write(path + "/Nodes/base.plist", contentsOf(QString::fromStdString(mates / "Nodes/base.plist")));
+    EXPECT_EQ(save("Cancel"), 1);
+}
+
+TEST_F(Concerts, areSavedWhereTheyWereOpenedWhenALinkLeadsElsewhereMeanwhile)
+{
+    const auto now = folder.path() / "Now";
+    const auto lead = [&](const char* year) {
+        fs::remove(now);
+        fs::create_directory_symlink(year, now);
+    };
+    const auto placeIn = [&](const char* year) {
+        return QString::fromStdString(folder.path() / year / "Live.concert");
+    };
+    auto& concert = newConcert();
+    for (const char* year : {"2028", "2027"}) {
+        fs::create_directory(folder.path() / year);
+        lead(year);
+        concert.concert()->getPatchAtIndex(0)->setName(year);
+        ASSERT_TRUE(concert.saveToURLForSaveOperation(QString::fromStdString(now / "Live.concert"),
+            year == std::string("2027") ? SaveOperation::SaveAs : SaveOperation::SaveTo));
+    }
+    const auto base = contentsOf(placeIn("2028") + "/Nodes/base.plist");
+    lead("2028");
+    concert.concert()->getPatchAtIndex(0)->setName("New");
+    for (const char* button : {"Cancel", "Save There"}) {
+        const AlertAnswer answer(button);
+        EXPECT_TRUE(concert.isDirty());
+        concert.saveDocument();
+        EXPECT_EQ(answer.messages().size(), 1);
+        EXPECT_EQ(contentsOf(placeIn("2028") + "/Nodes/base.plist"), base) << button;
+    }
+    EXPECT_FALSE(concert.isDirty());
+    EXPECT_EQ(concert.filePath(), placeIn("2027"));
+    EXPECT_TRUE(QFile::exists(placeIn("2027") + "/Nodes/1 New"));
+
+    // The user has copied the folder to go on there.
+    ASSERT_TRUE(concert.saveToURLForSaveOperation(QString::fromStdString(now / "Tour.concert"), SaveOperation::SaveAs));
+    fs::copy(folder.path() / "2028", folder.path() / "2029", fs::copy_options::recursive);
+    lead("2029");
+    concert.concert()->getPatchAtIndex(0)->setName("Newer");
+    const AlertAnswer answer("Cancel");
+    concert.saveDocument();
+    EXPECT_TRUE(answer.messages().isEmpty());
+    EXPECT_TRUE(QFile::exists(QString::fromStdString(folder.path() / "2029/Tour.concert/Nodes/1 Newer")));
 }
 
 TEST_F(Concerts, areSavedWhenATemplateReplacesThem)

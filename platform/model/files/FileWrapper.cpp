@@ -264,8 +264,8 @@ std::error_code FileWrapper::write(const QString& path, QString* failed, const P
     const bool isCopy = hasOriginal && (place.empty() || fs::canonical(m_permissionsFrom, unknown) != place);
     const auto& former = hasOriginal ? m_permissionsFrom : place;
     Writing writing(place, hasOriginal ? m_permissionsFrom : fs::path(path.toStdString()), isCopy, progress);
-    const auto error =
-        replaceFolder(path.toStdString(), [&](const fs::path& fresh) { return writing.write(*this, fresh, former); });
+    const auto error = replaceFolder(
+        path.toStdString(), [&](const fs::path& fresh) { return writing.write(*this, fresh, former); }, m_mayReplace);
     if (failed) {
         // The user does not know the path of a HeldFolder.
         const auto folder = fs::canonical(writing.failed().parent_path(), unknown);

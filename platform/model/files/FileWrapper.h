@@ -58,6 +58,10 @@ public:
     // used instead, but the owner may always write.
     void copyPermissionsOf(const std::filesystem::path& package) { m_permissionsFrom = package; }
 
+    // write() asks this last, when the new tree is on the disk. If it returns false, nothing is replaced, and the error
+    // is std::errc::operation_canceled.
+    void setMayReplace(std::function<bool()> mayReplace) { m_mayReplace = std::move(mayReplace); }
+
     // Writes the tree to a temporary place beside `path`, flushes it to disk, then replaces what is at `path`,
     // including all files in an old folder. On failure nothing has changed; `failed` is the path that could not be
     // copied, if that was the reason. `progress` receives the names of large files from disk, and percentages. If the
@@ -79,4 +83,5 @@ private:
     QSet<QString> m_takenNames;      // normalised as case-insensitive file systems compare them
     std::filesystem::path m_source;  // on disk, of a member that was not loaded
     std::filesystem::path m_permissionsFrom;
+    std::function<bool()> m_mayReplace;
 };

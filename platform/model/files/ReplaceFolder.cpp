@@ -22,7 +22,8 @@ void flushFolder(const fs::path& folder)
 
 }  // namespace
 
-std::error_code replaceFolder(const fs::path& path, const std::function<std::error_code(const fs::path&)>& write)
+std::error_code replaceFolder(const fs::path& path, const std::function<std::error_code(const fs::path&)>& write,
+    const std::function<bool()>& mayReplace)
 {
     std::error_code error;
     const auto target = behindLinks(path, error);
@@ -41,6 +42,8 @@ std::error_code replaceFolder(const fs::path& path, const std::function<std::err
         copyAttributes(place, fresh);  // such as tags of the file manager
     if (!work.flushDisk())
         return lastError();
+    if (mayReplace && !mayReplace())
+        return std::make_error_code(std::errc::operation_canceled);
     error = work.putInPlace(target.name);
     flushFolder(target.folder.path());
     if (!error && isReplaced)

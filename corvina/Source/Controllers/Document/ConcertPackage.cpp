@@ -6,6 +6,7 @@
 #include <QStandardPaths>
 #include <algorithm>
 
+#include "corvina/Source/Controllers/Document/ConcertIdentity.h"
 #include "corvina/Source/Models/Archives/CompressedData.h"
 #include "corvina/Source/Models/Archives/WsKeyedUnarchiver.h"
 #include "corvina/Source/Models/WsPreferences.h"
@@ -114,16 +115,23 @@ QStringList concertPackage::foldersOfChildren(const FileWrapper& node)
 
 std::shared_ptr<FileWrapper> concertPackage::read(const QString& path, std::error_code& error)
 {
-    return FileWrapper::read(path, error, [&](const QString& member) {
+    const auto isWanted = [&](const QString& member) {
         return isWrittenByProgram(member) || (member.startsWith("Nodes/") && isFolderOfNode(path + '/' + member));
-    });
+    };
+    // If somebody else saves the concert meanwhile, the package is a mixture of both versions.
+    for (int attempts = 3;; --attempts) {
+        const auto before = ConcertIdentity::of(path);
+        auto package = FileWrapper::read(path, error, isWanted);
+        if (attempts == 1 || ConcertIdentity::of(path) == before)
+            return package;
+    }
 }
 
 std::optional<QByteArray> concertPackage::pelionDataOfConcert(const std::filesystem::path& path)
 {
-    const QStringList names {"pelionData", "pelionDataZ", "documentData", "documentDataZ"};
     std::error_code error;
-    const auto package = FileWrapper::read(path, error, [&](const QString& name) { return names.contains(name); });
+    const auto package = FileWrapper::read(path, error,
+        [](const QString& name) { return std::ranges::find(projectMembers, name) != std::end(projectMembers); });
     return package ? pelionData(*package) : std::nullopt;
 }
 

@@ -36,6 +36,8 @@ constexpr int version = 26037;
 constexpr const char* autosaveMember = "autosave.plist";
 constexpr const char* nodesMember = "Nodes";
 constexpr const char* layoutMember = "workspace.layout";
+// Every concert has one of these, with the engine framework's project.
+constexpr const char* projectMembers[] = {"pelionData", "pelionDataZ", "documentData", "documentDataZ"};
 // Up to this version, some mappings have other names.
 constexpr int lastVersionWithFormerMappings = 20019;
 

@@ -1,19 +1,19 @@
-// A progress bar for files that are copied while a concert is saved. It appears only if that takes long. Main thread
+// Waits for files that are copied while a concert is saved. A progress bar appears if that takes long. Main thread
 // only.
 #pragma once
 
 #include <QString>
+#include <functional>
 
-class CopyingProgress {
-public:
-    explicit CopyingProgress(const QString& label) : m_label(label) {}
-    ~CopyingProgress();
-    CopyingProgress(const CopyingProgress&) = delete;
-    CopyingProgress& operator=(const CopyingProgress&) = delete;
+class DiskWork;
 
-    void show(const QString& file, double percent);
-
-private:
-    const QString m_label;
-    uint32_t m_bar = 0;
+struct CopyingProgress {
+    QString file;
+    double percent = 0;
+    friend bool operator==(const CopyingProgress&, const CopyingProgress&) = default;
 };
+
+// Calls `progress` 25 times a second. If nothing has moved for diskTimeout, asks `isHanging`. Returns true when the
+// work has ended, and false if it hangs.
+bool waitWithProgress(const DiskWork& work, const QString& label, const std::function<CopyingProgress()>& progress,
+    const std::function<bool()>& isHanging);

@@ -3,14 +3,11 @@
 #pragma once
 
 #include <QString>
-#include <chrono>
 
+#include "platform/base/HangingDisks.h"
 #include "platform/model/files/DiskWork.h"
 
 class QWidget;
-
-// How long the window may stand still for a disk.
-constexpr std::chrono::milliseconds diskTimeout(1000);
 
 enum class DiskUse { Reads, Writes };
 

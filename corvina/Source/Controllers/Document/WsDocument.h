@@ -9,6 +9,7 @@
 
 #include "corvina/Source/Controllers/Document/AutosavedConcerts.h"
 #include "corvina/Source/Controllers/Document/ConcertIdentity.h"
+#include "corvina/Source/Controllers/Document/ConcertVersion.h"
 #include "corvina/Source/Controllers/Document/StripObjectType.h"
 #include "corvina/Source/Controllers/Document/UserFiles.h"
 #include "corvina/Source/Models/ConcertDocument.h"
@@ -23,6 +24,7 @@
 class CPnPluginManager;
 class DiskWork;
 class FileWrapper;
+class HeldFolder;
 struct PnProgress;
 struct PnSaveToken;
 
@@ -314,7 +316,9 @@ private:
     std::shared_ptr<FileWrapper> fileWrapperForConcert() const;
     std::optional<std::set<std::filesystem::path>> usedFiles() const;
     struct Saving;
-    bool startSaving(const QString& path, SaveOperation operation, DocumentError* error, bool mayEndLater);
+    // Whether a save ends before its function returns, may end later if the disk stops answering, or has begun late.
+    enum class Pace { AtOnce, MayEndLater, IsLate };
+    bool startSaving(const QString& path, SaveOperation operation, DocumentError* error, Pace pace);
     bool endSaving(const Saving& saving, DocumentError* error);
     int32_t copyProjectFiles(const QString& path, int saveKind, PnSaveToken& token);
     void rememberProjectFlags() const;
@@ -322,8 +326,13 @@ private:
     void rememberPlace();
     bool isDiskMissing() const;
     bool save();
-    bool saveInPlace();
-    bool saveAs();
+    bool saveInPlace(Pace pace);
+    bool saveAs(const QString& name = {});  // the name that the dialog suggests
+    // What a save would replace or miss without the user's knowledge.
+    enum class Conflict { None, Gone, Changed, LeadsElsewhere };
+    Conflict conflictAt(const QString& path, const HeldFolder& original) const;
+    bool settle(Conflict conflict);
+    void presentLate(const DocumentError& error) const;
     void waitForDisk(const DiskWork& work, const std::function<void()>& next);
     void tellOfWaiting();
     bool mayCloseUnsaved();
@@ -383,9 +392,12 @@ private:
     bool m_patchlistHasMultipleSelection = false;
     bool m_isActive = false;
     bool m_isHalfDirty = false;
-    // The volume from which the concert was read, or to which it was saved, and what tells it from others there.
+    // Where the concert was read from or saved to last: the volume, what tells it from others there, its path without
+    // links, and what it held.
     std::optional<quint64> m_disk;
     std::optional<ConcertIdentity> m_identity;
+    QString m_place;
+    ConcertVersion m_version;
     bool m_shouldNotify = true;
     bool m_alreadyShowedAssignmentWarning = false;
 };

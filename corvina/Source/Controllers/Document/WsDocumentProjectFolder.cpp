@@ -3,8 +3,6 @@
 #include <QStandardPaths>
 #include <algorithm>
 #include <filesystem>
-#include <optional>
-#include <utility>
 
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
 #include "corvina/Source/Controllers/Document/CopyingProgress.h"
@@ -69,33 +67,23 @@ std::vector<fs::path> concertsIn(const fs::path& folder, std::error_code& error)
 
 int32_t WsDocument::copyProjectFiles(const QString& path, int saveKind, PnSaveToken& token)
 {
-    constexpr std::chrono::milliseconds interval(40);
-    std::optional<CopyingProgress> bar(tr("Copying Files into the Project..."));
-    std::pair<QString, double> shown;
-    auto still = interval;
+    CopyingProgress progress;
     const auto ends = qScopeGuard([&] { PnApplicationRegisterProgressCallback(m_pelionDocument, nullptr); });
-    PnApplicationRegisterProgressCallback(m_pelionDocument, [&](const PnProgress& progress) {
-        const std::pair news(
-            QString::fromStdString(PnApplication_GetProgressText(progress)), PnApplication_GetProgressValue(progress));
-        if (std::exchange(shown, news) != news)
-            still = {};
-        bar->show(news.first, news.second);
+    PnApplicationRegisterProgressCallback(m_pelionDocument, [&](const PnProgress& news) {
+        progress = {QString::fromStdString(PnApplication_GetProgressText(news)), PnApplication_GetProgressValue(news)};
     });
     const auto run = [&](const PnCopying& copying) {
         const DiskWork work(copying.work);
-        for (; !work.hasEnded(interval); still += interval) {
-            copying.idle();
-            if (still < diskTimeout)
-                continue;
-            // Large files also take long on a disk that answers.
-            if (const auto hanging = filesThatHang(copying.places()); !hanging.empty()) {
-                bar.reset();
-                return waitForEndOf(work, QString::fromStdString(hanging.front()),
-                    m_mainWindowController ? m_mainWindowController->window() : nullptr);
-            }
-            still = {};
-        }
-        return true;
+        std::vector<fs::path> hanging;
+        const auto idle = [&] {
+            copying.idle();  // calls the above
+            return progress;
+        };
+        // Large files also take long on a disk that answers.
+        const auto isHanging = [&] { return !(hanging = filesThatHang(copying.places())).empty(); };
+        return waitWithProgress(work, tr("Copying Files into the Project..."), idle, isHanging)
+            || waitForEndOf(work, QString::fromStdString(hanging.front()),
+                m_mainWindowController ? m_mainWindowController->window() : nullptr);
     };
     return PnDocumentPrepareSave(m_pelionDocument, PnSaveKind(saveKind), path.toStdString(), token, run);
 }
@@ -204,9 +192,8 @@ bool WsDocument::cleanUpProject(DocumentError* error)
         return fail(textForStandardFolder(projectFolder()));
     std::vector<PnStoredProject> others;
     const auto add = [&](const fs::path& package, const fs::path& path) {
-        const auto data = doesDiskAnswer(QString::fromStdString(package.string()))
-            ? concertPackage::pelionDataOfConcert(package).value_or(QByteArray())
-            : QByteArray();
+        const auto data = doesDiskAnswer(package) ? concertPackage::pelionDataOfConcert(package).value_or(QByteArray())
+                                                  : QByteArray();
         others.push_back({{data.begin(), data.end()}, path});
     };
     std::error_code problem;

@@ -161,10 +161,13 @@ bool WsDocument::readFromAutosavedConcert(const FoundConcert& found, DocumentErr
     if (!readPackage(found.copy, found.concertPath, error))
         return false;
     std::error_code ignored;
-    if (!found.folders.isEmpty() && !wasSavedSince(found))
+    const bool isNewer = wasSavedSince(found);
+    const bool hasOriginal = !found.concertPath.isEmpty() && doesDiskAnswer(found.concertPath);
+    const auto original = hasOriginal ? concertPackage::read(found.concertPath, ignored) : nullptr;
+    m_version = original && !isNewer ? ConcertVersion(*original) : ConcertVersion();
+    if (!found.folders.isEmpty() && !isNewer)
         m_userFiles.moveTo(found.folders);
-    else if (const auto original =
-                 doesDiskAnswer(found.concertPath) ? concertPackage::read(found.concertPath, ignored) : nullptr)
+    else if (original)
         m_userFiles.moveTo(*original);
     m_autosavedConcert.adopt(found.copy);
     setDirty(true);
@@ -227,6 +230,7 @@ bool WsDocument::readFromFileWrapper(const FileWrapper& package, const QString& 
         const Loading loading(*this);
         setFilePath(path);
         rememberPlace();
+        m_version = ConcertVersion(package);
         if (!openPelionDocument(*project, path))
             return false;
         unarchiver.setVersion(version);

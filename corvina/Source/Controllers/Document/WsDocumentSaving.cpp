@@ -4,11 +4,9 @@
 #include <QAction>
 #include <QApplication>
 #include <QDir>
-#include <QFile>
 #include <QFileInfo>
 #include <QScopedValueRollback>
 #include <algorithm>
-#include <mutex>
 #include <optional>
 
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
@@ -19,7 +17,7 @@
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/Document/presentError.h"
 #include "corvina/Source/Controllers/Exchange/WsSaveAsOptionsController.h"
-#include "corvina/Source/Controllers/Scripts/KorvanScript.h"
+#include "corvina/Source/Controllers/Window/StageMessage.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
@@ -44,6 +42,7 @@
 #include "platform/base/HeldFolder.h"
 #include "platform/base/Log.h"
 #include "platform/model/application/UserSettings.h"
+#include "platform/model/values/Guarded.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/FilePanels.h"
 #include "platform/ui/TextField.h"
@@ -55,18 +54,9 @@ void addFile(FileWrapper& package, const QString& name, const QByteArray& conten
     package.add(name, std::make_shared<FileWrapper>(contents));
 }
 
-// The volume that contains the concert's folder; empty if the folder does not exist.
-std::optional<quint64> diskOf(const QString& path)
-{
-    struct stat folder {};
-    const auto parent = QFile::encodeName(QFileInfo(path).absolutePath());
-    return ::stat(parent.constData(), &folder) == 0 ? std::optional(quint64(folder.st_dev)) : std::nullopt;
-}
-
 bool isConcert(const HeldFolder& folder)
 {
-    constexpr const char* projects[] = {"pelionData", "pelionDataZ", "documentData", "documentDataZ"};
-    return std::ranges::any_of(projects, [&](const char* name) { return folder.has(name); });
+    return std::ranges::any_of(concertPackage::projectMembers, [&](const char* name) { return folder.has(name); });
 }
 
 QByteArray versionStub()
@@ -82,6 +72,19 @@ QWidget* windowOf(const WsMainWindowController* controller) { return controller 
 DocumentError couldNotSave(const QString& path, const QString& reason)
 {
     return {WsDocument::tr("The document \"%1\" could not be saved.").arg(QFileInfo(path).fileName()), reason};
+}
+
+QString changedMeanwhile()
+{
+    return WsDocument::tr("It was changed or moved since you opened or saved it, perhaps by somebody else. Choose Save "
+                          "to decide what to do, or save yours under another name.");
+}
+
+// The number of the folder; 0 if no concert lies there.
+quint64 numberOfConcert(const QString& path)
+{
+    const auto identity = ConcertIdentity::of(path);
+    return identity ? identity->folder : 0;
 }
 
 DocumentError errorOfSaving(const QString& path, int32_t status, const PnSaveToken& token)
@@ -169,81 +172,35 @@ std::optional<std::set<std::filesystem::path>> WsDocument::usedFiles() const
 
 // ---- Saving ----
 
-void WsDocument::moveTo(const QString& path)
-{
-    korvanScript::concertDidMove(filePath(), path);
-    setFilePath(path);
-}
-
-void WsDocument::rememberPlace()
-{
-    const bool isKnown = doesDiskAnswer(filePath());
-    m_disk = isKnown ? diskOf(filePath()) : std::nullopt;
-    m_identity = isKnown ? ConcertIdentity::of(filePath()) : std::nullopt;
-}
-
-bool WsDocument::isAt(const QString& path) const
-{
-    if (filePath().isEmpty())
-        return false;
-    if (!foldersThatHang({filePath(), path}).isEmpty())
-        return path == filePath();
-    const auto canonical = QFileInfo(path).canonicalFilePath();
-    return !canonical.isEmpty()
-        && (QFileInfo(filePath()).canonicalFilePath() == canonical
-            || (m_identity && ConcertIdentity::of(path) == m_identity && diskOf(path) == m_disk));
-}
-
-void WsDocument::followMove(const QString& path)
-{
-    if (filePath().isEmpty() || !doesDiskAnswer(filePath()) || QFileInfo::exists(filePath()))
-        return;
-    const auto concerts = QFileInfo(path).dir().entryInfoList({"*.concert"}, QDir::Dirs);
-    const auto found = std::ranges::find_if(concerts, [this](const auto& item) { return isAt(item.filePath()); });
-    // On another disk the concert's folder has another number.
-    const bool isCopiedThere = m_identity && m_identity->isSameVersionAs(ConcertIdentity::of(path));
-    const auto place = found != concerts.end() ? found->filePath() : isCopiedThere ? path : QString();
-    if (place.isEmpty())
-        return;
-    PnDocumentDidMove(m_pelionDocument, place.toStdString());
-    concertsDidMove();
-}
-
-// If a disk is not mounted, its mount point may be an empty folder. Saving there would succeed, but lose the user's own
-// files in the concert.
-bool WsDocument::isDiskMissing() const { return !QFileInfo::exists(filePath()) && diskOf(filePath()) != m_disk; }
-
 bool WsDocument::saveToURLForSaveOperation(const QString& path, SaveOperation operation, DocumentError* error)
 {
     auto* window = windowOf(m_mainWindowController);
     // Also the disk from which the user's own files are copied.
     const bool isElsewhere = path != filePath() && !filePath().isEmpty();
     return (!isElsewhere || waitForDiskOf(filePath(), window, DiskUse::Reads)) && waitForDiskOf(path, window)
-        && startSaving(path, operation, error, false);
+        && startSaving(path, operation, error, Pace::AtOnce);
 }
 
 // A save that has begun. The disk may stop answering meanwhile.
 struct WsDocument::Saving {
     // Shared with the thread that writes the package.
     struct Writing {
-        QString path;
+        QString path;         // as the user knows it
+        QString place;        // the same, but if the concert is saved in its place, behind the links that lead there
         HeldFolder original;  // the concert's folder, from which the user's own files are copied
-        bool isInPlace = false;
+        std::optional<quint64> replaced;  // numberOfConcert() in its place, if it is saved there
         std::shared_ptr<FileWrapper> package;
         std::optional<QString> problem;
 
-        std::mutex mutex;  // guards the following
-        QString file;      // being copied
-        int percent = 0;
+        Guarded<CopyingProgress> progress;
 
         static DiskWork start(const std::shared_ptr<Writing>& writing);
-        // Shows the progress until the work has ended. Returns false if nothing has moved for a while.
-        bool showProgress(const DiskWork& work);
     };
     std::shared_ptr<Writing> writing = std::make_shared<Writing>();
     SaveOperation operation = SaveOperation::Save;
     PnSaveToken token;
     UserFiles userFiles;             // as they are in the new package
+    ConcertVersion version;
     std::optional<SavePoint> point;  // if the user can go on editing before the save ends
 
     // The concert's folder on disk. Not open if that is gone, or if a folder that is no concert has taken its place: in
@@ -298,45 +255,28 @@ DiskWork WsDocument::Saving::Writing::start(const std::shared_ptr<Writing>& writ
 {
     return DiskWork([writing] {
         const auto report = [&](const QString& file, int percent) {
-            const std::scoped_lock lock(writing->mutex);
-            writing->file = file;
-            writing->percent = percent;
+            writing->progress = CopyingProgress {file, double(percent)};
         };
-        // A concert that is saved in its place stays behind the links that lead there.
-        std::error_code error;
-        const auto place = std::filesystem::canonical(writing->original.path(), error);
+        // Somebody else may be saving the same concert.
+        bool isOvertaken = false;
+        if (writing->replaced)
+            writing->package->setMayReplace(
+                [&] { return !(isOvertaken = numberOfConcert(writing->place) != writing->replaced); });
         writing->problem = writePackage(
-            writing->isInPlace && !error ? QString::fromStdString(place) : writing->path,
-            [&] { return std::move(writing->package); }, report);
+            writing->place, [&] { return std::move(writing->package); }, report);
+        if (isOvertaken)
+            writing->problem = changedMeanwhile();
     });
 }
 
-bool WsDocument::Saving::Writing::showProgress(const DiskWork& work)
-{
-    constexpr std::chrono::milliseconds interval(40);
-    CopyingProgress bar(tr("Copying Files into the Concert..."));
-    std::pair<QString, int> shown;
-    for (auto still = interval; !work.hasEnded(interval); still += interval) {
-        const std::scoped_lock lock(mutex);
-        if (std::pair(file, percent) != shown) {
-            shown = {file, percent};
-            bar.show(file, percent);
-            still = {};
-        } else if (still >= diskTimeout) {
-            return false;
-        }
-    }
-    return true;
-}
-
-// With `mayEndLater`, returns false without an error if the disk stops answering. The save then ends by itself.
-bool WsDocument::startSaving(const QString& path, SaveOperation operation, DocumentError* error, bool mayEndLater)
+// Returns false without an error if the disk stops answering and the save may end later. It then ends by itself.
+bool WsDocument::startSaving(const QString& path, SaveOperation operation, DocumentError* error, Pace pace)
 {
     const bool isInPlace = path == filePath();
     followMove(filePath());
     followMove(path);
     if (isInPlace && path != filePath())
-        return startSaving(filePath(), operation, error, mayEndLater);
+        return startSaving(filePath(), operation, error, pace);
     if (operation == SaveOperation::SaveTo && path == filePath())  // a template that replaces the concert itself
         operation = SaveOperation::Save;
     auto original = Saving::original(*this);
@@ -344,6 +284,22 @@ bool WsDocument::startSaving(const QString& path, SaveOperation operation, Docum
         if (error)
             *error = couldNotSave(path, *obstacle);
         return false;
+    }
+    const auto place = path == filePath() && original.isOpen() ? QString::fromStdString(original.place()) : path;
+    const auto replaced = path == filePath() ? std::optional(numberOfConcert(place)) : std::nullopt;
+    const auto conflict = conflictAt(path, original);
+    if (conflict != Conflict::None && pace == Pace::MayEndLater)
+        return settle(conflict);
+    if (conflict != Conflict::None && !(conflict == Conflict::Gone && pace == Pace::AtOnce)) {
+        if (error)
+            *error = couldNotSave(path, changedMeanwhile());
+        return false;
+    }
+    if (path != filePath() && original.isOpen() && !m_version.isIn(original.path())) {
+        // The user's files are copied from what somebody else has saved.
+        std::error_code unread;
+        if (const auto other = concertPackage::read(filePath(), unread))
+            m_userFiles.moveTo(*other);
     }
     m_workspaceManager->cacheWorkspaceSnapshot();
     m_mixerModel->endComparing();  // so that the stored values are those that are heard
@@ -353,8 +309,9 @@ bool WsDocument::startSaving(const QString& path, SaveOperation operation, Docum
     const auto saving = std::make_shared<Saving>();
     auto& writing = *saving->writing;
     writing.path = path;
+    writing.place = place;
+    writing.replaced = replaced;
     writing.original = std::move(original);
-    writing.isInPlace = path == filePath();
     saving->operation = operation;
     if (const auto status = copyProjectFiles(path, int(operation), saving->token)) {
         if (error && status != kFileUserCancelled)
@@ -363,6 +320,7 @@ bool WsDocument::startSaving(const QString& path, SaveOperation operation, Docum
     }
     try {
         writing.package = fileWrapperForConcert();
+        saving->version = ConcertVersion(*writing.package);
         const auto folder = writing.original.isOpen() ? writing.original.path() / "." : std::filesystem::path();
         writing.package->copyPermissionsOf(folder);
         saving->userFiles = m_userFiles.addTo(
@@ -372,15 +330,16 @@ bool WsDocument::startSaving(const QString& path, SaveOperation operation, Docum
         return endSaving(*saving, error);
     }
     const auto work = Saving::Writing::start(saving->writing);
-    if (writing.showProgress(work))
+    if (waitWithProgress(
+            work, tr("Copying Files into the Concert..."), [&] { return writing.progress.get(); }, [] { return true; }))
         return endSaving(*saving, error);
-    if (mayEndLater) {
+    if (pace != Pace::AtOnce) {
         saving->point = savePoint();
         waitForDisk(work, [this, saving, place = filePath()] {
             DocumentError problem;
             const bool isElsewhere = place != filePath();  // the user has saved it there meanwhile
             if (!isElsewhere && !endSaving(*saving, &problem))
-                presentError(problem, windowOf(m_mainWindowController));
+                presentLate(problem);
         });
         return false;
     }
@@ -405,6 +364,7 @@ bool WsDocument::endSaving(const Saving& saving, DocumentError* error)
         return !problem;
 
     m_userFiles = saving.userFiles;
+    m_version = saving.version;
     if (path != filePath())
         moveTo(path);
     rememberPlace();
@@ -519,35 +479,35 @@ bool WsDocument::save()
     if (!m_isWaitingForDisk) {
         const auto work = waitingForDiskOf(filePath());
         if (work.hasEnded(diskTimeout))
-            return saveInPlace();
+            return saveInPlace(Pace::MayEndLater);
         waitForDisk(work, [this, path = filePath()] {
             if (path == filePath() && canBeSaved())
-                saveInPlace();
+                saveInPlace(Pace::IsLate);
         });
     }
     tellOfWaiting();
     return false;
 }
 
-bool WsDocument::saveInPlace()
+bool WsDocument::saveInPlace(Pace pace)
 {
-    followMove(filePath());
-    const auto original = Saving::original(*this);
-    if (!original.isOpen() && !Saving::obstacle(*this, original, filePath(), SaveOperation::Save)) {
-        Alert question(Alert::Warning, tr("\"%1\" is no longer where you opened or saved it.").arg(displayName()),
-            tr("If you have moved it, cancel, and save over it in its new place. The files that you put into it are "
-               "there."));
-        question.setButtons(tr("Cancel"), tr("Save"));
-        if (question.runModalAbove(windowOf(m_mainWindowController)) != Alert::Alternate)
-            return false;
-    }
     DocumentError error;
-    if (startSaving(filePath(), SaveOperation::Save, &error, true))
+    if (startSaving(filePath(), SaveOperation::Save, &error, pace))
         return true;
     if (m_isWaitingForDisk)
         tellOfWaiting();
-    presentError(error, windowOf(m_mainWindowController));
+    if (pace == Pace::IsLate)
+        presentLate(error);
+    else
+        presentError(error, windowOf(m_mainWindowController));
     return false;
+}
+
+// The user may be playing by now.
+void WsDocument::presentLate(const DocumentError& error) const
+{
+    if (error)
+        showStageMessage(Alert(Alert::Critical, error.message, error.suggestion), {});
 }
 
 // ---- A disk that does not answer ----
@@ -594,12 +554,13 @@ bool WsDocument::mayCloseUnsaved()
 
 void WsDocument::saveDocumentAs(QObject*) { saveAs(); }
 
-bool WsDocument::saveAs()
+bool WsDocument::saveAs(const QString& name)
 {
-    const auto name = filePath().isEmpty() ? displayName() + ".concert" : QFileInfo(filePath()).fileName();
+    const auto present = filePath().isEmpty() ? displayName() + ".concert" : QFileInfo(filePath()).fileName();
     WsSaveAsOptionsController options(*this);
-    const auto path = askWhereToSavePackage(tr("Save"), QDir(concertPackage::panelFolder()).filePath(name),
-        concertPackage::panelType(), options.panelOptions());
+    const auto path =
+        askWhereToSavePackage(tr("Save"), QDir(concertPackage::panelFolder()).filePath(name.isEmpty() ? present : name),
+            concertPackage::panelType(), options.panelOptions());
     if (path.isEmpty())
         return false;
     options.apply();
