@@ -291,6 +291,7 @@ Long MD::PrimeProcess(Position start)
     m_threads.SyncMPThreads();
     ++m_numStarts;
     auto& state = m_parts.state;
+    state.midiResetCountdown = 0;  // the instruments have just been reset, and get the held notes again
     m_processor.reset(start);
     m_callback.reset(start);
     state.scrubPos = start;

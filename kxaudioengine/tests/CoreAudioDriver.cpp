@@ -306,9 +306,11 @@ TEST_F(CoreAudioDriver, beginsAnewAfterADeviceHasChanged)
     box->heard = { 0.5F, 0.5F };
     ASSERT_EQ(init(), 0);
     monitor(0);
+    const Long before = engine->DrvGetInfo(kDrvNumStarts);
     box->announce(AudioProperty::Configuration);
-    EXPECT_TRUE(eventually([&] { return numMessages(kAlmOverload) == 1; }, idle));
+    EXPECT_TRUE(eventually([&] { return engine->DrvGetInfo(kDrvNumStarts) == before + 1; }, idle));
     EXPECT_EQ(listen(), 0.5F);
+    EXPECT_EQ(numMessages(kAlmOverload), 0);
 
     ASSERT_EQ(engine->Prime(), 0);
     engine->PrepareForStart(0);

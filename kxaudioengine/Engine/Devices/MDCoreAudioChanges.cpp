@@ -89,7 +89,7 @@ Long MDCoreAudioDriver::Idle()
 
 Long MDCoreAudioDriver::actOnDeviceEvents()
 {
-    Long error = 0;
+    bool hasOtherConfiguration = false;
     AudioProperty before {};
     while (const auto event = m_events.take()) {
         const bool isRepeated = std::exchange(before, event->property) == event->property;
@@ -114,20 +114,18 @@ Long MDCoreAudioDriver::actOnDeviceEvents()
             }
             break;
         }
-        case AudioProperty::Configuration:
-            if (isRepeated)
-                break;
-            if (Started()) {
-                error = kDeviceChanged;
-            } else {
-                m_parts.state.lateCount.add(1);
-                m_parts.errors.write(engineError::kPeriodLost);
-            }
-            break;
+        case AudioProperty::Configuration: hasOtherConfiguration = true; break;
         default: break;
         }
     }
-    return error;
+    if (hasOtherConfiguration && Started())
+        return kDeviceChanged;
+    // The engine resamples to the device's new rate, which changes how far its levels run ahead.
+    if (hasOtherConfiguration && m_inputMonitoring > 0) {
+        SetInputMonitoring(0);
+        SetInputMonitoring(1);
+    }
+    return 0;
 }
 
 // Another program has changed the sample rate. Restores our rate, unless that program keeps changing it or the device
