@@ -314,6 +314,8 @@ Long Lv2Node::Idle()
         workAside(*this, [this] { m_isBroken = !restart(); });
     }
     m_settings.loadWaiting();
+    if (!isStuck())
+        m_settings.loadFilesThatAreBack(m_concertFolder);
     const Long latency = reportedLatency();
     if (m_latency.exchange(latency) != latency && GetMD())
         GetMD()->CompileRouting(Compile::Later);

@@ -172,7 +172,6 @@ void SamplerInstruments::run()
 
 void SamplerInstruments::watchMissingSamples(const std::string& path, const CSamplerInst& instrument)
 {
-    m_missing.erase(path);
     for (auto& file : instrument.all<CSamplerFile>()) {
         CFileRef place;
         if (isMissing(instrument, file) && file.GetFileRef(place) && !place.IsFile())
@@ -201,8 +200,9 @@ LoadedInstrument SamplerInstruments::load(const std::string& path)
 {
     LoadedInstrument loaded {path, std::make_unique<CSamplerInst>(false), false};
     const auto present = presentPath(path);
-    if (!doesDiskAnswer(std::filesystem::path(present).parent_path())) {
-        m_missing[path].files = {present};  // the other instruments do not wait for it
+    m_missing.erase(path);
+    if (!isThere(present)) {
+        m_missing[path].files = {present};
         return loaded;
     }
     s_loading = loaded.instrument.get();

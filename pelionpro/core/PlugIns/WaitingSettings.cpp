@@ -5,6 +5,8 @@
 
 #include "pelionpro/core/PlugIns/Lv2PlugIns.h"
 #include "pelionpro/core/PnAlert.h"
+#include "platform/base/Clock.h"
+#include "platform/base/HangingDisks.h"
 
 using lv2::Instance;
 
@@ -153,6 +155,37 @@ void WaitingSettings::keepMissingFiles(
         m_missingFiles.push_back({property, file == stored.files.end() ? lv2::UsedFile {path, {}} : *file,
             other == now.state.end() ? std::vector<uint8_t>() : other->value});
     }
+}
+
+// A file that is still being copied grows.
+void WaitingSettings::loadFilesThatAreBack(const std::filesystem::path& concertFolder)
+{
+    constexpr uint64_t interval = 1'000'000;
+    if (m_missingFiles.empty() || m_settings || m_preset || microsecondsNow() - m_lastSearch < interval)
+        return;
+    m_lastSearch = microsecondsNow();
+    uintmax_t size = 0;
+    for (const auto& missing : m_missingFiles) {
+        const bool canLook = doesDiskAnswer(missing.file.path) && doesDiskAnswer(concertFolder);
+        const auto found = canLook ? lv2::findFile(missing.file, concertFolder) : std::nullopt;
+        std::error_code error;
+        const auto bytes = found ? std::filesystem::file_size(*found, error) : 0;
+        if (error || bytes == 0) {
+            m_sizeFound = 0;
+            return;
+        }
+        size += bytes;
+    }
+    if (std::exchange(m_sizeFound, size) != size)
+        return;
+    const auto wanted = current(concertFolder, false);
+    const auto isWanted = [&](const MissingFile& missing) {
+        return std::ranges::count(wanted.files, missing.file.path, &lv2::UsedFile::path) > 0;
+    };
+    if (std::ranges::any_of(m_missingFiles, isWanted))
+        load(wanted, concertFolder);
+    else
+        m_missingFiles.clear();
 }
 
 // ---- Saving

@@ -37,6 +37,8 @@ public:
     void loadWaiting();
     void loadWaitingPreset();
     void dropWaiting();
+    // Loads files that were missing as soon as all of them are there. Polled.
+    void loadFilesThatAreBack(const std::filesystem::path& concertFolder);
 
     // Returns the settings to save. For a plug-in that hangs, returns its last known state without calling it.
     lv2::Settings current(const std::filesystem::path& concertFolder, bool isStuck) const;
@@ -69,6 +71,8 @@ private:
         std::vector<uint8_t> inItsPlace;
     };
     std::vector<MissingFile> m_missingFiles;
+    uint64_t m_lastSearch = 0;  // for these files, in microseconds
+    uintmax_t m_sizeFound = 0;  // of all of them; 0: some are still missing
 };
 
 }  // namespace pelion

@@ -256,11 +256,15 @@ TEST_F(Lv2Nodes, findTheirFilesAgainAlsoInAConcertThatHasMoved)
     load();
     silent->SetSettings(settings.data(), Long(settings.size()), 0);
     EXPECT_NE(alert.find("Tone.wav"), std::string::npos);
+    const auto patient = make(uri, 0, 2);
+    load();
+    patient->SetSettings(settings.data(), Long(settings.size()), 0);
     PnApplicationSetAlertHandler(nullptr);
 
     // What is saved without the file finds it when it is back, unless there is another one by then.
     const auto savedWithout = settingsOf(*silent);
     rename(moved / "Away.wav", moved / "Tone.wav");
+    EXPECT_TRUE(eventually([&] { return std::abs(listen(*patient) - 1000) < 10; }, [&] { patient->Idle(); }));
     const auto back = make(uri, 0, 2);
     load();
     ASSERT_EQ(back->SetSettings(savedWithout.data(), Long(savedWithout.size()), 0), 0);

@@ -73,8 +73,8 @@ TEST_F(MissingFiles, aStoredInstrumentThatIsGoneIsReportedOnceAndItsChannelStays
     EXPECT_EQ(whatPlays(), "nothing");
     EXPECT_EQ(alerts, std::vector { message });
 
-    reopen([&] { fs::rename(path + ".away", path); });
-    EXPECT_TRUE(eventually([&] { return whatPlays() == "the instrument"; }));
+    fs::rename(path + ".away", path);
+    EXPECT_TRUE(idleUntil([&] { return whatPlays() == "the instrument"; }));
     EXPECT_EQ(alerts.size(), 1);
 }
 
