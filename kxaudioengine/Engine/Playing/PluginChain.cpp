@@ -116,7 +116,7 @@ private:
         if (isFading)
             prepareFade(dry, plug);
         if (isFilling)
-            beginInput(plug.numProcessed);
+            beginInput(plug);
         process(node);
         plug.numProcessed += m_block.frames;
         plug.processedTo = m_block.position + m_block.frames;
@@ -131,25 +131,19 @@ private:
         return plug.isGenerator ? 0 : plug.PlugInfo(kInfoLatency) + m_block.parts.state.rampLength;
     }
 
-    // Fades in the input, of which `position` frames have been processed. If it began at once, so would each echo, with
-    // a click.
-    void beginInput(Position position)
+    // Fades in the input. If it began at once, so would each echo, with a click.
+    void beginInput(MDPlug& plug)
     {
-        constexpr Long segment = 16;
-        const Long length = m_block.parts.state.rampLength;
-        const auto gainAt = [&](Long frame) {
-            const float x = float(position + frame) / float(length);
-            return x < 1 ? x * x * (3 - 2 * x) : 1;
-        };
-        for (Long first = 0; first < m_block.frames && position + first < length; first += segment) {
-            const Long frames = std::min(segment, m_block.frames - first);
-            const float from = gainAt(first);
-            const GainRamp ramp {from, (gainAt(first + frames) - from) / float(frames)};
-            for (int slot = 0; slot < kNumChannelSlots; ++slot) {
-                if (m_signal.channels[size_t(slot)] && hasSlot(m_signal.format, slot))
-                    scale(m_signal.channels[size_t(slot)] + first, frames, ramp);
-            }
-        }
+        if (plug.numProcessed == 0)
+            plug.input.startAt(0);
+        plug.input.follow(
+            1, m_block.parts.state.rampLength, m_block.frames, [&](Long first, Long frames, GainRamp ramp) {
+                for (int slot = 0; slot < kNumChannelSlots; ++slot) {
+                    float* samples = m_signal.channels[size_t(slot)];
+                    if (samples && hasSlot(m_signal.format, slot) && !ramp.isUnity())
+                        scale(samples + first, frames, ramp);
+                }
+            });
     }
 
     void process(const PlannedPlug& node)

@@ -157,6 +157,7 @@ public:
     Relaxed<Long> isPrimed = 0;      // primed and not processed since
     Relaxed<Long> hasProcessed = 0;
     SmoothGain wet;                  // wet level: 1, or 0 while bypassed
+    SmoothGain input;                // fades in its input after it was switched on. Real-time thread
     // How many frames it has processed without a gap, and where they end. Real-time thread.
     Position numProcessed = 0;
     Position processedTo = 0;

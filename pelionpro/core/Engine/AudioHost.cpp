@@ -57,6 +57,13 @@ int preference(ESelector selector, int32_t latencyStep)
 
 std::string nameForEngine(const std::string& driver) { return driver == "None" ? std::string() : driver; }
 
+// 0 if there is no such device.
+AudioDeviceId outputOf(const AudioHost::Choice& choice)
+{
+    const auto name = nameForEngine(choice.drivers[size_t(AudioSide::Output)]);
+    return GetCoreAudioDriverAudioDeviceID(FindCoreAudioDriver(name.c_str(), AudioSide::Output), AudioSide::Output);
+}
+
 bool isServerHanging()
 {
     const auto* devices = AudioDevices::current();
@@ -230,9 +237,7 @@ bool AudioHost::mustLeaveServer() const
 {
     const auto* devices = AudioDevices::current();
     const auto none = devices ? devices->nullDevice().id() : 0;
-    const int chosen = FindCoreAudioDriver(m_names[0].c_str(), AudioSide::Output);
-    return none != 0 && chosen >= 0 && GetCoreAudioDriverAudioDeviceID(chosen, AudioSide::Output) == none
-        && AudioDeviceId(m_engine->DrvGetInfo(kDrvOutputDevice)) != none;
+    return none != 0 && outputOf(m_choice) == none && AudioDeviceId(m_engine->DrvGetInfo(kDrvOutputDevice)) != none;
 }
 
 void AudioHost::restart(const Choice& choice)
@@ -256,8 +261,7 @@ void AudioHost::restart(const Choice& choice)
 
 bool AudioHost::requestBlockOf(const Choice& choice)
 {
-    const int driver = FindCoreAudioDriver(nameForEngine(choice.drivers[0]).c_str(), AudioSide::Output);
-    auto device = AudioDevices::current()->find(GetCoreAudioDriverAudioDeviceID(driver, AudioSide::Output));
+    auto device = AudioDevices::current()->find(outputOf(choice));
     if (!device && m_engine)  // another one plays in its place
         device = AudioDevices::current()->find(AudioDeviceId(m_engine->DrvGetInfo(kDrvOutputDevice)));
     const int32_t step = std::clamp(choice.latencyStep, -9, 3);

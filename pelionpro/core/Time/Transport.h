@@ -93,6 +93,9 @@ private:
     void takeTempoAfterSong();
     void followWish();
     void setPlaying(bool plays);
+    void overtake(const void* leader);
+    void forgetOvertaken(const void* leader);
+    bool returnToOvertaken();
     void follow(double ticks, int32_t frame);
     void moveTo(double ticks, int32_t late, int32_t frame, double small);
     void stopOutside(int32_t frame);
@@ -110,9 +113,6 @@ private:
         double tempo = 0;
     };
     std::array<Overtaken, 8> m_overtaken;
-    void forgetOvertaken(const void* leader);
-    void overtake(const void* leader);
-    bool returnToOvertaken();
 
     // Bit 0: whether it should play; the upper bits count rewinds.
     static constexpr uint32_t kPlays = 1;
