@@ -467,12 +467,13 @@ void WsPatchListController::duplicate(QObject*) { pasteNodeData(archiveSelection
 
 // ---- Loading a file ------------------------------------------------------------------------------------------------
 
-// Returns null, and adds no patch, if the channel cannot be created.
+// Returns null, and adds no patch, if the channel cannot be created. Without a name of its own, the patch is called like
+// its strip: first like the file, and later like another sound that the strip gets.
 std::shared_ptr<WsPatch> WsPatchListController::addPatchForCSTPath(const QString& path, Place& place)
 {
     if (!WsNewChannelController::canCreateChannelsWithCSTPathsAtIndexInNode({path}, 0, *place.folder))
         return nullptr;
-    const auto patch = newPatch(QFileInfo(path).completeBaseName());
+    const auto patch = newPatch();
     const auto undoName = tr("Create Patch for Channel Strip");
     const bool isMade = allOrNothing([&] {
         selectWhenUndone(selectedNodes());

@@ -265,6 +265,46 @@ TEST_F(StripSettings, areSteppedThroughInTheOrderOfTheMenu)
     }
 }
 
+TEST_F(StripSettings, nameTheStripUntilItGetsAnotherInstrument)
+{
+    const auto piano = addSampler(patch);
+    const auto own = WsPreferences::userChannelSettingPath("Sunday", WsChannelType::Instrument);
+    QDir().mkpath(QFileInfo(own).path());
+    ASSERT_EQ(piano->saveChannelStripToFile(own), std::nullopt);
+    ASSERT_TRUE(load(piano, own));
+    ASSERT_EQ(piano->name(), "Sunday");
+    addGainer(piano, 1);
+    endAction();
+    EXPECT_EQ(piano->name(), "Sunday") << "an effect changes no name";
+    undo.undo();
+
+    const auto square = QString::fromStdString(writeSquareInstrument(folder.path()));
+    for (const bool isLoaded : {false, true}) {  // the first time, it arrives later
+        ASSERT_TRUE(piano->loadSettingFromFileForSlot(square, 0));
+        endAction();
+        EXPECT_TRUE(eventually([&] { return piano->currentPlugInForSlot(0)->settingName() == "Square.ovt"; },
+            [&] { play(0.05); }));
+        if (!isLoaded)
+            piano->currentPlugInForSlot(0)->OVTInstrumentChanged();  // as the document does
+        EXPECT_EQ(piano->name(), "Square");
+        undo.undo();
+        EXPECT_EQ(piano->name(), "Sunday");
+        undo.redo();
+        EXPECT_EQ(piano->name(), "Square");
+        undo.undo();
+    }
+    ASSERT_TRUE(piano->setCurrentPlugInIndexForSlot(-1, 0));
+    endAction();
+    EXPECT_EQ(piano->name(), "Inst 1");
+    undo.undo();
+    EXPECT_EQ(piano->name(), "Sunday");
+
+    piano->setName("Left Hand");
+    endAction();
+    ASSERT_TRUE(piano->loadSettingFromFileForSlot(square, 0));
+    EXPECT_EQ(piano->name(), "Left Hand");
+}
+
 TEST_F(StripSettings, openAMicrophoneOnlyWhenAskedTo)
 {
     const auto voice = addVoice();

@@ -53,11 +53,16 @@ struct ArrangedConcert : OpenConcert {
         deliverEvents();
         QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     }
+    // Patches without a name are called like their first strip.
+    static QString nameOf(const WsAbstractNode& node)
+    {
+        return node.name().isEmpty() ? node.engineNode()->channelName() : node.name();
+    }
     // The first of that name; the concert for "".
     std::shared_ptr<WsAbstractNode> node(const QString& name) const
     {
         for (const auto& node : document.concert()->allNodes())
-            if (node->name() == name || name.isEmpty())
+            if (nameOf(*node) == name || name.isEmpty())
                 return node;
         return nullptr;
     }
@@ -80,7 +85,7 @@ struct ArrangedConcert : OpenConcert {
     {
         QStringList texts;
         for (const auto& child : folder.children()) {
-            auto text = (child->disabled() ? "-" : "") + child->name();
+            auto text = (child->disabled() ? "-" : "") + nameOf(*child);
             if (inFull) {
                 text += QString("@%1#%2").arg(quintptr(child.get())).arg(child->engineNode()->programChangeNumber());
                 for (const auto& channel : child->channels())
@@ -893,7 +898,9 @@ TEST_F(ArrangingPatches, droppedFilesComeInOneAfterTheOther)
     const auto files = exported("A B S");
     EXPECT_TRUE(dropFiles({files[1], settingFile("Lead.cst"), files[0]}, {node("S"), 1}));
     EXPECT_EQ(tree(), "A B C D S[x B Lead A y]");
-    EXPECT_EQ(node("Lead")->channels().value(0)->name(), "Lead");
+    node("Lead")->channels().value(0)->setName("Solo");
+    EXPECT_EQ(tree(), "A B C D S[x B Solo A y]") << "it has no name of its own";
+    undo.undo();
     undo.undo();
 
     EXPECT_TRUE(dropFiles({files[2]}, {node("y")}));
@@ -1039,7 +1046,7 @@ TEST_F(ArrangingPatches, aLoadedFileReplacesThePatch)
     undo.undo();
     load("C", file);
     EXPECT_EQ(document.currentPatchPath(), file);
-    EXPECT_EQ(load("x", settingFile("Lead.cst"))->name(), "Lead");
+    EXPECT_EQ(nameOf(*load("x", settingFile("Lead.cst"))), "Lead");
     EXPECT_EQ(undo.undoActionName(), "Load Patch");
     EXPECT_EQ(tree(), "A A A D S[Lead y]");
     const auto after = everything();

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Engine/NodeTitle.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mixer/Models/DeviceRoutes.h"
@@ -59,12 +60,12 @@ QStringList missingRoutes(const WsDocument& document)
     for (const auto& node : document.concert()->allNodes()) {
         for (const auto& channel : node->channels()) {
             if (!deviceRoutes::hasOutput(*channel))
-                add(outputs, deviceRoutes::outputName(*channel), {node->name()});
+                add(outputs, deviceRoutes::outputName(*channel), {titleOf(*node->engineNode())});
             if (!deviceRoutes::hasInput(*channel))
-                add(inputs, deviceRoutes::inputName(*channel), {node->name()});
+                add(inputs, deviceRoutes::inputName(*channel), {titleOf(*node->engineNode())});
             const auto port = channel->MIDIOutputPort();
             if (channel->type() == WsChannelType::ExternalInstrument && WsMIDIPortIsOffline(port))
-                add(instruments, quoted(WsMIDIPortName(port)), {node->name()});
+                add(instruments, quoted(WsMIDIPortName(port)), {titleOf(*node->engineNode())});
         }
     }
     auto result = sentences(outputs, tr("%1 does not exist here")) + sentences(inputs, tr("%1 does not exist here"));
@@ -108,7 +109,7 @@ QStringList patchesPlayedFrom(int keyboard, WsConcert& concert)
     QStringList names;
     for (const auto& node : concert.allNodes()) {
         if (!node->keyboardLayersForIndex(keyboard).isEmpty())
-            names << node->name();
+            names << titleOf(*node->engineNode());
     }
     return names;
 }
@@ -169,6 +170,6 @@ QString missingThings::patchesThatUse(const WsDocument& document, const std::str
     for (const auto& node : document.concert()->allNodes())
         for (const auto& channel : node->channels())
             if (std::ranges::find(strips, channel->instID()) != strips.end())
-                names << node->name();
+                names << titleOf(*node->engineNode());
     return listOf(names);
 }

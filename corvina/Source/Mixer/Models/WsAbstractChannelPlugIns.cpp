@@ -14,6 +14,19 @@
 #include "pelionpro/core/PlugIns/PnPlugInEditor.h"
 #include "pelionpro/core/Strips/PnStrip.h"
 
+namespace {
+
+// For undo of a change of the instrument. The former name may be that of the strip's setting, so it does not follow from
+// the instrument alone.
+void restoreFollowedName(WsAbstractChannel& channel, const QString& name)
+{
+    const UndoRegistrationDisabled disabled(channel.document() ? channel.document()->undoManager() : nullptr);
+    if (!channel.isNameCustom())
+        channel.setNameIsCustom(name, false);
+}
+
+}  // namespace
+
 // ---- Slots ----
 
 int WsAbstractChannel::numberOfSlots() const
@@ -94,7 +107,11 @@ bool WsAbstractChannel::setCurrentPlugInIndexForSlot(qint32 plugIn, int slot, qi
     if (!hasOtherOutputs)
         plugInMappings::remove(self(this), slot);
     willEditStrip();
-    registerUndo([channel = self(this), slot, old, wasBypassed] { channel->setPlugInData(slot, old, wasBypassed); },
+    registerUndo(
+        [channel = self(this), slot, old, wasBypassed, oldName = name()] {
+            channel->setPlugInData(slot, old, wasBypassed);
+            restoreFollowedName(*channel, oldName);
+        },
         tr("Change Plug-in"));
     plugInReplaced(slot);
     return true;
@@ -110,6 +127,7 @@ bool WsAbstractChannel::changeSettingForSlot(int slot, const std::function<bool(
     takeComparedPlugIn(slot);
     setCompareActive(false);
     const auto old = PnInsertGetData(pelionDocument(), instID(), slot);
+    const auto oldName = name();
     {
         const QScopedValueRollback editing(ChannelStripSetting::of(*this).isEditing, true);
         if (!currentPlugInForSlot(slot) || !load())
@@ -118,11 +136,15 @@ bool WsAbstractChannel::changeSettingForSlot(int slot, const std::function<bool(
     willEditStrip();
     const auto saved = savedValues::didReplaceSetting(*this, slot);
     registerUndo(
-        [channel = self(this), slot, old, saved] {
+        [channel = self(this), slot, old, oldName, saved] {
             channel->restoreSetting(slot, old);
+            restoreFollowedName(*channel, oldName);
             savedValues::giveBack(saved);
         },
         tr("Load Setting"));
+    // Again, as the strip was not marked as changed yet when its instrument loaded the setting.
+    if (slot < plugInSlotBase())
+        followPlugInWithName();
     return true;
 }
 
@@ -133,7 +155,11 @@ void WsAbstractChannel::takeComparedPlugIn(int slot)
     const auto [old, wasBypassed] = PnInsertTakeCompared(pelionDocument(), instID(), slot);
     willEditStrip();
     plugInMappings::remove(self(this), slot);
-    registerUndo([channel = self(this), slot, old, wasBypassed] { channel->setPlugInData(slot, old, wasBypassed); },
+    registerUndo(
+        [channel = self(this), slot, old, wasBypassed, oldName = name()] {
+            channel->setPlugInData(slot, old, wasBypassed);
+            restoreFollowedName(*channel, oldName);
+        },
         tr("Change Plug-in"));
 }
 
@@ -151,7 +177,11 @@ void WsAbstractChannel::setPlugInData(int slot, const std::vector<uint8_t>& data
     willEditStrip();
     const auto old = PnInsertGetData(pelionDocument(), instID(), slot);
     const bool wasBypassed = parameter(kPnBypass + slot);
-    registerUndo([channel = self(this), slot, old, wasBypassed] { channel->setPlugInData(slot, old, wasBypassed); },
+    registerUndo(
+        [channel = self(this), slot, old, wasBypassed, oldName = name()] {
+            channel->setPlugInData(slot, old, wasBypassed);
+            restoreFollowedName(*channel, oldName);
+        },
         tr("Change Plug-in"));
     const QScopedValueRollback changing(m_shared->isChangingPlugIns, true);
     PnInsertSetData(pelionDocument(), instID(), slot, data);
@@ -171,7 +201,8 @@ void WsAbstractChannel::slotDidChange(int slot)
 {
     post(insertChangedNotification, {slot});
     post(latencyChangedNotification);
-    followPlugInWithName();
+    if (slot < plugInSlotBase())
+        followPlugInWithName();
 }
 
 void WsAbstractChannel::plugInsDidReload()
@@ -273,7 +304,7 @@ void WsAbstractChannel::followPlugInWithName()
     auto name = QFileInfo(setting).completeBaseName();
     if (name.isEmpty() && instrument && !instrument->isSampler())
         name = instrument->shortName().isEmpty() ? instrument->menuName() : instrument->shortName();
-    // The name follows from the instrument, and undoing the instrument restores it.
+    // Undo of the instrument restores the name.
     const UndoRegistrationDisabled disabled(m_document ? m_document->undoManager() : nullptr);
     setNameIsCustom(name.isEmpty() ? labelAbbreviated(false) : name, false);
 }
@@ -353,7 +384,13 @@ void WsAbstractChannel::rearrangePlugIns(
         std::swap(move.from, move.to);
     willEditStrip();
     other->willEditStrip();
-    registerUndo([channel = self(this), back, other] { channel->rearrangePlugIns(back, other); }, tr("Move Plug-in"));
+    registerUndo(
+        [channel = self(this), back, other, oldName = name(), oldNameOfOther = other->name()] {
+            channel->rearrangePlugIns(back, other);
+            restoreFollowedName(*channel, oldName);
+            restoreFollowedName(*other, oldNameOfOther);
+        },
+        tr("Move Plug-in"));
     const QScopedValueRollback changing(m_shared->isChangingPlugIns, true);
     const QScopedValueRollback changingOther(other->m_shared->isChangingPlugIns, true);
     PnInsertRearrange(pelionDocument(), moves);
