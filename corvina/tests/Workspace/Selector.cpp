@@ -100,6 +100,18 @@ protected:
 
 }  // namespace
 
+TEST(SelectorColumn, knowsHowManyLettersTellANameFromTheOthers)
+{
+    WsPSColumn::Entries entries;
+    for (const char* name : {"14H", "14J Duet", "Warm Pad", "Warm Pad", "Warm Pad 2", "Solo", ""})
+        entries.push_back({.name = name});
+    WsPSColumn::findDistinctLetters(entries);
+    std::vector<int> letters;
+    for (const auto& entry : entries)
+        letters.push_back(entry.distinctLetters);
+    EXPECT_THAT(letters, ElementsAre(3, 3, 8, 8, 10, 1, 0));
+}
+
 TEST_F(Selector, playsWhatIsClicked)
 {
     EXPECT_THAT(playedByRows(0.75F), ElementsAre("Piano", "Organ", "-", "Solo", "Pad"));

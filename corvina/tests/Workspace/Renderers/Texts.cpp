@@ -193,6 +193,20 @@ TEST_F(Texts, fontFollowsTheAreaAndALineThatIsTooWideBecomesSmallerBeforeItIsCut
     EXPECT_FALSE(shown.contains("Harbour")) << shown.toStdString();
 }
 
+TEST_F(Texts, nameInATallRowBecomesAsSmallAsOtherLabelsBeforeItIsCut)
+{
+    auto& text = make<WsTextAutoSizing>({200, 80});
+    text.setSmallestName(26);
+    text.setString("Warm Strings");
+    EXPECT_EQ(readText(draw(text)), "Warm Strings");
+    text.setString("Harbour Lights, Second Verse");
+    EXPECT_FALSE(readText(draw(text)).contains("Verse"));
+    text.setSmallestName(26, 17);  // beside "Harbour Lights, First Verse"
+    text.setString("Harbour Lights, Second Verse");
+    const auto shown = readText(draw(text));
+    EXPECT_TRUE(shown.startsWith("Harbour Lights, S")) << shown.toStdString();
+}
+
 TEST_F(Texts, valueThatIsTooWideCannotBeTakenForAnother)
 {
     auto& text = make<WsTextAutoSizing>({40, 50});

@@ -15,8 +15,29 @@ constexpr float indentOfPatches = 0.00275F;
 
 float WsPSColumn::rowHeight(float scale) { return highlightHeight * scale; }
 
+void WsPSColumn::findDistinctLetters(Entries& entries)
+{
+    QStringList names;
+    for (const auto& entry : entries)
+        names.append(entry.name);
+    names.removeDuplicates();
+    names.sort();
+    for (auto& entry : entries) {
+        const QString& name = entry.name;
+        const auto place = std::ranges::lower_bound(names, name) - names.begin();
+        qsizetype shared = 0;
+        for (const auto neighbour : {place - 1, place + 1})
+            if (neighbour >= 0 && neighbour < names.size())
+                shared = std::max<qsizetype>(shared, std::ranges::mismatch(name, names[neighbour]).in1 - name.begin());
+        while (shared < name.size() && name[shared].isSpace())
+            ++shared;
+        entry.distinctLetters = int(std::min(shared + 1, name.size()));
+    }
+}
+
 void WsPSColumn::setEntries(Entries entries)
 {
+    findDistinctLetters(entries);
     std::vector<std::unique_ptr<WsPSNameDisp>> names;
     for (size_t index = 0; index < entries.size(); ++index) {
         const bool isKept = index < m_names.size() && m_names[index]->entry() == entries[index];

@@ -15,6 +15,7 @@ public:
 
     explicit WsPSColumn(WsPSSPlugin& selector) : m_selector(selector) {}
 
+    static void findDistinctLetters(Entries& entries);
     // Names that have not changed keep their pictures.
     void setEntries(Entries entries);
     void setLinesToDisplay(int count) { m_linesToDisplay = count; }

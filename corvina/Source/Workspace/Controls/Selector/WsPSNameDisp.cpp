@@ -30,8 +30,10 @@ void WsPSNameDisp::place(const WsMatrix& matrix, const QSizeF& rowSize, float in
         m_entry.alignment == TextAlignment::Right ? area.setRight(area.right() - indent)
                                                   : area.setLeft(area.left() + indent);
     m_nameItem.nameMatrix = matrix;
-    m_nameItem.textRenderer->setTargetRectTextureSize(
-        area, workspace.projectSizeToWindowWithSizeWithMatrix(area.size(), matrix));
+    const QSizeF pixels = workspace.projectSizeToWindowWithSizeWithMatrix(area.size(), matrix);
+    m_nameItem.textRenderer->setTargetRectTextureSize(area, pixels);
+    m_nameItem.textRenderer->setSmallestName(
+        WsTextAutoSizing::smallestNameLine * pixels.height() / area.height(), m_entry.distinctLetters);
     m_nameItem.textRenderer->setString(m_entry.name);
     m_selector.addRenderItem(m_nameItem);
     m_hasBeenAdded = true;

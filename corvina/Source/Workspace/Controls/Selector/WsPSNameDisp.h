@@ -15,6 +15,7 @@ public:
         TextAlignment alignment = TextAlignment::Left;
         bool isIndented = false;
         bool isDimmed = false;
+        int distinctLetters = 0;  // how many of its first letters tell the name from all others in the column
 
         bool operator==(const Entry&) const = default;
     };

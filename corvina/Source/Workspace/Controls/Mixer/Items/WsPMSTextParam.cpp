@@ -4,6 +4,7 @@
 #include "corvina/Source/Workspace/Standard/Render/Items/StageMeasures.h"
 #include "corvina/Source/Workspace/Standard/Render/Renderers/Mixer/WsRenderTextParam.h"
 #include "corvina/Source/Workspace/Standard/Render/Text/WsTextMixerLabel.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 
 std::unique_ptr<WsRenderNode> WsPMSTextParam::newRenderNodeInWorkspace(WsRenderHost& workspace)
 {
@@ -40,6 +41,9 @@ void WsPMSTextParam::resetTextMatrix(const WsMatrix& drawMatrix)
     const QPointF corner(stretch.xFactor * frame.mainXOffset, stretch.yFactor * frame.mainYOffset);
     m_renderItem.setPieces(frame.pieces(drawMatrix, stretch));
     setLabelMatrix(drawMatrix, {-corner, corner});
+    const QSizeF line(half.width(), WsTextAutoSizing::smallestNameLine);
+    statusTextRender().setSmallestName(
+        control().standardWorkspace()->projectSizeToWindowWithSizeWithMatrix(line, drawMatrix).height());
 }
 
 void WsPMSTextParam::calculateItemWithIntervalTransformMatrixRegenerate(double, const WsMatrix&, bool)

@@ -9,8 +9,8 @@
 namespace {
 
 // Shares of the font's size.
-constexpr double smallestName = 2.0 / 3;  // can still be read from afar
-constexpr double smallestShare = 0.5;     // for a number or letter that does not fit
+constexpr double smallName = 2.0 / 3;  // can still be read from afar
+constexpr double smallestShare = 0.5;  // for a number or letter that does not fit
 
 // The number of a value such as "-18.1 dB", "R 18" or "-∞": "2.4 k" for "2.4 kHz". Without one of its digits it would
 // be another value. Empty for a name, even if it begins with a number, as in "14J".
@@ -22,36 +22,52 @@ QString numberOf(const QString& text)
     return value.match(text).captured(1);
 }
 
-// A value loses its unit rather than its size. A name becomes smaller, and is cut at its end where that is not enough.
-TextLine fitted(TextLine line, double width)
+}  // namespace
+
+// A value loses its unit rather than its size.
+TextLine WsTextAutoSizing::fitted(TextLine line, double width) const
 {
-    const auto shrink = [&, size = line.size](double share) {
+    const auto shrink = [&](double smallest) {
         if (const double whole = line.width(); whole > width)
-            line.size = std::max(line.size * width / whole, size * share);
+            line.size = std::max(0.999 * line.size * width / whole, smallest);
     };
+    const double size = line.size;
     if (const QString number = numberOf(line.text); !number.isEmpty()) {
         line.text = number;
-        shrink(smallestShare);
+        shrink(size * smallestShare);
         return line;
     }
-    shrink(smallestName);
+    shrink(std::min(size * smallName, m_smallestNameLine * fontShareOfLine));
     if (line.width() <= width)
         return line;
     const std::string name = line.text.toStdString();
+    const int wholeLength = int(line.text.size());
     const auto cutTo = [&](int length) { line.text = QString::fromStdString(PnMakeShortName(name, size_t(length))); };
-    const auto lengths = std::views::iota(2, std::max(int(line.text.size()), 2));
+    if (m_firstLetters > 0) {
+        cutTo(m_firstLetters + 1);
+        shrink(1);
+    }
+    const auto lengths = std::views::iota(2, std::max(wholeLength, 2));
     const auto tooLong = std::ranges::partition_point(lengths, [&](int length) {
         cutTo(length);
         return line.width() <= width;
     });
     cutTo(int(tooLong - lengths.begin()) + 1);
-    shrink(smallestShare);
+    shrink(line.size * smallestShare);
     return line;
 }
 
-}  // namespace
-
 void WsTextAutoSizing::setTextLines(int count) { setStyle(m_lines, std::max(count, 1)); }
+
+void WsTextAutoSizing::setSmallestName(double lineHeight, int firstLetters)
+{
+    const std::scoped_lock guard(*this);
+    if (lineHeight == m_smallestNameLine && firstLetters == m_firstLetters)
+        return;
+    setStyle(m_smallestNameLine, lineHeight);
+    setStyle(m_firstLetters, firstLetters);
+    m_fittedLines.clear();
+}
 
 void WsTextAutoSizing::setAutosizeFontPoint(bool autosize) { setStyle(m_autosizeFontPoint, autosize); }
 
