@@ -254,9 +254,9 @@ TEST_F(StripSettings, areSteppedThroughInTheOrderOfTheMenu)
     ASSERT_EQ(piano->saveChannelStripToFile(own), std::nullopt);
     const auto menu = newChannelStripMenu(piano, {});
     QStringList listed;
-    for (const auto* item : menu->actions().last(5))
+    for (const auto* item : menu->actions().last(6))
         listed.append(item->text());
-    EXPECT_EQ(listed, QStringList({"Drum Kit", "Electric Piano", "Finger Bass", "Old One", "Warm Pad"}));
+    EXPECT_EQ(listed, QStringList({"Drum Kit", "Electric Piano", "Finger Bass", "Old One", "Organ", "Warm Pad"}));
 
     const auto strings = addSampler(addPatch("Strings"));
     for (const auto& name : listed + listed) {

@@ -241,7 +241,7 @@ TEST_F(SettingBrowsers, selectThePatchThatWasLoadedOrItsFolder)
         patches.reload(browserObject(&list));
         return selectionIn(browser);
     };
-    EXPECT_EQ(selected(), "");
+    EXPECT_EQ(selected(), "Instrument Channel Strips");
     EXPECT_EQ(titlesIn(browser, 0), "Live> Studio> Audio Channel Strips> Instrument Channel Strips>");
     document.setTemplatePatchesPath(QFileInfo(lead).path());
     EXPECT_EQ(selected(), "Live");
@@ -257,6 +257,10 @@ TEST_F(SettingBrowsers, selectThePatchThatWasLoadedOrItsFolder)
     }
     patch->setPatchPath(setting);
     EXPECT_EQ(selected(), "Instrument Channel Strips/Bright");
+    document.updateCurrentPatchPath(patch);
+    patch->setPatchPath({});
+    clickRow(browser, "Studio", 0);
+    EXPECT_EQ(selected(), "Instrument Channel Strips");
 }
 
 TEST_F(SettingBrowsers, loadTheSettingsOfAChannelStrip)

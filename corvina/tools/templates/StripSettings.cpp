@@ -18,6 +18,7 @@ void writeStripSettings(const QString& folder)
         {WsChannelType::Instrument, "Electric Piano"},
         {WsChannelType::Instrument, "Finger Bass"},
         {WsChannelType::Instrument, "Warm Pad"},
+        {WsChannelType::Instrument, "Organ"},
         {WsChannelType::Instrument, "Drum Kit"},
     };
     TemplateConcert concert;

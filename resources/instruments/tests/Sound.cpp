@@ -90,7 +90,7 @@ TEST_P(Instrument, leavesRoomForChordsUnderThePedal)
     EXPECT_LT(peak, 1);
 }
 
-INSTANTIATE_TEST_SUITE_P(Melodic, Instrument, testing::Values("Electric Piano", "Finger Bass", "Warm Pad"));
+INSTANTIATE_TEST_SUITE_P(Melodic, Instrument, testing::Values("Electric Piano", "Finger Bass", "Warm Pad", "Organ"));
 
 struct DrumKit : LoadedInstrument, testing::Test {
     DrumKit() : LoadedInstrument("Drum Kit") {}

@@ -132,4 +132,30 @@ Samples ensemble(int key)
     return samples;
 }
 
+// ---- An organ: drawbars in front of a loudspeaker that turns slowly ------------------------------------------------
+
+// Stereo. One turn and a whole number of periods fit the length exactly, so that it loops seamlessly.
+Samples drawbars(int key)
+{
+    constexpr double turn = 1.5;       // seconds
+    constexpr double delay = 0.00035;  // seconds, between the near and the middle position of the horn
+    constexpr std::pair<int, double> harmonics[] {{1, 1}, {2, 0.6}, {3, 0.5}, {4, 0.2}, {6, 0.03}, {8, 0.02}};
+    const double frequency = frequencyOf(key);
+    const double periods = std::round(turn * frequency);
+    const auto length = size_t(std::round(periods * rate / frequency));
+    Samples samples(2 * length);
+    for (size_t i = 0; i < samples.size(); ++i) {
+        const double place = double(i / 2) / double(length);
+        const double angle = twoPi * (place + (i % 2 ? 0.35 : 0));  // the horn passes one side after the other
+        const double phase = twoPi * (periods * place + frequency * delay * std::sin(angle));
+        double sum = 0;
+        for (const auto& [harmonic, level] : harmonics)
+            if (harmonic * frequency < 9000)
+                sum += level * std::sin(harmonic * phase);
+        samples[i] = float(sum * (1 + 0.2 * std::sin(angle)));
+    }
+    setLevel(samples, samples.size(), 0.08, key);
+    return samples;
+}
+
 }  // namespace sounds

@@ -12,6 +12,7 @@ using Samples = std::vector<float>;
 Samples tine(int key, bool isHard);   // an electric piano
 Samples pluck(int key, bool isHard);  // a bass, played with the fingers
 Samples ensemble(int key);            // a pad, stereo and without a seam
+Samples drawbars(int key);            // an organ, the same
 
 // Drums, each at its peak level.
 Samples kick();

@@ -113,19 +113,31 @@ bool makeFingerBass(const std::filesystem::path& folder)
         {kControlVoices, 32}, {kControlLevelFixed, -40}, {kControlEnv2Release, 36}});
 }
 
-bool makeWarmPad(const std::filesystem::path& folder)
+// Adds one stereo sample for each key, which is repeated as long as the key is held.
+void addTones(Instrument& instrument, Keys keys, Samples (*sound)(int key))
 {
-    const Keys keys {30, 96};
-    Instrument instrument(folder, "Warm Pad");
     for (int key = keys.lowest; key <= keys.highest; key += Keys::distance) {
-        auto& zone = instrument.add(std::to_string(key), key, ensemble(key), kBusStereo).data;
+        auto& zone = instrument.add(std::to_string(key), key, sound(key), kBusStereo).data;
         keys.spread(zone);
         zone.loopFlags = kLoopOn;
         zone.loopStart = 0;
         zone.loopEnd = zone.sampleEnd;
     }
+}
+
+bool makeWarmPad(const std::filesystem::path& folder)
+{
+    Instrument instrument(folder, "Warm Pad");
+    addTones(instrument, {30, 96}, ensemble);
     return instrument.save(
         {{kControlVoices, 64}, {kControlLevelFixed, -24}, {kControlEnv2Attack, 46}, {kControlEnv2Release, 68}});
+}
+
+bool makeOrgan(const std::filesystem::path& folder)
+{
+    Instrument instrument(folder, "Organ");
+    addTones(instrument, {30, 96}, drawbars);
+    return instrument.save({{kControlVoices, 64}, {kControlLevelFixed, -6}, {kControlEnv2Release, 30}});
 }
 
 // Uses the standard drum keys.
@@ -178,8 +190,8 @@ int main(int argc, char** argv)
         std::fprintf(stderr, "usage: makeInstruments FOLDER TRACK\n");
         return 1;
     }
-    if (makeElectricPiano(argv[1]) && makeFingerBass(argv[1]) && makeWarmPad(argv[1]) && makeDrumKit(argv[1])
-        && makeBackingTrack(argv[2]))
+    if (makeElectricPiano(argv[1]) && makeFingerBass(argv[1]) && makeWarmPad(argv[1]) && makeOrgan(argv[1])
+        && makeDrumKit(argv[1]) && makeBackingTrack(argv[2]))
         return 0;
     std::fprintf(stderr, "The instruments cannot be written to %s.\n", argv[1]);
     return 1;

@@ -34,6 +34,8 @@ void WsBrowserPatchList::reload(const QVariant& object)
         select(QFileInfo(current).path());
     else if (const auto folder = document->templatePatchesPath(); !folder.isEmpty())
         select(folder);
+    else if (!parent()->selectedRow())
+        select(WsPreferences::userChannelSettingsFolder(WsChannelType::Instrument));  // with the sounds that come along
 }
 
 WsBrowserItems WsBrowserPatchList::childrenAtIndex(int)
@@ -66,4 +68,14 @@ WsBrowserItems WsBrowserChannelStripSettingsItem::childrenAtIndex(int)
 {
     const auto files = settingFolders::channelStripItem(parent(), m_channelType);
     return files ? WsBrowserItems {files} : WsBrowserItems();
+}
+
+bool WsBrowserChannelStripSettingsItem::isEqualWithTagAndReferenceAtIndex(
+    int tag, const QVariant& reference, int index)
+{
+    const auto folder = reference.toString();
+    return WsBrowserItem::isEqualWithTagAndReferenceAtIndex(tag, reference, index)
+        || (tag == this->tag() && !folder.isEmpty()
+            && (folder == WsPreferences::userChannelSettingsFolder(m_channelType)
+                || WsPreferences::channelSettingsFolders(m_channelType).contains(folder)));
 }

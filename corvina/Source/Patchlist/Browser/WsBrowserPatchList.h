@@ -37,6 +37,8 @@ public:
     }
     bool isLeafAtIndex(int /*index*/) override { return false; }
     WsBrowserItems childrenAtIndex(int index) override;
+    // The row also stands for the folders that it shows.
+    bool isEqualWithTagAndReferenceAtIndex(int tag, const QVariant& reference, int index) override;
 
 private:
     WsChannelType m_channelType;
