@@ -1,9 +1,12 @@
 #include "pelionpro/ui/PlugInForm.h"
 
+#include <QCheckBox>
 #include <QComboBox>
 #include <QFormLayout>
 #include <QGroupBox>
+#include <QLabel>
 #include <QListWidget>
+#include <QMouseEvent>
 #include <QPushButton>
 #include <QScreen>
 #include <QScrollArea>
@@ -58,6 +61,26 @@ public:
         const int room = screen()->availableSize().height() - restOfWindow;
         return {contents.width() + verticalScrollBar()->sizeHint().width(), std::min(contents.height(), room)};
     }
+};
+
+// The name of a control, which also works as a part of its switch.
+class ControlName : public QLabel {
+public:
+    ControlName(const QString& name, PlugInControlRow& row) : QLabel(name), m_switch(row.findChild<QCheckBox*>())
+    {
+        setBuddy(&row);
+    }
+
+protected:
+    void mousePressEvent(QMouseEvent* event) override { event->setAccepted(m_switch); }
+    void mouseReleaseEvent(QMouseEvent* event) override
+    {
+        if (m_switch && event->button() == Qt::LeftButton && rect().contains(event->position().toPoint()))
+            m_switch->click();
+    }
+
+private:
+    QCheckBox* const m_switch;
 };
 
 }  // namespace
@@ -131,7 +154,8 @@ QWidget* PlugInForm::makeGroup(const Group& group)
         auto label = QString::fromStdString(record.name);
         if (label.startsWith(group.name + ' '))
             label.remove(0, group.name.size() + 1);
-        form->addRow(label, m_rows.emplace_back(new PlugInControlRow(m_place, control, record)));
+        auto* row = m_rows.emplace_back(new PlugInControlRow(m_place, control, record));
+        form->addRow(new ControlName(label, *row), row);
     }
     return box;
 }

@@ -5,6 +5,7 @@
 #include "pelionpro/core/tests/Stage.h"
 
 #include <QAccessible>
+#include <QCheckBox>
 #include <QComboBox>
 #include <QFile>
 #include <QFileDialog>
@@ -376,6 +377,20 @@ TEST_F(PlugInWindows, theSamplerMakesAPlayableInstrumentOfAudioFiles)
     EXPECT_EQ(value(0, 39), 12);
     deliverEvents();
     keepPicture("sampler.png");
+}
+
+TEST_F(PlugInWindows, aClickOnTheNameOfASwitchTurnsIt)
+{
+    ASSERT_TRUE(PnInsertSet(stage.document, strip, 0, plugInWithID(kPnPlayback)));
+    open(0);
+    showOnScreen(*window);
+    const auto labels = window->findChildren<QLabel*>();
+    const auto name = std::ranges::find(labels, "Cycle", &QLabel::text);
+    ASSERT_NE(name, labels.end());
+    for (const bool isOn : {true, false}) {
+        QTest::mouseClick(*name, Qt::LeftButton);
+        EXPECT_EQ(control<QCheckBox>("Cycle").isChecked(), isOn);
+    }
 }
 
 TEST_F(PlugInWindows, playbackNamesTheFileThatItCannotPlay)

@@ -58,6 +58,11 @@ QString WsPMIDIChannelController::hardwareInputText() const
         : tr("Listens to %1, %2. Layout mode changes this.").arg(WsMIDIPortDisplayName(port), channel);
 }
 
+QString WsPMIDIChannelController::mouseText()
+{
+    return tr("To play these keys with the mouse, click Perform.");
+}
+
 QString WsPMIDIChannelController::keyRangeText()
 {
     return tr("To give a sound its part of the keys, click its channel strip, and then MIDI Input.");
@@ -144,6 +149,7 @@ std::unique_ptr<Form> WsPMIDIChannelController::newAssignmentForm()
 WsPluginController::Views WsPMIDIChannelController::newEditViews()
 {
     auto form = newForm();
+    form->note("mouseText");
     form->title(tr("Hardware Input"));
     form->note("hardwareInputText");
     form->note("keyRangeText");

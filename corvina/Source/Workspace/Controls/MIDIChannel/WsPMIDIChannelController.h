@@ -19,6 +19,7 @@ class WsPMIDIChannelController : public WsPluginController, public WsLearnableOb
     Q_PROPERTY(int channelIndex READ channelIndex WRITE setMidiChannel)
     Q_PROPERTY(bool isMIDIChannelUsed READ isMIDIChannelUsed)
     Q_PROPERTY(QString hardwareInputText READ hardwareInputText)
+    Q_PROPERTY(QString mouseText READ mouseText)
     Q_PROPERTY(QString keyRangeText READ keyRangeText)
     Q_PROPERTY(bool learnKeyboard READ learnKeyboard WRITE setLearnKeyboard)
     Q_DECLARE_TR_FUNCTIONS(WsPMIDIChannelController)
@@ -47,6 +48,7 @@ public:
 
     // Shown outside layout mode: what the control listens to.
     QString hardwareInputText() const;
+    static QString mouseText();
     static QString keyRangeText();
 
     // Choosing a single port also selects all its channels. Choosing "All" keeps the channel.
