@@ -111,6 +111,7 @@ std::unique_ptr<Form> WsPMixerController::newBehaviorForm()
         {tr("Use Preferences"), 0}, {tr("Jump"), 1}, {tr("Pick Up"), 2}, {tr("Relative"), 3}};
 
     auto form = newForm();
+    form->note("noHardwareNote").shown("!isHardwareAssigned").shown("!isDisplayOnly");
     form->title(tr("Value"));
     form->popUp(tr("On Patch Change:"), "patchChangeBehavior", patchChanges)
         .titleFrom("patchChangeLabelText")
@@ -123,7 +124,6 @@ std::unique_ptr<Form> WsPMixerController::newBehaviorForm()
         .enabled("canSetControllerBehavior")
         .shown("!isDisplayOnly");
     form->note("controllerBehaviorDescription").shown("!isDisplayOnly");
-    form->note("noHardwareNote").shown("!isHardwareAssigned").shown("!isDisplayOnly");
     form->checkBox(tr("Show Incoming Value"), "showInputValue").enabled("parametersActive").shown("!isDisplayOnly");
     return form;
 }
