@@ -154,7 +154,7 @@ QStringList Observable::keysChangedWith(const QString& key) const
     QStringList changed {key};
     for (int i = 0; i < keys().propertyCount(); ++i) {
         const QString other = keys().property(i).name();
-        if (other != key && keysBehind(other).contains(key))
+        if (other != key && !keysAffecting(other).isEmpty() && keysBehind(other).contains(key))
             changed.append(other);
     }
     return changed;
@@ -187,11 +187,14 @@ void Observable::didChange(QAnyStringView key, const QList<qsizetype>& indexes)
         return;
     }
     const auto observers = m_observers;
+    std::optional<QStringList> changedKeys;  // the same for all observers
     for (const auto& observer : observers) {
         if (!observer->object)
             continue;
         if (observer->keyChanged) {
-            for (const auto& changed : keysChangedWith(name)) {
+            if (!changedKeys)
+                changedKeys = keysChangedWith(name);
+            for (const auto& changed : std::as_const(*changedKeys)) {
                 if (observer->object)
                     observer->keyChanged(changed);
             }

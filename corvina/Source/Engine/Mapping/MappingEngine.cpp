@@ -190,8 +190,10 @@ void MappingEngine::takeOver(const Control& control, const Control* before, bool
         state.feedback = -1;
     for (const auto& record : control.records) {
         const size_t index = control.indexOf(record);
-        if (auto* message = dynamic_cast<WsTranslatingMIDIParameterMapping*>(record.parameter.get());
-            message && message->takeIsUnsent())
+        auto* message = record.target.kind == Target::Kind::Parts
+            ? dynamic_cast<WsTranslatingMIDIParameterMapping*>(record.parameter.get())
+            : nullptr;
+        if (message && message->takeIsUnsent())
             m_restoredMessages.push_back({{&control, &record}, message->longValue()});
         if (!isNew)
             control.shownValues[index] = before->shownValues[index].load();
