@@ -60,8 +60,9 @@ void WsCorvinaController::plugInParameterDidChange(const PnParameterChange& chan
     const auto engine = m_engine.lock();
     if (!engine)
         return;
+    const auto channel = m_document ? m_document->mixerModel()->channelForInstID(change.instance) : nullptr;
     if (change.index == HostRequest::KeepSettings) {
-        if (const auto channel = m_document ? m_document->mixerModel()->channelForInstID(change.instance) : nullptr)
+        if (channel)
             channel->plugInParameterDidChange(change.slot);
         if (m_document)
             m_document->setDirty(true);
@@ -72,21 +73,26 @@ void WsCorvinaController::plugInParameterDidChange(const PnParameterChange& chan
         engine->postNotificationOnMainThread(WsCorvinaEngine::parametersReconfiguredNotification);
         engine->listEvent(ListEvent::reloadDataSource);
         engine->reconfigureNodes();
-    } else if (const auto channel =
-                   m_document ? m_document->mixerModel()->channelForInstID(change.instance) : nullptr) {
-        if (channel->shouldInhibitExternalUpdates() || !channel->currentPlugInForSlot(change.slot))
-            return;
-        if (change.hint == PnParameterChange::Touched)
-            channel->takeComparedPlugIn(change.slot);
-        channel->plugInParameterDidChange(change.slot);
-        if (change.hint == PnParameterChange::Touched)
-            savedValues::didEditPlugIn(*channel, change.slot, change.index);
-        const auto mapping =
-            WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(channel, change.slot, change.index);
-        // The name and flags of a parameter are known only while the mapping is awake.
-        mapping->awakeInChannel(channel);
-        change.hint == PnParameterChange::Touched ? parameterTouchedAndUpdated(mapping)
-                                                  : parameterValueDidChange(mapping);
-        mapping->sleepInChannel();
+    } else if (channel) {
+        parameterDidChange(channel, change);
     }
+}
+
+void WsCorvinaController::parameterDidChange(
+    const std::shared_ptr<WsAbstractChannel>& channel, const PnParameterChange& change)
+{
+    if (channel->shouldInhibitExternalUpdates() || !channel->currentPlugInForSlot(change.slot))
+        return;
+    const bool isTouched = change.hint == PnParameterChange::Touched;
+    if (isTouched)
+        channel->takeComparedPlugIn(change.slot);
+    channel->plugInParameterDidChange(change.slot);
+    if (isTouched)
+        savedValues::didEditPlugIn(*channel, change.slot, change.index);
+    const auto mapping =
+        WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(channel, change.slot, change.index);
+    // The name and flags of a parameter are known only while the mapping is awake.
+    mapping->awakeInChannel(channel);
+    isTouched ? parameterTouchedAndUpdated(mapping) : parameterValueDidChange(mapping);
+    mapping->sleepInChannel();
 }

@@ -8,6 +8,7 @@
 #include "platform/model/observing/Observation.h"
 
 class ConcertDocument;
+class WsAbstractChannel;
 class WsCorvinaEngine;
 class WsParameterMapping;
 struct PnParameterChange;
@@ -36,6 +37,7 @@ public:
 
 private:
     void plugInParameterDidChange(const PnParameterChange& change);
+    void parameterDidChange(const std::shared_ptr<WsAbstractChannel>& channel, const PnParameterChange& change);
 
     std::weak_ptr<WsCorvinaEngine> m_engine;
     ConcertDocument* m_document = nullptr;

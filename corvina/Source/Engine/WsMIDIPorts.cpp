@@ -5,6 +5,7 @@
 #include <atomic>
 #include <optional>
 
+#include "corvina/Source/Engine/MidiInputs.h"
 #include "platform/base/Log.h"
 #include "platform/midi/MidiPorts.h"
 
@@ -26,15 +27,10 @@ bool isNoPort(WsMIDIPortReference port)
     return port == WsMIDIPortReference::none() || port == WsMIDIPortReference::unknown();
 }
 
-std::optional<MidiPort> portInSlot(int32_t slot)
+std::optional<MidiPort> descriptionOfSlot(int32_t slot)
 {
     const auto* ports = WsMIDIPorts();
     return slot == 0 ? allInputs() : slot > 0 && ports ? ports->port(slot - 1) : std::nullopt;
-}
-
-WsMIDIPortReference referenceToSlot(int32_t slot)
-{
-    return slot == 0 ? WsMIDIPortReference::all() : WsMIDIPortReference {WsMIDIPortReference::Hardware, slot};
 }
 
 // Empty for "None" and "Unknown", and for missing ports, which are logged.
@@ -42,7 +38,7 @@ std::optional<MidiPort> portOf(WsMIDIPortReference port)
 {
     if (isNoPort(port))
         return {};
-    const auto found = isInternal(port) == (port.index == 0) ? portInSlot(port.index) : std::nullopt;
+    const auto found = isInternal(port) == (port.index == 0) ? descriptionOfSlot(port.index) : std::nullopt;
     if (!found)
         logMessage("%sPort index out of range (%d)", isInternal(port) ? "Internal " : "", port.index);
     return found;
@@ -62,7 +58,7 @@ void WsMIDISetPorts(MidiPorts* ports) { g_ports = ports; }
 
 bool WsMIDIGetPortAtIndex(int32_t slot, WsMIDIPortReference* port)
 {
-    if (!portInSlot(slot)) {
+    if (!descriptionOfSlot(slot)) {
         const auto* ports = WsMIDIPorts();
         // Loops over the table end one past the last slot: do not log that.
         if (slot != 1 + (ports ? static_cast<int32_t>(ports->ports().size()) : 0))
@@ -70,7 +66,7 @@ bool WsMIDIGetPortAtIndex(int32_t slot, WsMIDIPortReference* port)
         return false;
     }
     if (port)
-        *port = referenceToSlot(slot);
+        *port = MidiInputs::portInSlot(slot);
     return true;
 }
 
@@ -145,7 +141,7 @@ int32_t WsMIDIPortToIndex(WsMIDIPortReference port)
 
 WsMIDIPortReference WsMIDIPortFromIndex(int32_t index)
 {
-    const WsMIDIPortReference port = index > 0 ? referenceToSlot(index) : WsMIDIPortReference {{}, index};
+    const WsMIDIPortReference port = index > 0 ? MidiInputs::portInSlot(index) : WsMIDIPortReference {{}, index};
     return isNoPort(port) || portOf(port) ? port : WsMIDIPortReference::unknown();
 }
 
@@ -208,5 +204,5 @@ WsMIDIPortReference WsMIDIFindOrCreatePort(int32_t type, bool isSource, int32_t 
     for (const auto& port : ports->ports())
         if (uniqueID != 0 && port.uniqueId == uniqueID && port.isSource == isSource)
             wanted.name = port.name;
-    return referenceToSlot(1 + ports->add(wanted));
+    return MidiInputs::portInSlot(1 + ports->add(wanted));
 }

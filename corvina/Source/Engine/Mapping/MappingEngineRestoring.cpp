@@ -68,7 +68,7 @@ bool contains(const Nodes& nodes, const std::shared_ptr<WsNodeEngine>& node)
     return std::ranges::count(nodes, node) > 0;
 }
 
-// Also without those that have been deleted.
+// The nodes that are neither among the others nor deleted.
 Nodes without(Nodes nodes, const Nodes& others)
 {
     std::erase_if(nodes, [&](const auto& node) { return !node || contains(others, node); });

@@ -14,7 +14,7 @@ constexpr bool isBetween(int32_t value, int32_t lowest, int32_t highest) { retur
 constexpr bool isLow(int32_t value) { return isBetween(value, 1, 7); }            // right, except in signed magnitude
 constexpr bool isHigh(int32_t value) { return isBetween(value, 121, 127); }       // left, in two's complement
 constexpr bool isBelowCenter(int32_t value) { return isBetween(value, 57, 63); }  // left, in signed magnitude
-constexpr bool isAboveCenter(int32_t value) { return isBetween(value, 65, 71); }  // right there, left in the others
+constexpr bool isAboveCenter(int32_t value) { return isBetween(value, 65, 71); }  // right in that, else left
 constexpr bool isNearCenter(int32_t value) { return isBelowCenter(value) || isAboveCenter(value); }
 
 constexpr bool isPress(int32_t value) { return value >= 64; }

@@ -61,7 +61,7 @@ void WsPMixerItem::calculateGeometry(const WsMatrix& drawMatrix)
 {
     m_displayMatrix = drawMatrix;
     if (useMixerItemScaling()) {
-        control().setScalingFactor(1);
+        control().setScalingFactor(1);  // the control calculates its own factor instead
         m_displayMatrix = m_displayMatrix * WsMatrix::scale(control().scalingFactor());
     }
     if (type().sitsOnShelf)

@@ -43,6 +43,27 @@ std::optional<AskingKeyboard> askingKeyboard(const WsDocument& document)
 
 QString tr(const char* text) { return QCoreApplication::translate("WsDocument", text); }
 
+struct ConnectedDevices {
+    bool areDescribed = false;  // at least one of them has a description of its controls
+    QVariantMap assigned;       // the description of the one that was assigned; empty if none fits
+};
+
+// Assigns the first device that fits the layout.
+ConnectedDevices assignDevice(WsDocument& document)
+{
+    ConnectedDevices devices;
+    for (int32_t index = 0;; ++index) {
+        const auto device = WsMIDIPortControllerInfo(WsMIDIPortReference::all(), index);
+        if (!device)
+            return devices;
+        devices.areDescribed = true;
+        if (DeviceAssignment(document, *device).assign()) {
+            devices.assigned = *device;
+            return devices;
+        }
+    }
+}
+
 void tell(Alert& alert, const char* silencedBy, const std::function<void(Alert::Answer)>& end = nullptr)
 {
     alert.setDontWarnDefaultsKey(silencedBy, Alert::Default);
@@ -101,26 +122,18 @@ void WsDocument::autoDeviceAssignment()
 
     // Opening a concert must neither register undo nor mark it as changed: the device is assigned again next time.
     const bool wasDirty = isDirty();
-    QVariantMap assigned;
-    bool hasDescription = false;
+    ConnectedDevices devices;
     {
         const UndoRegistrationDisabled quiet(wasDirty ? nullptr : undoManager());
-        for (int32_t index = 0; assigned.isEmpty(); ++index) {
-            const auto device = WsMIDIPortControllerInfo(WsMIDIPortReference::all(), index);
-            if (!device)
-                break;
-            hasDescription = true;
-            if (DeviceAssignment(*this, *device).assign())
-                assigned = *device;
-        }
-        if (!hasDescription && !m_alreadyShowedAssignmentWarning)
+        devices = assignDevice(*this);
+        if (!devices.areDescribed && !m_alreadyShowedAssignmentWarning)
             m_workspaceManager->standardWorkspace()->setNameForKeyboardIdentity("", keyboard->identity);
         m_workspaceManager->refreshAssignments();
         m_corvinaEngine->updatePelionConfiguration(WsCorvinaConfiguration::Ordinary);
     }
     if (!wasDirty)
         updateChangeCount(ChangeKind::Cleared);
-    tellPresetOf(assigned);
-    if (guard && !hasDescription && !std::exchange(m_alreadyShowedAssignmentWarning, true))
+    tellPresetOf(devices.assigned);
+    if (guard && !devices.areDescribed && !std::exchange(m_alreadyShowedAssignmentWarning, true))
         tellHowToAssign();
 }

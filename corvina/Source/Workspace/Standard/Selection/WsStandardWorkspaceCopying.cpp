@@ -168,6 +168,32 @@ private:
     float m_before = 0;
 };
 
+// The shelf for controls that stand on one: the chosen one, the one that they come from, or a new one. Null if that
+// would lie outside the stage.
+std::shared_ptr<WsShelf> shelfForPaste(Coder& archive, const WsStandardWorkspace::PastePlace& place,
+    const WsStandardWorkspace& stage, const std::shared_ptr<WsShelf>& copied, const NewShelves& newShelves,
+    TiltForPaste& tilt)
+{
+    auto& shelves = *stage.shelfManager();
+    const int ownRow = archive.decodeIntForKey("ShelfRow");
+    if (place.inShelf && !place.inShelf->isBackgroundShelf())
+        return place.inShelf;
+    if (place.retainIdentity && copied && !copied->isBackgroundShelf() && copied->standardWorkspace() == &stage
+        && int(copied->row()) == ownRow) {
+        shelves.addShelf(copied);
+        return copied;
+    }
+    const double row = place.retainIdentity
+        ? ownRow
+        : place.shelfRow.value_or(std::rint(float(ownRow) + 2 * float(place.offsetLocation.y())));
+    if (row < 0 || row >= stage.unitSize().height())
+        return nullptr;
+    const auto shelf = shelves.createShelfAtRow(int(row));
+    if (archive.containsValueForKey("ShelfAngle") && (!place.retainIdentity || newShelves.contains(shelf)))
+        tilt.tilt(shelf, archive.decodeFloatForKey("ShelfAngle"));
+    return shelf;
+}
+
 }  // namespace
 
 WsStandardWorkspace::Controls WsStandardWorkspace::addObjectsFromEncodedData(
@@ -206,25 +232,10 @@ WsStandardWorkspace::Controls WsStandardWorkspace::pasteControls(
     TiltForPaste tilt;
     auto shelf = shelves.backingShelf();
     if (unarchiver.decodeBoolForKey("SitsOnShelf")) {
-        const int ownRow = unarchiver.decodeIntForKey("ShelfRow");
-        if (place.inShelf && !place.inShelf->isBackgroundShelf()) {
-            shelf = place.inShelf;
-        } else if (const auto& copied = m_dragging->copiedShelf;
-                   place.retainIdentity && copied && !copied->isBackgroundShelf() && copied->standardWorkspace() == this
-                   && int(copied->row()) == ownRow) {
-            shelf = copied;
-            shelves.addShelf(shelf);
-        } else {
-            const double row = place.retainIdentity ? ownRow
-                                                    : place.shelfRow.value_or(std::rint(
-                                                          float(ownRow) + 2 * float(place.offsetLocation.y())));
-            if (row < 0 || row >= unitSize().height()) {
-                m_dragging->pasteOffsetLocation = {};
-                return {};
-            }
-            shelf = shelves.createShelfAtRow(int(row));
-            if (unarchiver.containsValueForKey("ShelfAngle") && (!place.retainIdentity || newShelves.contains(shelf)))
-                tilt.tilt(shelf, unarchiver.decodeFloatForKey("ShelfAngle"));
+        shelf = shelfForPaste(unarchiver, place, *this, m_dragging->copiedShelf, newShelves, tilt);
+        if (!shelf) {
+            m_dragging->pasteOffsetLocation = {};
+            return {};
         }
         shelf->calculateDropSpotsTransformMatrix(calcDisplayMatrix(), true, {}, false);
     }

@@ -190,6 +190,11 @@ private:
     void placeDidChange();
     bool shouldDisplay(const QVariantMap& draggingPlist) const;
     std::vector<float> generateGuides();
+    void removeLines();
+    // Whether the guides have to be generated again. `dropRect`: where a dragged item would be dropped, or empty.
+    bool takeGuideChanges(const QRectF& dropRect);
+    // Without `guides`, those on the stage stay.
+    void updateLines(const std::optional<std::vector<float>>& guides, bool isShown, bool matricesChanged);
     void beginGesture(const WsMouseEvent& event);
     void continueMove(float pointerRow);
     void continueRotation(float pointerRow);

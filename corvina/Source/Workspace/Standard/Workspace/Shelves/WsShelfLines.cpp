@@ -62,6 +62,13 @@ QRectF alignedRect(const WsPluginFactory& control, int style)
     return rect;
 }
 
+// Where an item that is dragged onto the stage would be dropped, with its middle at the point.
+QRectF dropRectAt(QPointF point, const QVariantMap& draggingPlist)
+{
+    const QSizeF size(draggingPlist["Width"].toFloat(), draggingPlist["Height"].toFloat());
+    return {point - QPointF(std::floor(size.width() / 2), std::floor(size.height() / 2)), size};
+}
+
 void updateLockedLook(WsPluginFactory& control)
 {
     const auto* drawn = dynamic_cast<WsPluginOpenGL*>(&control);
@@ -137,46 +144,57 @@ std::vector<float> WsShelf::generateGuides()
 void WsShelf::calculateDropSpotsTransformMatrix(
     const WsMatrix& transform, bool regenerate, const QVariantMap& draggingPlist, bool showHitPoint)
 {
-    auto& workspace = *m_standardWorkspace;
-    auto& lines = *m_lines;
-    auto& item = lines.shelfItem;
     m_needsCalculate = false;
     const bool matricesChanged = m_forceMatrixUpdate.exchange(false) || regenerate;
     if (matricesChanged) {
         calculateRotationMatrix();
         m_storedTransformMatrix = transform;
     }
-    if (!workspace.viewState()->isInLayoutState()) {
+    if (!m_standardWorkspace->viewState()->isInLayoutState()) {
         endGesture();  // its release would be ignored
-        const std::lock_guard lock(lines.lock);
-        if (std::exchange(lines.hasBeenInserted, false))
-            workspace.removeRenderDrawItem(item);
+        removeLines();
         return;
     }
-
     m_shouldDisplayShelf = shouldDisplay(draggingPlist);
     const bool isUnderDrag = !draggingPlist.isEmpty() && showHitPoint;
     if (isUnderDrag)
         m_manipulationStyle = WsAlignmentFlag::Horizontal | WsAlignmentFlag::Vertical;
-    const auto hitPoint = isUnderDrag ? lines.hitPoint.get() : std::nullopt;
-    const QSizeF dropSize(draggingPlist["Width"].toFloat(), draggingPlist["Height"].toFloat());
-    const QPointF dropMiddle(std::floor(dropSize.width() / 2), std::floor(dropSize.height() / 2));
-    const float depth = std::max(currHeight(), 1.0F);
-
-    std::unique_lock lock(lines.lock);
-    bool areGuidesStale = lines.linesChanged.exchange(false) || (isBackgroundShelf() && dragPlugin());
-    areGuidesStale |=
-        exchangeDiffers(lines.lastTryRect, hitPoint ? QRectF(*hitPoint - dropMiddle, dropSize) : QRectF());
-    areGuidesStale |= exchangeDiffers(lines.oldCurrHeight, depth);
-    areGuidesStale |= exchangeDiffers(lines.lastDrawSize, blockSize());
-    lock.unlock();
+    const auto hitPoint = isUnderDrag ? m_lines->hitPoint.get() : std::nullopt;
+    const bool areGuidesStale = takeGuideChanges(hitPoint ? dropRectAt(*hitPoint, draggingPlist) : QRectF());
     const auto guides = areGuidesStale ? std::optional(generateGuides()) : std::nullopt;
+    updateLines(guides, hitPoint || m_shouldDisplayShelf, matricesChanged);
+}
+
+void WsShelf::removeLines()
+{
+    const std::lock_guard lock(m_lines->lock);
+    if (std::exchange(m_lines->hasBeenInserted, false))
+        m_standardWorkspace->removeRenderDrawItem(m_lines->shelfItem);
+}
+
+bool WsShelf::takeGuideChanges(const QRectF& dropRect)
+{
+    auto& lines = *m_lines;
+    const float depth = std::max(currHeight(), 1.0F);
+    const std::lock_guard lock(lines.lock);
+    bool haveChanged = lines.linesChanged.exchange(false) || (isBackgroundShelf() && dragPlugin());
+    haveChanged |= exchangeDiffers(lines.lastTryRect, dropRect);
+    haveChanged |= exchangeDiffers(lines.oldCurrHeight, depth);
+    haveChanged |= exchangeDiffers(lines.lastDrawSize, blockSize());
+    return haveChanged;
+}
+
+void WsShelf::updateLines(const std::optional<std::vector<float>>& guides, bool isShown, bool matricesChanged)
+{
+    auto& workspace = *m_standardWorkspace;
+    auto& lines = *m_lines;
+    auto& item = lines.shelfItem;
     const bool showsLines = workspace.drawShelfDropSpots() && objectInSize(blockSize());
     const bool isManipulated = isBackgroundShelf() ? bool(dragPlugin()) : workspace.shelfManager()->isMovingShelf();
     const float width = buildingBlockSize() * std::floor(float(blockSize().width()));
-    const float back = buildingBlockSize() * std::floor(depth);
+    const float back = buildingBlockSize() * std::floor(std::max(currHeight(), 1.0F));
 
-    lock.lock();
+    const std::lock_guard lock(lines.lock);
     item.linesChanged = !lines.hasBeenInserted;
     if (guides)
         item.linesChanged |= exchangeDiffers(item.gridVertices, *guides);
@@ -184,7 +202,7 @@ void WsShelf::calculateDropSpotsTransformMatrix(
         item.linesChanged |= exchangeDiffers(item.edgeVertices, {0, 0, width, 0, 0, back, width, back});
     bool differs = item.linesChanged || matricesChanged;
     differs |= exchangeDiffers(item.showsLines, showsLines);
-    differs |= exchangeDiffers(item.isHidden, !hitPoint && !m_shouldDisplayShelf);
+    differs |= exchangeDiffers(item.isHidden, !isShown);
     differs |= exchangeDiffers(item.isManipulated, isManipulated);
     differs |= exchangeDiffers(item.manipulation, m_gesture->manipulation);
     if (!differs || m_didTeardown)
