@@ -182,7 +182,7 @@ DfCopyFilesController::Result DfCopyFilesController::copyFiles()
         m_panel.ask(noLoops());
         return {};
     }
-    if (!hasRoom())
+    if (!checkRoom())
         return {};
 
     const auto isOver = [this] { return m_panel.isCanceled() || m_isDiskFull; };
@@ -238,7 +238,7 @@ void DfCopyFilesController::findLoopsInFolder(Item& item) const
     }
 }
 
-bool DfCopyFilesController::hasRoom()
+bool DfCopyFilesController::checkRoom()
 {
     for (const auto& item : m_items)
         for (const auto& loop : item.loops)

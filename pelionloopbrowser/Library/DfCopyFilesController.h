@@ -65,7 +65,8 @@ private:
     struct Item;
     void findLoops();
     void findLoopsInFolder(Item& item) const;
-    bool hasRoom();
+    // Tells the user if the disk is too full, and returns false.
+    bool checkRoom();
     bool chooseTarget(Item& item);
     bool isTaken(const QString& path) const;
     void copyItem(Item& item);

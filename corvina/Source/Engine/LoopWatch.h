@@ -30,7 +30,7 @@ public:
             m_sent[event.data1 & 127] = {.status = event.status, .velocity = event.value7(), .time = time};
     }
     // Call with each event of an input. True if it can only be a loop. `period` is the length of a JACK period.
-    bool hasLoop(Returns& returns, const CEv& event, uint64_t time, uint64_t period)
+    bool didReceive(Returns& returns, const CEv& event, uint64_t time, uint64_t period)
     {
         constexpr uint64_t second = 1'000'000;
         constexpr uint64_t timeOfCable = 10'000;  // from the buffer of the output into that of the input

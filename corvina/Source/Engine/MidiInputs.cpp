@@ -8,7 +8,7 @@ constexpr uint64_t timeOfLoop = 625'000;  // microseconds
 
 }  // namespace
 
-bool MidiInput::hasLoop(uint64_t time)
+bool MidiInput::didReceive(uint64_t time)
 {
     if (m_packets == 0)
         m_firstPacket = time;

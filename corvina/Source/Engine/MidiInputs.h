@@ -29,7 +29,7 @@ struct MidiInput {
 
     // MIDI thread, once per packet. True if more packets arrive than a MIDI cable can carry, as in a feedback loop. The
     // time is that of the played sound: when JACK runs freely, a song arrives many times faster than it sounds.
-    bool hasLoop(uint64_t time);
+    bool didReceive(uint64_t time);
     LoopWatch::Returns returns;  // MIDI thread only
 
 private:

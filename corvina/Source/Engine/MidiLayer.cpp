@@ -236,7 +236,7 @@ void MidiLayer::receive(const MidiPacket& packet)
         source->hasEnded = true;
     endIfAsked(slot, *source);
     m_timeOfInput = playedTimeOf(packet.frame);
-    if (source->hasLoop(m_timeOfInput))
+    if (source->didReceive(m_timeOfInput))
         return cutOff(*source);
     t_timeOfEvent = packet.time;
     t_receiver = this;
@@ -245,7 +245,7 @@ void MidiLayer::receive(const MidiPacket& packet)
         if (!event)
             continue;
         event->frame = packet.frame;
-        if (m_loopWatch.hasLoop(source->returns, *event, m_timeOfInput, uint64_t(m_periodTime)))
+        if (m_loopWatch.didReceive(source->returns, *event, m_timeOfInput, uint64_t(m_periodTime)))
             cutOff(*source);
         if (!source->isSuspended)
             arrive(MidiInputs::portInSlot(slot), *source, *event);

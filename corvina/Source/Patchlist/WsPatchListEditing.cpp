@@ -446,7 +446,7 @@ bool WsPatchListController::deleteSelectedItems(const QString& undoName)
 {
     const auto selected = selectedNodes();
     const auto nodes = minimumSelectedNodeCover();
-    if (nodes.isEmpty() || isTheConcertSelected() || !DeletionQuestions::mayDelete(nodes))
+    if (nodes.isEmpty() || isTheConcertSelected() || !DeletionQuestions::confirmDeletion(nodes))
         return false;
     selectWhenUndone(selected);
     m_moveAgainPlace = placeOf(*nodes.first());

@@ -176,7 +176,7 @@ public:
     static bool mayReplace(const std::shared_ptr<WsAbstractNode>& old, ImportQuestions& questions)
     {
         return !DeletionQuestions::areShared({old}) || questions.settle(DeletionQuestions::aliasesKey, [old] {
-            return DeletionQuestions::mayDelete(WsNodes {old});
+            return DeletionQuestions::confirmDeletion(WsNodes {old});
         });
     }
 

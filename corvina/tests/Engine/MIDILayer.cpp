@@ -336,7 +336,7 @@ TEST(MIDILayer, takesNoSongForALoopHoweverFastJackRuns)
         MidiInput input;
         bool isFound = false;
         for (uint64_t i = 0; i < 10'000; ++i)
-            isFound = input.hasLoop(i * 1'000'000 / uint64_t(rate)) || isFound;
+            isFound = input.didReceive(i * 1'000'000 / uint64_t(rate)) || isFound;
         EXPECT_EQ(isFound, isLoop) << rate;
     }
 }
@@ -362,7 +362,7 @@ TEST(LoopWatch, findsNotesThatComeBackAfterAPanic)
         const CEv note = eventFromMessage(midi::NoteOn, 60, 100);
         bool isFound = false;
         for (uint64_t time = 1'000'000; time < 3'000'000; time += interval) {
-            isFound = watch.hasLoop(returns, note, time, period) || isFound;
+            isFound = watch.didReceive(returns, note, time, period) || isFound;
             if (isSentOn)
                 watch.didSend(note, time);
         }

@@ -32,21 +32,21 @@ DiskThread::DiskThread(const std::string& name, int count)
     }
 }
 
-void DiskThread::post(const std::shared_ptr<DiskWork>& work)
+void DiskThread::post(const std::shared_ptr<DiskJob>& work)
 {
     auto state = work->m_state.load();
-    DiskWork::State next = DiskWork::Posted;
+    DiskJob::State next = DiskJob::Posted;
     // Writes the state even if it is unchanged, so that the thread that takes the work sees all data written before
     // (release and acquire).
     do
-        next = state == DiskWork::Resting || state == DiskWork::Posted ? DiskWork::Posted : DiskWork::WorkingAndPosted;
+        next = state == DiskJob::Resting || state == DiskJob::Posted ? DiskJob::Posted : DiskJob::WorkingAndPosted;
     while (!work->m_state.compare_exchange_weak(state, next));
-    if (state != DiskWork::Resting)
+    if (state != DiskJob::Resting)
         return;
     if (m_work.tryAdd(work))
         m_wake.post();
     else
-        work->m_state = DiskWork::Resting;  // the next post tries again
+        work->m_state = DiskJob::Resting;  // the next post tries again
 }
 
 void DiskThread::run()
@@ -59,7 +59,7 @@ void DiskThread::run()
     };
     while (true) {
         m_wake.wait();
-        std::shared_ptr<DiskWork> work;
+        std::shared_ptr<DiskJob> work;
         {
             const std::lock_guard lock(m_taking);
             if (auto taken = m_work.take())
@@ -67,14 +67,14 @@ void DiskThread::run()
         }
         if (!work)
             continue;
-        work->m_state.exchange(DiskWork::Working);
+        work->m_state.exchange(DiskJob::Working);
         measure(true);
         work->work();
         measure(false);
-        auto state = DiskWork::Working;
-        if (work->m_state.compare_exchange_strong(state, DiskWork::Resting))
+        auto state = DiskJob::Working;
+        if (work->m_state.compare_exchange_strong(state, DiskJob::Resting))
             continue;
-        work->m_state.exchange(DiskWork::Posted);  // acquires the data of the last post
+        work->m_state.exchange(DiskJob::Posted);  // acquires the data of the last post
         m_work.add(std::move(work));
         m_wake.post();
     }

@@ -1,6 +1,6 @@
 // Threads for disk access on behalf of real-time threads:
 //
-//     struct Reader : DiskWork { void work() override { ... } };
+//     struct Reader : DiskJob { void work() override { ... } };
 //     const auto reader = std::make_shared<Reader>();
 //     DiskThread::forPlaying().post(reader);          // real-time safe
 //
@@ -18,9 +18,9 @@
 
 inline namespace kxaudioengine {
 
-class DiskWork {
+class DiskJob {
 public:
-    virtual ~DiskWork() = default;
+    virtual ~DiskJob() = default;
     // Does all pending work. Runs on one disk thread at a time; if it is posted meanwhile, it runs again.
     virtual void work() = 0;
 
@@ -44,12 +44,12 @@ public:
 
     // Never blocks. Work that is posted several times before it starts runs only once. When called on a real-time
     // thread, another owner must keep the work alive, so that the real-time thread does not free it.
-    void post(const std::shared_ptr<DiskWork>& work);
+    void post(const std::shared_ptr<DiskJob>& work);
 
 private:
     void run();
 
-    HandoffQueue<std::shared_ptr<DiskWork>> m_work {4095};
+    HandoffQueue<std::shared_ptr<DiskJob>> m_work {4095};
     std::mutex m_taking;  // held by a disk thread while it takes work
     Semaphore m_wake;
     std::vector<std::thread> m_threads;

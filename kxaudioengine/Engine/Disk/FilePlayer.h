@@ -18,7 +18,7 @@ class MDStream;
 inline namespace kxaudioengine {
 struct EngineParts;
 
-class FilePlayer : public DiskWork, public std::enable_shared_from_this<FilePlayer> {
+class FilePlayer : public DiskJob, public std::enable_shared_from_this<FilePlayer> {
 public:
     // A track, or a frozen instrument that plays its freeze file.
     struct Track {

@@ -27,7 +27,7 @@ public:
     virtual std::string name() const = 0;
 };
 
-class ReadAhead final : public DiskWork, public std::enable_shared_from_this<ReadAhead> {
+class ReadAhead final : public DiskJob, public std::enable_shared_from_this<ReadAhead> {
 public:
     ReadAhead();
     Long blockFrames() const { return m_blockFrames; }

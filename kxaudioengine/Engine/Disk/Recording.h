@@ -18,7 +18,7 @@
 
 inline namespace kxaudioengine {
 
-class Recording : public DiskWork, public std::enable_shared_from_this<Recording> {
+class Recording : public DiskJob, public std::enable_shared_from_this<Recording> {
 public:
     // One channel of a stream.
     struct Channel {

@@ -89,13 +89,13 @@ void SamplerPlayer::handleDueEvents(int64_t time, Long frames)
         m_firstEvent = (m_firstEvent + 1) % kMostEvents;
         --m_numEvents;
         event.time = std::max(event.time, time);
-        if (!isInstrumentTrigger(event))
+        if (!takeInstrumentTrigger(event))
             handle(event);
         updateHold(event.time);
     }
 }
 
-bool SamplerPlayer::isInstrumentTrigger(const Event& event)
+bool SamplerPlayer::takeInstrumentTrigger(const Event& event)
 {
     auto* preferences = CMDPelionInterface::GetMDSamplerPrefs();
     const uint8_t kind = midi::kindOf(event.status);

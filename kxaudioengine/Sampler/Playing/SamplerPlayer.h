@@ -63,7 +63,8 @@ private:
     void takeInstrument(const CSamplerInst* instrument);
     void handleDueEvents(int64_t time, Long frames);
     void handle(const Event& event);
-    bool isInstrumentTrigger(const Event& event);
+    // Steps to another instrument if the event is the trigger for that, and returns true.
+    bool takeInstrumentTrigger(const Event& event);
     void handleNote(const Event& event);
     void startNote(const SamplerVoices::Note& note);
     void changeController(const Event& event);

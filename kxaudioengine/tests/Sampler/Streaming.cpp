@@ -117,7 +117,7 @@ TEST_F(StreamedSamples, tellOnceOfADiskThatIsTooSlow)
 
 // Holds up all threads that read samples, as a disk does that sleeps.
 struct SleepingDisk {
-    struct Sleeper : DiskWork {
+    struct Sleeper : DiskJob {
         void work() override
         {
             ++numAsleep;

@@ -86,7 +86,7 @@ SamplerTuning& SamplerTuning::shared()
 SamplerTuning::SamplerTuning() : m_table(engineAccess::passes())
 {
     using Host = CMDPelionInterface;
-    Host::SetGlobalCentOffsets_ChangedCB([this](int level) { return char(isDue(size_t(level))); });
+    Host::SetGlobalCentOffsets_ChangedCB([this](int level) { return char(updateLevel(size_t(level))); });
     Host::SetGlobalCentOffsetsCB([] { return t_cents; });
     Host::SetGlobalTuningReferenceCB([this] { return float(440 * std::exp2(m_detune / 1200.0)); });
     Host::SetGlobalIsDynamicTuningModeCB([this] {
@@ -126,7 +126,7 @@ void SamplerTuning::publish()
 
 // ---- The engine's threads
 
-bool SamplerTuning::isDue(size_t number)
+bool SamplerTuning::updateLevel(size_t number)
 {
     const EnginePass pass;
     const auto* table = m_table.get();

@@ -74,8 +74,8 @@ private:
 
     SamplerTuning();
     void publish();
-    // Whether the samplers of that level must apply a new table in this block.
-    bool isDue(size_t level);
+    // Call before each block. Returns whether the samplers of that level must apply a new table in it.
+    bool updateLevel(size_t level);
     bool update(Level& level, const Table& table);
 
     std::mutex m_lock;

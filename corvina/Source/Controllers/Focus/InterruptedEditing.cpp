@@ -186,8 +186,7 @@ bool InterruptedEditing::eventFilter(QObject* receiver, QEvent* event)
         return false;
     case QEvent::MouseButtonRelease: m_pressed = nullptr; return receiver->isWindowType() && closeDisabledPopup(*event);
     case QEvent::KeyPress:
-        return receiver->isWindowType()
-            && (closeDisabledPopup(*event) || isMeantForOldPatch(*static_cast<QKeyEvent*>(event)));
+        return receiver->isWindowType() && (closeDisabledPopup(*event) || followKey(*static_cast<QKeyEvent*>(event)));
     case QEvent::Hide:
         if (isPopup(receiver))
             static_cast<QWidget*>(receiver)->setEnabled(true);
@@ -196,7 +195,7 @@ bool InterruptedEditing::eventFilter(QObject* receiver, QEvent* event)
     }
 }
 
-bool InterruptedEditing::isMeantForOldPatch(const QKeyEvent& key)
+bool InterruptedEditing::followKey(const QKeyEvent& key)
 {
     const auto* field = QApplication::focusWidget();
     if (const auto engine = m_engine.lock())

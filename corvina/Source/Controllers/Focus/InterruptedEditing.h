@@ -32,7 +32,8 @@ private:
     void endMousePress();
     void disablePopups();
     void dropKeys(std::chrono::milliseconds longestPause);
-    bool isMeantForOldPatch(const QKeyEvent& key);
+    // Call for each key press. True if it was still meant for the old patch, and must be dropped.
+    bool followKey(const QKeyEvent& key);
 
     const std::weak_ptr<WsCorvinaEngine> m_engine;
     const Observation m_observation;

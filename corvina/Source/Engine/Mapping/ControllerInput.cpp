@@ -168,7 +168,7 @@ std::optional<Move> takeMessage(const Control& control, const WsController& mess
         state.reportsRelease = true;
     const bool isFader = control.type() == WsController::Absolute;
     const bool hasMovedSinceFeedback = state.movedAt > state.feedbackAt;
-    if (!(isFader && hasMovedSinceFeedback) && state.echoes.isEcho(message, isFader, now)) {
+    if (!(isFader && hasMovedSinceFeedback) && state.echoes.takeEcho(message, isFader, now)) {
         state.hardware = top * message.objectValue();
         return {};
     }

@@ -22,9 +22,9 @@ void EchoGuard::willSend(const WsController& feedback, uint64_t now)
     ++m_awaited;
 }
 
-bool EchoGuard::isEcho(const WsController& message, bool isAbsolute, uint64_t now)
+bool EchoGuard::takeEcho(const WsController& message, bool isAbsolute, uint64_t now)
 {
-    const bool isEcho = takeEcho(message, isAbsolute, now);
+    const bool isEcho = takeAwaited(message, isAbsolute, now);
     const bool isPress = message.value() > 0;
     if (isPress)
         m_mayHidePress = isEcho && !m_isDown;
@@ -40,7 +40,7 @@ bool EchoGuard::hidPress()
     return true;
 }
 
-bool EchoGuard::takeEcho(const WsController& message, bool isAbsolute, uint64_t now)
+bool EchoGuard::takeAwaited(const WsController& message, bool isAbsolute, uint64_t now)
 {
     if (m_awaited <= 0)
         return false;

@@ -14,7 +14,7 @@ public:
     void willSend(const WsController& feedback, uint64_t now);
     // A real press can look like an echo. So a button or endless knob that has once failed to echo is never filtered
     // again. For a fader (`isAbsolute`) filtering is harmless until it moves: the message repeats a known position.
-    bool isEcho(const WsController& message, bool isAbsolute, uint64_t now);
+    bool takeEcho(const WsController& message, bool isAbsolute, uint64_t now);
     // Call on release. True if the press was dropped as an echo by mistake (echoes have no release); this button is not
     // filtered again.
     bool hidPress();
@@ -22,7 +22,7 @@ public:
     void forget(uint64_t now);
 
 private:
-    bool takeEcho(const WsController& message, bool isAbsolute, uint64_t now);
+    bool takeAwaited(const WsController& message, bool isAbsolute, uint64_t now);
     void expire(uint64_t now);
 
     std::atomic<uint64_t> m_sentAt = 0;

@@ -164,7 +164,7 @@ void ControllerScripts::update()
     }
     ControllerDescriptions descriptions;
     for (const auto& device : now) {
-        if (device->isReady() && device->isRunning())
+        if (device->waitUntilReady() && device->isRunning())
             descriptions.push_back(device->description());
     }
     const bool haveChanged = descriptions != m_descriptions;
@@ -178,7 +178,7 @@ void ControllerScripts::update()
 
 void ControllerScripts::connect(ScriptedDevice& device) const
 {
-    if (!device.isReady())
+    if (!device.waitUntilReady())
         return;
     if (device.route())
         m_outputs.setRoute(device.setup().input, device.route());

@@ -57,7 +57,7 @@ ScriptedDevice::~ScriptedDevice()
     m_route.wake.post();
 }
 
-bool ScriptedDevice::isReady()
+bool ScriptedDevice::waitUntilReady()
 {
     m_isReady.wait();
     m_isReady.post();
@@ -149,7 +149,7 @@ void ScriptedDevice::work()
 }
 
 // Whether keys are delayed again and again. A busy machine may hold up a script once: then it soon catches up.
-bool ScriptedDevice::isTooSlow(uint64_t arrival, uint64_t start)
+bool ScriptedDevice::countDelay(uint64_t arrival, uint64_t start)
 {
     constexpr uint64_t longestDelay = 500'000;
     constexpr uint64_t slowCall = 5'000;
@@ -171,7 +171,7 @@ bool ScriptedDevice::receive()
         const uint64_t start = microsecondsNow();
         if (!bytes.empty() && !call(callback::received, {listOf(bytes), scriptNumberOf(m_setup.input)}, &result))
             return false;
-        if (!bytes.empty() && isTooSlow(label.time, start))
+        if (!bytes.empty() && countDelay(label.time, start))
             return failIn(callback::received, "too slow");
         if (!result.isValid() || result == QVariant(true)) {
             m_route.addResult(bytes, label);

@@ -56,9 +56,9 @@ public:
 
     const Setup& setup() const { return m_setup; }
     // Blocks until the script has described the controller. False if it has failed.
-    bool isReady();
+    bool waitUntilReady();
     bool isRunning() const { return !m_route.hasFailed(); }
-    // Valid once isReady() has returned.
+    // Valid once waitUntilReady() has returned.
     const std::shared_ptr<const ControllerDescription>& description() const { return m_description; }
     // Null if the script does not process input.
     ScriptRoute* route() { return m_receives ? &m_route : nullptr; }
@@ -79,7 +79,8 @@ private:
     bool start();
     void work();
     bool receive();
-    bool isTooSlow(uint64_t arrival, uint64_t start);
+    // Call after each result. True if the script has been too slow several times in a row.
+    bool countDelay(uint64_t arrival, uint64_t start);
     bool showWhatIsNew();
     bool showValue(const ShownValue& value);
     // Calls the script's function of that name, if it exists. Returns false if it has failed.

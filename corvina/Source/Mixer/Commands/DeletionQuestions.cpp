@@ -35,7 +35,7 @@ QList<std::pair<std::shared_ptr<WsAbstractChannel>, qsizetype>> sharedChannels(c
 
 }  // namespace
 
-bool DeletionQuestions::mayDelete(const WsAbstractChannel& channel, qsizetype mappings, qsizetype aliases)
+bool DeletionQuestions::confirmDeletion(const WsAbstractChannel& channel, qsizetype mappings, qsizetype aliases)
 {
     const auto isConfirmed = [&](bool& isGivenForAll, const char* key, qsizetype count, const QString& one,
                                  const QString& many) {
@@ -64,10 +64,10 @@ bool DeletionQuestions::ask(bool& isGivenForAll, const char* dontWarnKey, const 
 
 bool DeletionQuestions::areShared(const WsNodes& nodes) { return !sharedChannels(nodes).isEmpty(); }
 
-bool DeletionQuestions::mayDelete(const WsNodes& nodes)
+bool DeletionQuestions::confirmDeletion(const WsNodes& nodes)
 {
     const auto shared = sharedChannels(nodes);
     DeletionQuestions questions(shared.size() > 1);
     return std::ranges::all_of(
-        shared, [&](const auto& entry) { return questions.mayDelete(*entry.first, 0, entry.second); });
+        shared, [&](const auto& entry) { return questions.confirmDeletion(*entry.first, 0, entry.second); });
 }

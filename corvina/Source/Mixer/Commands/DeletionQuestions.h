@@ -3,7 +3,7 @@
 //
 //     DeletionQuestions questions(channels.size() > 1);
 //     for (const auto& channel : channels)
-//         if (questions.mayDelete(*channel, mappings, aliases))
+//         if (questions.confirmDeletion(*channel, mappings, aliases))
 //             deleted.append(channel);
 #pragma once
 
@@ -21,12 +21,12 @@ public:
     explicit DeletionQuestions(bool offersAll) : m_offersAll(offersAll) {}
 
     // `mappings` and `aliases` are the numbers of screen controls mapped to the channel, and of its aliases.
-    bool mayDelete(const WsAbstractChannel& channel, qsizetype mappings, qsizetype aliases);
+    bool confirmDeletion(const WsAbstractChannel& channel, qsizetype mappings, qsizetype aliases);
 
-    // For deleting nodes with their channels. areShared() tells whether other nodes share strips with them, mayDelete()
-    // whether the user agrees to lose these. A single "No" applies to all.
+    // For deleting nodes with their channels. areShared() tells whether other nodes share strips with them,
+    // confirmDeletion() whether the user agrees to lose these. A single "No" applies to all.
     static bool areShared(const WsNodes& nodes);
-    static bool mayDelete(const WsNodes& nodes);
+    static bool confirmDeletion(const WsNodes& nodes);
 
 private:
     bool ask(bool& isGivenForAll, const char* dontWarnKey, const QString& text) const;

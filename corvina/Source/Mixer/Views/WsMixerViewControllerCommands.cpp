@@ -337,7 +337,7 @@ bool WsMixerViewController::deleteChannels(const WsChannels& channels)
         }
         const auto mappings = node->activeParameterMappingsForChannel(*channel).size();
         const auto aliases = channel->isAlias() ? 0 : channel->countOfAliases();
-        if (questions.mayDelete(*channel, mappings, aliases))
+        if (questions.confirmDeletion(*channel, mappings, aliases))
             deleted.append(channel);
     }
     if (!deleted.isEmpty())

@@ -159,7 +159,7 @@ WsWindowMode WsStandardWorkspaceController::windowMode() const { return m_mainWi
 
 void WsStandardWorkspaceController::setToLayoutMode() { m_mainWindowController.setWindowMode(WsWindowMode::Layout); }
 
-bool WsStandardWorkspaceController::mayLeaveLayoutMode()
+bool WsStandardWorkspaceController::confirmLeavingLayoutMode()
 {
     if (!standardWorkspace()->containsOverlappingObjects())
         return true;
@@ -179,7 +179,7 @@ bool WsStandardWorkspaceController::preUpdateViewState(bool checksForOverlaps)
     auto* workspace = standardWorkspace();
     if (!workspace)
         return true;
-    if (checksForOverlaps && !mayLeaveLayoutMode())
+    if (checksForOverlaps && !confirmLeavingLayoutMode())
         return false;
     workspace->pauseDrawing();
     m_isInLayoutState = windowMode() == WsWindowMode::Layout;

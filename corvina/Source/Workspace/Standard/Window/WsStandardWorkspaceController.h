@@ -149,7 +149,8 @@ signals:
     void didUpdateViewState(WsWindowMode mode);
 
 private:
-    bool mayLeaveLayoutMode();
+    // Asks the user if controls overlap.
+    bool confirmLeavingLayoutMode();
     void learnModeStateUpdated();
 
     WsPMappingController* mappingController() const;
