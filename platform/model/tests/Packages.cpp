@@ -219,6 +219,18 @@ struct stat itemAt(const fs::path& path)
     return item;
 }
 
+TEST(Packages, areNotReplacedWhenSomebodyElseHasJustSavedThem)
+{
+    const TemporaryFolder folder;
+    const auto path = folder.path() / "Song.package";
+    ASSERT_FALSE(numberedPackage(1).write(QString::fromStdString(path)));
+    auto package = numberedPackage(2);
+    package.setMayReplace([] { return false; });
+    EXPECT_EQ(package.write(QString::fromStdString(path)), std::errc::operation_canceled);
+    EXPECT_EQ(numberOf(*readPackage(path)), 1);
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1) << "nothing is left behind";
+}
+
 TEST(Packages, ofStrangersAreReadOnlyIfTheyFitIntoTheMemory)
 {
     const TemporaryFolder folder;

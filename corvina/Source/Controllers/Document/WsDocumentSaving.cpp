@@ -191,6 +191,7 @@ struct WsDocument::Saving {
         std::optional<quint64> replaced;  // numberOfConcert() in its place, if it is saved there
         std::shared_ptr<FileWrapper> package;
         std::optional<QString> problem;
+        bool isOvertaken = false;  // somebody else has saved the concert meanwhile
 
         Guarded<CopyingProgress> progress;
 
@@ -206,6 +207,8 @@ struct WsDocument::Saving {
     // The concert's folder on disk. Not open if that is gone, or if a folder that is no concert has taken its place: in
     // a shared folder, somebody may have put the user's private files there.
     static HeldFolder original(const WsDocument& document);
+    // Throws ArchiveError if something cannot be stored.
+    void makePackage(const WsDocument& document);
     // Why the concert must not be saved there; nullopt if it can be.
     static std::optional<QString> obstacle(
         const WsDocument& document, const HeldFolder& original, const QString& path, SaveOperation operation);
@@ -251,20 +254,31 @@ std::optional<QString> WsDocument::Saving::obstacle(
     return std::nullopt;
 }
 
+void WsDocument::Saving::makePackage(const WsDocument& document)
+{
+    const auto& package = writing->package = document.fileWrapperForConcert();
+    version = ConcertVersion(*package);  // before the user's files are added
+    const auto folder = writing->original.isOpen() ? writing->original.path() / "." : std::filesystem::path();
+    package->copyPermissionsOf(folder);
+    userFiles = document.m_userFiles.addTo(
+        package, document.m_concert, QString::fromStdString(folder), [&] { return document.usedFiles(); });
+}
+
 DiskWork WsDocument::Saving::Writing::start(const std::shared_ptr<Writing>& writing)
 {
     return DiskWork([writing] {
         const auto report = [&](const QString& file, int percent) {
             writing->progress = CopyingProgress {file, double(percent)};
         };
-        // Somebody else may be saving the same concert.
-        bool isOvertaken = false;
-        if (writing->replaced)
-            writing->package->setMayReplace(
-                [&] { return !(isOvertaken = numberOfConcert(writing->place) != writing->replaced); });
+        if (writing->replaced) {
+            writing->package->setMayReplace([&] {
+                writing->isOvertaken = numberOfConcert(writing->place) != writing->replaced;
+                return !writing->isOvertaken;
+            });
+        }
         writing->problem = writePackage(
             writing->place, [&] { return std::move(writing->package); }, report);
-        if (isOvertaken)
+        if (writing->isOvertaken)
             writing->problem = changedMeanwhile();
     });
 }
@@ -319,20 +333,21 @@ bool WsDocument::startSaving(const QString& path, SaveOperation operation, Docum
         return false;
     }
     try {
-        writing.package = fileWrapperForConcert();
-        saving->version = ConcertVersion(*writing.package);
-        const auto folder = writing.original.isOpen() ? writing.original.path() / "." : std::filesystem::path();
-        writing.package->copyPermissionsOf(folder);
-        saving->userFiles = m_userFiles.addTo(
-            writing.package, m_concert, QString::fromStdString(folder), [this] { return usedFiles(); });
+        saving->makePackage(*this);
     } catch (const ArchiveError& problem) {
         writing.problem = problem.text();
         return endSaving(*saving, error);
     }
     const auto work = Saving::Writing::start(saving->writing);
     if (waitWithProgress(
-            work, tr("Copying Files into the Concert..."), [&] { return writing.progress.get(); }, [] { return true; }))
-        return endSaving(*saving, error);
+            work, tr("Copying Files into the Concert..."), [&] { return writing.progress.get(); },
+            [] { return true; })) {
+        const bool isSaved = endSaving(*saving, error);
+        if (!writing.isOvertaken || pace != Pace::MayEndLater)
+            return isSaved;
+        *error = {};
+        return startSaving(path, operation, error, pace);  // asks now
+    }
     if (pace != Pace::AtOnce) {
         saving->point = savePoint();
         waitForDisk(work, [this, saving, place = filePath()] {
