@@ -286,7 +286,7 @@ void AudioHost::idle()
     watchSilence();
 
     const bool devicesCame = std::exchange(m_hasNewDevices, false);
-    const bool mustRestart = error == kDeviceChanged || (!isPlaying() && hasOtherFormat());
+    const bool mustRestart = error == kDeviceChanged || (hasOtherFormat() && !isPlaying());
     const bool mustMove = m_wantsRelaunch || (devicesCame && wantedDriverIsBack());
     if (mustRestart)
         restart(Choice(m_choice));

@@ -364,11 +364,12 @@ void ProjectSound::shareReturns()
     std::vector<MDIOPlug*> heard;
     std::vector<MDIOPlug*> former;
     for (const auto& [instance, strip] : m_strips) {
-        const bool isPlaying = strip->live.isActive || strip->live.isBeginning();
         for (size_t slot = 0; slot < strip->slots.size(); ++slot) {
             auto* insert = dynamic_cast<MDIOPlug*>(strip->plugIn(slot));
-            if (insert && !strip->isBypassed(slot) && !strip->live.values().isMuted)
-                (isPlaying ? heard : former).push_back(insert);
+            if (!insert || strip->isBypassed(slot) || strip->live.values().isMuted)
+                continue;
+            const bool isPlaying = strip->live.isActive || strip->live.isBeginning();
+            (isPlaying ? heard : former).push_back(insert);
         }
     }
     for (auto* insert : heard)
