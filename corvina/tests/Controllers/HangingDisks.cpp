@@ -3,6 +3,7 @@
 
 #include <QFileInfo>
 #include <cstdio>
+#include <fstream>
 #include <thread>
 
 #include "corvina/Source/Controllers/Document/AutosavedConcerts.h"
@@ -217,6 +218,22 @@ TEST_F(HangingServers, keepTheirConcertsAmongTheRecentOnes)
     EXPECT_TRUE(copy.readFromAutosavedConcert(kept, &error));
     documents.setCurrentDocument(nullptr);
     server.answer();
+}
+
+// The user may be playing when the server answers, so there is a message, and no question.
+TEST_F(HangingServers, keepWhatSomebodyElseHasSavedBeforeTheyAnswer)
+{
+    rename("Lead");
+    server.hang();
+    concert->saveDocument();
+    const auto mates = folder.path() / "real/Live.concert/Nodes/base.plist";
+    std::ofstream(mates) << "changed";
+    const AlertAnswer answer("OK");
+    server.answer();
+    EXPECT_TRUE(eventually([&] { return !answer.messages().isEmpty(); }));
+    EXPECT_EQ(answer.messages(), QStringList("The document \"Live.concert\" could not be saved."));
+    EXPECT_TRUE(concert->isDirty());
+    EXPECT_EQ(std::filesystem::file_size(mates), 7U);
 }
 
 // The server stops while a large file of the concert is copied to it.
