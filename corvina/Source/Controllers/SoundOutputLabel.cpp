@@ -8,16 +8,21 @@
 
 namespace {
 
-// Null if there is no device, if its server is gone, and for the dummy device, which is inaudible.
-std::shared_ptr<AudioDevice> audibleDevice()
+// Null if there is no device.
+std::shared_ptr<AudioDevice> activeDevice()
 {
     const auto* devices = AudioDevices::current();
     const int driver = PnAudioGetActiveDriver(AudioSide::Output).driver;
-    const auto id = driver < 0 ? 0 : PnAudioGetDeviceID(driver, AudioSide::Output);
-    const auto device = devices && id != devices->nullDevice().id() ? devices->find(id) : nullptr;
-    return device && device->isAlive() ? device : nullptr;
+    return devices && driver >= 0 ? devices->find(PnAudioGetDeviceID(driver, AudioSide::Output)) : nullptr;
 }
 
+// The dummy device is inaudible, and so is one whose server is gone.
+bool isAudible(const std::shared_ptr<AudioDevice>& device)
+{
+    return device && device->isAlive() && device.get() != &AudioDevices::current()->nullDevice();
+}
+
+QString noDevice() { return SoundOutputLabel::tr("No sound: no audio\ndevice is chosen"); }
 QString noServer() { return SoundOutputLabel::tr("No sound: no sound\nserver was found"); }
 QString notConnected() { return SoundOutputLabel::tr("No sound: the outputs\nare not connected"); }
 
@@ -32,7 +37,7 @@ SoundOutputLabel::SoundOutputLabel(QWidget* parent) : QLabel(parent)
     setAlignment(Qt::AlignRight | Qt::AlignVCenter);
     setContentsMargins(8, 0, 8, 0);
     setFont(theme::font(12));
-    for (const auto& warning : {noServer(), notConnected()}) {
+    for (const auto& warning : {noDevice(), noServer(), notConnected()}) {
         setText(warning);
         setMinimumWidth(sizeHint().width());
     }
@@ -50,9 +55,16 @@ QSize SoundOutputLabel::sizeHint() const { return QLabel::sizeHint().expandedTo(
 void SoundOutputLabel::updateText()
 {
     setMinimumWidth(sizeHint().width());
-    const auto device = audibleDevice();
-    setForegroundRole(device && !device->isOutputUnconnected() ? QPalette::WindowText : QPalette::BrightText);
-    if (!device) {
+    const auto device = activeDevice();
+    const bool canBeHeard = isAudible(device);
+    setForegroundRole(canBeHeard && !device->isOutputUnconnected() ? QPalette::WindowText : QPalette::BrightText);
+    if (!canBeHeard && device && device->isAlive()
+        && isAudible(AudioDevices::current()->defaultDevice(AudioSide::Output))) {
+        setText(noDevice());
+        setToolTip(tr("Choose an output in Corvina's preferences, under Audio."));
+        return;
+    }
+    if (!canBeHeard) {
         setText(noServer());
         setToolTip(tr("Start JACK or PipeWire. Corvina finds it by itself; PipeWire needs its JACK library."));
         return;

@@ -9,6 +9,7 @@
 #include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "corvina/tests/Engine/TimedDesk.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
+#include "pelionpro/core/Engine/PnAudio.h"
 #include "platform/base/MainThread.h"
 #include "platform/model/application/EngineServices.h"
 #include "platform/testing/AlertAnswer.h"
@@ -177,6 +178,8 @@ TEST_F(LiveInput, theLabelSaysWhereTheSoundGoes)
     server.stop();
     server.start(44100, 1024);
     EXPECT_TRUE(eventually([&] { return label.text() == "Sound goes to\nJACK, 44.1 kHz"; }));
+    PnAudioSetActiveDrivers(kPnDriverAsBefore, PnAudioGetNumDrivers(AudioSide::Output) - 1);
+    EXPECT_EQ(label.text(), "No sound: no audio\ndevice is chosen");
 }
 
 TEST_F(LiveInput, theShowGoesOnUnderTheAlertOfAnUnpluggedKeyboard)
