@@ -12,13 +12,15 @@
 #include <optional>
 #include <string_view>
 
+#include "platform/base/Sanitizers.h"
+
 namespace {
 
 void dropText(const char*) {}
 
-std::optional<JackLibrary> load(const char* file)
+std::optional<JackLibrary> load(const char* file, int flags = 0)
 {
-    void* handle = dlopen(file, RTLD_NOW | RTLD_LOCAL);
+    void* handle = dlopen(file, RTLD_NOW | RTLD_LOCAL | flags);
     if (!handle)
         return std::nullopt;
     JackLibrary library;
@@ -101,6 +103,9 @@ const JackLibrary* JackLibrary::forRunningServer(const std::string& server)
         return &*standard;
     if (!server.empty() || !environment("JACK_DEFAULT_SERVER").empty() || !isPipeWireRunning())
         return nullptr;
-    static const auto pipeWire = load("/usr/$LIB/pipewire-0.3/jack/libjack.so.0");
+    // It calls its own functions, which must not be those of JACK's library, to which tests are linked. Sanitizers
+    // reject this flag.
+    constexpr int flags = CORVINA_ADDRESS_SANITIZER || CORVINA_THREAD_SANITIZER ? 0 : RTLD_DEEPBIND;
+    static const auto pipeWire = load("/usr/$LIB/pipewire-0.3/jack/libjack.so.0", flags);
     return pipeWire ? &*pipeWire : nullptr;
 }

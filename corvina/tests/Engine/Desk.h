@@ -6,8 +6,6 @@
 //     desk.finish();
 #pragma once
 
-#include <jack/midiport.h>
-
 #include <atomic>
 #include <memory>
 #include <stdexcept>
@@ -15,6 +13,7 @@
 
 #include "platform/base/HandoffQueue.h"
 #include "platform/jack/JackClient.h"
+#include "platform/jack/JackLibrary.h"
 #include "platform/testing/Eventually.h"
 
 inline namespace corvina_tests {
@@ -44,10 +43,10 @@ public:
     }
 
 private:
-    void send(const JackCycle&) override
+    void send(const JackCycle& cycle) override
     {
         if (const auto message = m_out->buffer() ? m_messages.take() : std::nullopt) {
-            jack_midi_event_write(m_out->buffer(), 0, message->data(), message->size());
+            cycle.library->midi_event_write(m_out->buffer(), 0, message->data(), message->size());
             --m_waiting;
         }
     }
