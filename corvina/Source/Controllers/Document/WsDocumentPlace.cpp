@@ -6,15 +6,14 @@
 #include <QFileInfo>
 #include <algorithm>
 #include <optional>
+#include <utility>
 
-#include "corvina/Source/Controllers/Document/ConcertPackage.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Scripts/KorvanScript.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "pelionpro/core/Files/PnProjectFiles.h"
 #include "platform/base/HeldFolder.h"
 #include "platform/model/files/DiskWork.h"
-#include "platform/model/files/FileWrapper.h"
 #include "platform/ui/Alert.h"
 
 namespace {
@@ -82,12 +81,14 @@ bool WsDocument::isDiskMissing() const { return !QFileInfo::exists(filePath()) &
 // ---- What somebody else has saved ----
 
 // A save only replaces the version that was opened or last saved, and only where that was. All else is a conflict,
-// except a place that the user has just chosen.
+// except a place that the user has just chosen. Without m_place, he has agreed to it.
 WsDocument::Conflict WsDocument::conflictAt(const QString& path, const HeldFolder& original) const
 {
     const bool isInPlace = path == filePath();
+    if (m_place.isEmpty())
+        return Conflict::None;
     if (isInPlace && !original.isOpen())
-        return m_place.isEmpty() ? Conflict::None : Conflict::Gone;
+        return Conflict::Gone;
     const auto place = isInPlace ? QString::fromStdString(original.place()) : QFileInfo(path).canonicalFilePath();
     const auto former = doesDiskAnswer(m_place) ? QFileInfo(m_place).canonicalFilePath() : QString();
     if (place.isEmpty() || (!isInPlace && place != former) || m_version.isIn(place.toStdString()))
@@ -114,19 +115,12 @@ bool WsDocument::settle(Conflict conflict)
             tr("If you have moved it, cancel, and save over it in its new place. The files that you put into it are "
                "there."),
             {cancel, save});
-        m_place = answer == save ? QString() : m_place;
         break;
     case Conflict::Changed:
         answer = ask(tr("\"%1\" has changed since you opened or saved it."),
             tr("Somebody else may have saved it. To keep both versions, save yours under another name. If you replace "
                "the other one, its changes are lost."),
             {saveAsOther, cancel, replace});
-        if (answer == replace) {
-            std::error_code error;
-            const auto other = concertPackage::read(filePath(), error);
-            m_version = other ? ConcertVersion(*other) : ConcertVersion();
-            m_userFiles.moveTo(other ? *other : FileWrapper());
-        }
         break;
     case Conflict::LeadsElsewhere:
         answer = ask(tr("Another concert is now in the place of \"%1\"."),
@@ -142,5 +136,11 @@ bool WsDocument::settle(Conflict conflict)
     }
     if (answer == saveAsOther)
         return saveAs(makeUniquePath(filePath()));
-    return answer != cancel && saveInPlace(Pace::MayEndLater);
+    if (answer == cancel || answer == saveThere)
+        return answer == saveThere && saveInPlace(Pace::MayEndLater);
+    const auto place = std::exchange(m_place, {});
+    const bool isSaved = saveInPlace(Pace::MayEndLater);
+    if (m_place.isEmpty())
+        m_place = place;
+    return isSaved;
 }

@@ -309,7 +309,8 @@ bool WsDocument::startSaving(const QString& path, SaveOperation operation, Docum
             *error = couldNotSave(path, changedMeanwhile());
         return false;
     }
-    if (path != filePath() && original.isOpen() && !m_version.isIn(original.path())) {
+    const bool mayDiffer = path != filePath() || m_place.isEmpty();  // see conflictAt()
+    if (mayDiffer && original.isOpen() && !m_version.isIn(original.path())) {
         // The user's files are copied from what somebody else has saved.
         std::error_code unread;
         if (const auto other = concertPackage::read(filePath(), unread))
@@ -346,6 +347,7 @@ bool WsDocument::startSaving(const QString& path, SaveOperation operation, Docum
         if (!writing.isOvertaken || pace != Pace::MayEndLater)
             return isSaved;
         *error = {};
+        m_place = writing.place;
         return startSaving(path, operation, error, pace);  // asks now
     }
     if (pace != Pace::AtOnce) {
