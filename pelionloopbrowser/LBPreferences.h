@@ -48,7 +48,6 @@ public:
     void setFactoryLoopIndexFolder(const QString& path);
     QString oldFactoryLoopIndexFolder() const;
     QString userLoopIndexFolder() const;
-    void setUserLoopIndexFolder(const QString& path);
 
     // Settings of plug-ins and channel strips, and the sampler's instruments.
     QString factoryInstrLibFolder() const;
@@ -65,6 +64,7 @@ public:
     QString userTrackSettingsFolder() const;
     QString factorySamplerFolder() const;
     QString factorySamplerInstrumentsFolder() const;
+    void setUserLoopIndexFolder(const QString& path);
 
 private:
     LBPreferences();

@@ -44,9 +44,6 @@ public:
     };
     static std::vector<IndexDirectory> indexFilesDictionaries();
 
-    // Resets the keyword buttons to their defaults.
-    static void resetButtonLayout();
-
     // The drag picture of a loop; see LBResourceProvider.
     static Picture dragImageForString(const QString& title, bool isMidi, QPoint* dragImageOffset = nullptr);
 
@@ -72,4 +69,6 @@ public:
     static void waitForEndOfIndexing(const std::function<bool()>& isCanceled = {});
     // Finds a loop by name. Tempo and root note must match unless they are 0; then they are set to the loop's values.
     static std::optional<QString> findPathForLoopnameTempoRootNote(const QString& name, int& tempo, int& rootNote);
+    // Resets the keyword buttons to their defaults.
+    static void resetButtonLayout();
 };

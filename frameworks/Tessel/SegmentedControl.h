@@ -61,11 +61,7 @@ public:
     // How a click changes the selection: not at all, by selecting only this segment, or by toggling it.
     enum class Tracking { Momentary, SelectOne, SelectAny };
     void setTracking(Tracking tracking) { m_tracking = tracking; }
-    // The first selected segment, or -1.
-    int selectedSegment() const;
     void setSelectedSegment(int index);
-
-    double maxSegmentWidth() const;
 
     QSize sizeHint() const override;
 
@@ -73,6 +69,9 @@ public:
 
     QRectF rectForSegment(int index);
     void setUniformWidth(double width);
+    // The first selected segment, or -1.
+    int selectedSegment() const;
+    double maxSegmentWidth() const;
 
 signals:
     // Emitted on a click by mouse or keyboard, after the selection has changed. Not emitted for segments with a menu.

@@ -33,7 +33,6 @@ public:
     // ---- All samplers, for the host's list of instruments
 
     static int IsInstrumentInUse(const CSamplerInst* instrument);
-    static void LoadFrozenInstruments();
     // Call it after instruments were added to the list.
     static void UpdateNumInstruments();
     // Makes the first sampler that plays the instrument the client of the instrument's extension (see VSL.h).
@@ -45,7 +44,6 @@ public:
     // also saves the file.
     void StoreParamToInstrument(bool confirmAndSave, CSamplerInst* instrument = nullptr);
     void RecallParamFromInstrument(const CSamplerInst* instrument = nullptr);
-    void DeleteParamFromInstrument();
     // Resets all controls. With `isExtended`, also sets up some modulations with an amount of 0.
     void RecallDefaultParam(bool isExtended);
 
@@ -116,6 +114,8 @@ public:
     // nearest position.
     static Long SetSamplerParam(CSamplerInst* instrument, int control, Long value);
     virtual bool QueryEditorOption() const { return true; }
+    static void LoadFrozenInstruments();
+    void DeleteParamFromInstrument();
 
 protected:
     MDSampler(int isSideChainReserved, int category, Long variant);

@@ -68,11 +68,8 @@ public:
     // states `frames`, and the disk must have enough space for them; on failure no file is left. File types are 'AIFF',
     // 'WAVE', 'caff' and 'Sd2f' (with 32-bit integers). Returns kFileBadParameter for other types and for a bus format
     // without channels.
-    int32_t CreateAndOpen(const CFileRef& file, int32_t frames, TAudioBusFormat busFormat, int32_t bits, int32_t sampleRate,
-                          uint32_t fileType);
-    // Like CreateAndOpen(), for any number of channels. The file specifies their speakers if there is a standard order.
-    int32_t CreateAndOpenChannels(
-        const CFileRef& file, int32_t frames, int32_t channels, int32_t bits, int32_t sampleRate, uint32_t fileType);
+    int32_t CreateAndOpen(const CFileRef& file, int32_t frames, TAudioBusFormat busFormat, int32_t bits,
+        int32_t sampleRate, uint32_t fileType);
 
     // Updates the header of a new file with the number of written frames, and closes the file. Returns the first error.
     int32_t Close();
@@ -96,13 +93,6 @@ public:
     // do compressed files.
     int32_t Write(const float* samples, int32_t start, int32_t frames);
 
-    // Extends an existing file. The content of the added frames is undefined until the next Write().
-    int32_t AddFrames(int32_t frames);
-
-    // Sets an overview that is updated with all written frames; null: none. It must stay valid until the file is closed
-    // or another one is set.
-    void setOverview(MDOverview* overview) { m_overview = overview; }
-
     // ---- chunks
 
     // Returns 'AIFF', 'WAVE' or 'REX2' if the file has such a header, otherwise 0. CAF files also have chunks, but in
@@ -123,9 +113,6 @@ public:
     // Id 0 finds no chunk, but sets the positions to those of the last one.
     int32_t FindChunk(uint32_t id, CChunkData& chunk);
 
-    // Finds the first chunk with that id, which may be empty.
-    int32_t FindFirstChunk(uint32_t id, CChunkData& chunk);
-
     // Adds a chunk after all others, so that the sound is not moved. With `replace`, first removes chunks with that id.
     // A new file cannot grow afterwards. Returns a ChunkStatus or kFileTooLarge.
     int32_t AddChunk(uint32_t id, std::span<const uint8_t> data, bool replace);
@@ -144,6 +131,16 @@ public:
     // Reads the header of the chunk after the one at `position` (0: the first chunk), and returns its position; the
     // file's length if there is none. Not for CAF files.
     int64_t NextChunkHeader(int64_t position, const ChkHeader& current, ChkHeader* next, int32_t* error);
+    // Like CreateAndOpen(), for any number of channels. The file specifies their speakers if there is a standard order.
+    int32_t CreateAndOpenChannels(
+        const CFileRef& file, int32_t frames, int32_t channels, int32_t bits, int32_t sampleRate, uint32_t fileType);
+    // Extends an existing file. The content of the added frames is undefined until the next Write().
+    int32_t AddFrames(int32_t frames);
+    // Sets an overview that is updated with all written frames; null: none. It must stay valid until the file is closed
+    // or another one is set.
+    void setOverview(MDOverview* overview) { m_overview = overview; }
+    // Finds the first chunk with that id, which may be empty.
+    int32_t FindFirstChunk(uint32_t id, CChunkData& chunk);
 
 private:
     struct Chunk;

@@ -81,10 +81,6 @@ public:
     // accordingly. Returns kFileNotOpenForWriting if it is read-only.
     int32_t BlockMove(int64_t from, int64_t to);
 
-    // Calculates the CRC-32 of as many bytes as the file's length, starting at the current position, which is advanced.
-    // Returns 0xFFFFFFFF on errors. Call it at position 0.
-    uint32_t CRC();
-
     // ---- Offered: Corvina does not call these ----
 
     // Moves the current position back. Returns kFileBeforeStart, and stops at the start, if `count` is too large.
@@ -93,6 +89,9 @@ public:
     // Flushes the write cache and, if that succeeds, replaces it by one of `size` bytes. Close() removes it.
     int32_t SetWCache(int32_t size);
     int32_t SetWCache(std::unique_ptr<char[]> buffer, int32_t size);
+    // Calculates the CRC-32 of as many bytes as the file's length, starting at the current position, which is advanced.
+    // Returns 0xFFFFFFFF on errors. Call it at position 0.
+    uint32_t CRC();
 
 private:
     bool readFromCache(void* buffer, int64_t position, int32_t count);

@@ -74,8 +74,6 @@ public:
     std::string GetFileName() const;
     // Like GetFileName(), but returns "/" for the root.
     std::string CopyFileName() const;
-    // The name as returned by GetFSSpec.
-    std::string GetHFSFileName() const;
 
     // The part after the last "." of the name; nullopt if there is none.
     std::optional<std::string> GetExtension() const;
@@ -147,6 +145,8 @@ public:
 
     // Writes the path and whether the item exists to standard output.
     void Trace() const;
+    // The name as returned by GetFSSpec.
+    std::string GetHFSFileName() const;
 
 private:
     bool isAbsolute() const { return m_path.starts_with('/'); }

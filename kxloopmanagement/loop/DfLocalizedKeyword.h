@@ -19,7 +19,6 @@ public:
     const std::string& keyword() const { return m_realKeyword; }  // as stored in loops
     const std::string& localizedKeyword() const { return m_localizedKeyword; }
     void setKeyword(std::string keyword) { m_realKeyword = std::move(keyword); }
-    void setLocalizedKeyword(std::string keyword) { m_localizedKeyword = std::move(keyword); }
 
     // A number for menus and buttons: the keyword's index among those that loops have; 1000 or more for keywords that
     // stand for several, such as "Brass"; kNone if no loop has it. Use keyword() for searches.
@@ -33,6 +32,10 @@ public:
     {
         return a.m_realKeyword == b.m_realKeyword;
     }
+
+    // ---- Offered: Corvina does not call these ----
+
+    void setLocalizedKeyword(std::string keyword) { m_localizedKeyword = std::move(keyword); }
 
 private:
     std::string m_localizedKeyword;

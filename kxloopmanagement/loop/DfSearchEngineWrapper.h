@@ -54,27 +54,19 @@ public:
     // The folders of index files, in order of reading: the user's own, those for all users, and those of an older
     // program. Set them before creating the first object.
     static void setIndexDirectory(const std::string& path);
-    static std::string indexDirectory();
     static void setOldIndexDirectory(const std::string& path);
-    static std::string oldIndexDirectory();
     static void setUserIndexDirectory(const std::string& path);
-    static std::string userIndexDirectory();
     // Whether to list loops that are not downloaded yet.
     static void setWebVelvosEnabled(bool enabled);
-    static bool webVelvosEnabled();
     // Stops indexing and closes the index. The next instance opens it again.
     static void deleteSharedObjects();
 
     // Search criteria. A loop must have all keywords and match all filters.
     void setSearchKeywordArray(const Keywords& keywords);
-    Keywords searchKeywordArray() const;
     // one letter: start of the name; longer text: anywhere in the path
     void setSearchNameFilter(const std::string& text);
-    std::string searchNameFilter() const;
-    void setSearchKeyType(int keyType);  // 0 any, 1 minor, 2 major, 3 neither, 4 both
-    int searchKeyType() const;
+    void setSearchKeyType(int keyType);              // 0 any, 1 minor, 2 major, 3 neither, 4 both
     void setSearchSignature(DfSignature signature);  // 0/0: any; 4/4 at first
-    DfSignature searchSignature() const;
     void setProjectKey(int key);  // 0 to 11: loops near that key; -1: any. 0 at first
     int projectKey() const;
     void setFavoritePaths(const Paths& paths);
@@ -161,6 +153,14 @@ public:
     long numberOfLoopsInIndexFile(const std::string& path) const;  // number of records minus one
     void setIndexToOldIndexDirectoryEnabled(bool enabled);
     bool indexToOldIndexDirectoryEnabled() const;
+    static std::string indexDirectory();
+    static std::string oldIndexDirectory();
+    static std::string userIndexDirectory();
+    static bool webVelvosEnabled();
+    Keywords searchKeywordArray() const;
+    std::string searchNameFilter() const;
+    int searchKeyType() const;
+    DfSignature searchSignature() const;
 
 private:
     DfSearchEngineResultItem resultItemFrom(const loop::DfFileIndexInfo& info) const;

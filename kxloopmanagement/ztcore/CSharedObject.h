@@ -30,6 +30,8 @@ public:
     void addReference() const { m_references.fetch_add(1, std::memory_order_relaxed); }
     void releaseReference() const;
 
+    // ---- Offered: Corvina does not call these ----
+
     int32_t referenceCount() const { return m_references; }
 
 private:

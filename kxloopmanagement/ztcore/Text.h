@@ -23,6 +23,8 @@ std::vector<std::string_view> split(std::string_view text, char separator);
 // "2.5" of 2.5, and "3" of 3. Rounds to that many decimals, of which those that are 0 at the end are left out.
 std::string textOfNumber(double number, bool trimsZeros = true, int decimals = 6);
 
+// ---- Offered: Corvina does not call these ----
+
 // The number that the text begins with, or 0.
 double numberOfText(std::string_view text);
 

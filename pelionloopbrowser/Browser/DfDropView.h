@@ -16,11 +16,14 @@ public:
     std::function<void(const QStringList& paths)> addDirectories;
     std::function<bool(const QMimeData& regions)> takeRegions;
 
-    bool droppingEnabled() const { return m_droppingEnabled; }
     void setDroppingEnabled(bool enabled) { m_droppingEnabled = enabled; }
 
     // Whether the data can be dropped. Missing paths and whole volumes make the whole drop invalid.
     static bool takes(const QMimeData& data);
+
+    // ---- Offered: Corvina does not call these ----
+
+    bool droppingEnabled() const { return m_droppingEnabled; }
 
 protected:
     void dragEnterEvent(QDragEnterEvent* event) override;

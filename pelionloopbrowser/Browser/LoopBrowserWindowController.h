@@ -29,10 +29,6 @@ public:
     void showWindow(QWidget* programWindow = nullptr);
     QWidget* window() const;
 
-    // Returns the browser's view for embedding in the caller's window; always the same one. The browser then has no
-    // window.
-    QWidget* getLBViewAndSwitchToViewMode();
-
     // Settings for the host to save: the selected view and the height of the keyword buttons. Values that are missing
     // in the dictionary are not changed.
     QVariantMap getSettingsDict() const;
@@ -48,6 +44,9 @@ public:
 
     // Adds a loop that the program has created to the library, and shows it.
     void startImportSheetForCreatedLoop(const QString& path, bool movesFile);
+    // Returns the browser's view for embedding in the caller's window; always the same one. The browser then has no
+    // window.
+    QWidget* getLBViewAndSwitchToViewMode();
 
 private:
     void didShow();

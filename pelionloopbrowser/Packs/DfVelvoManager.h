@@ -34,22 +34,18 @@ public:
     static constexpr NotificationName<> instrumentLibraryChangedNotification {"DfVelvoInstrLibraryChanged"};
 
     static DfVelvoManager& sharedVelvoManager() { return sharedInstance(); }
-    static void deleteSharedVelvoManager() { releaseSharedInstance(); }
 
     explicit DfVelvoManager(std::unique_ptr<LoopFolders> loops = LoopFolders::ofSearchEngine());
     ~DfVelvoManager() override;
 
     // ---- Libraries. The instrument side has settings, the loop side loops; a library can have both.
 
-    const VelvoLibraries& allLibraries() const { return m_libraries; }
     VelvoLibraries instrumentLibraries() const;
     VelvoLibraries enabledInstrLibraries() const;
     QList<VelvoLibrary> sortedInstrLibraries() const { return sorted(instrumentLibraries()); }
     VelvoLibraries loopLibraries() const;
     VelvoLibraries enabledLoopLibraries() const;
     QList<VelvoLibrary> sortedLoopLibraries() const { return sorted(loopLibraries()); }
-    // True if there is a library that comes neither with the consumer product nor from a third party.
-    bool isAnyKorvanVelvoAvailable() const;
 
     static QString velvoDisplayNameOfLibrary(const VelvoLibrary& library, VelvoSide side);
     static QString velvoManufacturerNameOfLibrary(const VelvoLibrary& library);
@@ -70,10 +66,8 @@ public:
     // ---- Folders. The factory folder comes first, and is included even if it does not exist.
 
     QStringList allTrackSettingsFoldersForTrackType(const QString& trackType) const;
-    QStringList availableLoopPaths() const;
     // True if the factory folders contain settings that belong to no library.
     bool isOldUserContentAvailable() const;
-    QStringList lanternfoldTemplates() const;
 
     // ---- Pop-ups and menus
 
@@ -108,6 +102,12 @@ public:
     void setupPlugInSettingsMenuForPlugInName(QMenu& menu, const QString& plugIn) const;
     static void setupFlatChannelStripsMenuForTrackTypeAndCategory(
         QMenu& menu, const QString& trackType, const QString& category);
+    static void deleteSharedVelvoManager() { releaseSharedInstance(); }
+    const VelvoLibraries& allLibraries() const { return m_libraries; }
+    // True if there is a library that comes neither with the consumer product nor from a third party.
+    bool isAnyKorvanVelvoAvailable() const;
+    QStringList availableLoopPaths() const;
+    QStringList lanternfoldTemplates() const;
 
 private:
     struct Place;  // the location of one kind of settings in the folder of each library

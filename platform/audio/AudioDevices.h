@@ -29,7 +29,6 @@ public:
     std::vector<std::shared_ptr<AudioDevice>> devices() const;
     // Returns null if there is no such device, or it is gone.
     std::shared_ptr<AudioDevice> find(AudioDeviceId id) const;
-    std::shared_ptr<AudioDevice> findUniqueId(const std::string& uniqueId) const;
     // The system's default device, or the null device if there is no other.
     std::shared_ptr<AudioDevice> defaultDevice(AudioSide side) const;
     NullDevice& nullDevice() const;
@@ -44,6 +43,10 @@ public:
     void add(std::shared_ptr<AudioDevice> device);
     void remove(AudioDeviceId id);
     void post(const AudioEvent& event);
+
+    // ---- Offered: Corvina does not call these ----
+
+    std::shared_ptr<AudioDevice> findUniqueId(const std::string& uniqueId) const;
 
 private:
     using List = std::vector<std::shared_ptr<AudioDevice>>;

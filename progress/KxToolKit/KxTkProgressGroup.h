@@ -68,10 +68,7 @@ public:
     KxTkPBarID createProgressBar();
     // The bar stays visible until its minimum display time is over.
     bool removeProgressBar(KxTkPBarID bar);
-    void removeAllProgressBars();
     bool progressBarExists(KxTkPBarID bar) const { return find(bar); }
-    // Seconds; 0 at first.
-    void setMinimumDisplayTime(double time) { m_minimumDisplayTime = time; }
     // Whether new bars, in all groups, have a button that posts KxTkProgressAbortNotification.
     static void showAbortButtons(bool areShown);
 
@@ -86,17 +83,12 @@ public:
     bool setAbortButtonEnabledForProgressBar(bool isEnabled, KxTkPBarID bar);
     bool setVisibilityForProgressBar(bool isVisible, KxTkPBarID bar);
 
-    std::optional<double> getProgressForProgressBar(KxTkPBarID bar) const;
-    std::optional<double> getMinValueForProgressBar(KxTkPBarID bar) const;
-    std::optional<double> getMaxValueForProgressBar(KxTkPBarID bar) const;
     // The completed fraction, from 0 to 1.
     std::optional<double> getFractionalProgressForProgressBar(KxTkPBarID bar) const;
     std::optional<bool> getIsIndeterminateForProgressBar(KxTkPBarID bar) const;
     std::optional<bool> getVisibilityForProgressBar(KxTkPBarID bar) const;
-    std::optional<bool> getAbortButtonEnabledForProgressBar(KxTkPBarID bar) const;
     // In ascending order.
     std::vector<KxTkPBarID> getVisibleProgressBars() const;
-    uint32_t countProgressBars() const { return uint32_t(m_bars.size()); }
     uint32_t countVisibleProgressBars() const { return uint32_t(getVisibleProgressBars().size()); }
 
     // ---- Offered: Corvina does not call these ----
@@ -105,6 +97,14 @@ public:
     // Shows the bar when its progress is set the next time.
     bool setProgressBarVisibleOnNextUpdate(KxTkPBarID bar);
     std::optional<bool> getAbortedForProgressBar(KxTkPBarID bar) const;
+    void removeAllProgressBars();
+    // Seconds; 0 at first.
+    void setMinimumDisplayTime(double time) { m_minimumDisplayTime = time; }
+    std::optional<double> getProgressForProgressBar(KxTkPBarID bar) const;
+    std::optional<double> getMinValueForProgressBar(KxTkPBarID bar) const;
+    std::optional<double> getMaxValueForProgressBar(KxTkPBarID bar) const;
+    std::optional<bool> getAbortButtonEnabledForProgressBar(KxTkPBarID bar) const;
+    uint32_t countProgressBars() const { return uint32_t(m_bars.size()); }
 
 private:
     struct Record;

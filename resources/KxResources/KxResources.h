@@ -18,8 +18,6 @@
 Picture PelionImageFromName(const QString& name);
 // Returns one picture of a strip. Index 0 is at the top or on the left.
 Picture PelionImageFromNameIndexed(const QString& name, int index);
-// The names of all pictures. A picture that is stored in two formats is listed twice.
-QStringList PelionImageNames();
 
 // A folder of pictures; the functions above use the program's. Its contents are listed once.
 class KxResources {
@@ -52,3 +50,5 @@ private:
 Picture PelionImageWithCroppedImage(const Picture& image, double insetX, double insetY);
 // The path of the picture's file, or an empty text.
 QString PelionImagePathFromName(const QString& name);
+// The names of all pictures. A picture that is stored in two formats is listed twice.
+QStringList PelionImageNames();

@@ -75,7 +75,6 @@ public:
     void replaceImageWithContext();
 
     WsStandardWorkspaceController* standardWorkspaceController() const { return m_standardWorkspaceController.get(); }
-    WsLayoutController* layoutController() const { return m_layoutController.get(); }
     WsPaletteController* paletteController() const { return m_paletteController.get(); }
     WsFocusController& focusController() { return m_focusController; }
     WsLearnController& learnController() const { return *m_learnController; }
@@ -97,6 +96,10 @@ public:
     // The metronome is on as long as retain calls outnumber release calls, regardless of the preferences.
     void retainMetronome();
     void releaseMetronome();
+
+    // ---- Offered: Corvina does not call these ----
+
+    WsLayoutController* layoutController() const { return m_layoutController.get(); }
 
 public slots:
     void undo(QObject* sender);

@@ -42,8 +42,6 @@ public:
 
     // ---- Mappings
 
-    // All mappings as of the last update, grouped by screen control.
-    std::vector<WsParameterMappingLink> allCurrentMappings() const;
     // The curve from a controller's value to a mapping's range, before flipping: the mapping's own graph, or else the
     // default.
     static TransformGraph scalingGraphForMappingAndAssignment(
@@ -94,7 +92,6 @@ public:
 
     // The current transposition of a keyboard, in semitones. Real-time safe.
     int32_t getTransposeOffsetForKeyboardIndex(int32_t index) const;
-    void setTransposeOffsetForKeyboardIndex(int32_t offset, int32_t index);
 
     // The keyboards, parts and mappings that are played, a line each. For the log.
     QString routingDescription();
@@ -103,6 +100,12 @@ public:
     void update(UpdateMode mode);
     // Announces a tempo that MIDI clock has set. Process thread.
     void followOutsideTempo();
+
+    // ---- Offered: Corvina does not call these ----
+
+    // All mappings as of the last update, grouped by screen control.
+    std::vector<WsParameterMappingLink> allCurrentMappings() const;
+    void setTransposeOffsetForKeyboardIndex(int32_t offset, int32_t index);
 
 private:
     void updateTime(const WsNodeEngine& node, UpdateMode mode);

@@ -217,7 +217,6 @@ public:
 
     // The controllers that have moved since the document was opened, with their last values.
     std::optional<WsController> seenControllerOfController(const WsController& controller) const;
-    void addSeenController(const WsController& controller);
     // Call when a screen control was assigned to this controller: it shows the controller's position, and the
     // configuration is updated.
     void updateAssignmentWithController(const WsController& controller);
@@ -271,6 +270,7 @@ public:
 
     std::optional<WsController> learnedControllerOfController(const WsController& controller) const;
     void removeLearnedController(const WsController& controller);
+    void addSeenController(const WsController& controller);
 
 private:
     std::unique_ptr<PartPlayer> makePartPlayer();

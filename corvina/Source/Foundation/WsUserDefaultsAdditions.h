@@ -5,6 +5,9 @@
 
 class UserSettings;
 
-void setColorForKey(UserSettings& settings, const QColor& color, const QString& key);
 // Returns an invalid colour if there is none under the key.
 QColor colorForKey(const UserSettings& settings, const QString& key);
+
+// ---- Offered: Corvina does not call these ----
+
+void setColorForKey(UserSettings& settings, const QColor& color, const QString& key);

@@ -52,11 +52,14 @@ public:
 
     QWidget& completeView() const { return *m_completeView; }
     WsNewCapsLockKeyboardView& keyboardView() const { return *m_keyboardView; }
-    WsNewCapsLockKeyboardDetailsView& detailsView() const { return *m_detailsView; }
     // Checked while the details are visible; the window makes room for them.
     QAbstractButton& detailsButton() const { return *m_detailsButton; }
     void showDependentViews() { m_completeView->show(); }
     void hideDependentViews() { m_completeView->hide(); }
+
+    // ---- Offered: Corvina does not call these ----
+
+    WsNewCapsLockKeyboardDetailsView& detailsView() const { return *m_detailsView; }
 
 signals:
     // Emitted when the octave keys have changed the range.

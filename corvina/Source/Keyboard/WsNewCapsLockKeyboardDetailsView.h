@@ -14,12 +14,12 @@ public:
     void setKeyboardStringsFromDictionary(const computerKeys::Strings& strings);
 
     // Slots beyond the note keys are never highlighted.
-    bool isHighlightedForSlot(size_t slot) const { return slot < m_isHighlighted.size() && m_isHighlighted[slot]; }
     void setHighlightedForSlot(bool isHighlighted, size_t slot);
 
     // ---- Offered: Corvina does not call these ----
 
     void resetHighlightedForSlot();
+    bool isHighlightedForSlot(size_t slot) const { return slot < m_isHighlighted.size() && m_isHighlighted[slot]; }
 
 protected:
     void mousePressEvent(QMouseEvent*) override {}  // prevents dragging the window

@@ -24,8 +24,11 @@ public:
     void setResultingOctave(int octave);
     void setResultingVelocity(int velocity);
 
-    const computerKeys::Strings& keyboardStrings() const { return m_keyboardStrings; }
     void setKeyboardStringsDictionary(const computerKeys::Strings& strings);
+
+    // ---- Offered: Corvina does not call these ----
+
+    const computerKeys::Strings& keyboardStrings() const { return m_keyboardStrings; }
 
 signals:
     // Emitted with the key under the mouse, or None. A disabled view only reports releases. A release is reported even

@@ -46,7 +46,6 @@ public:
     void playingNotesOff();
 
     // The list of the computer keyboard's keys. The window grows downwards to make room for it.
-    bool isDetailsAreaVisible() const { return m_isDetailsAreaVisible; }
     void setDetailsAreaVisible(bool isVisible);
 
     // Size, position and values as a property list. Set them before the window is opened; the mode is not restored.
@@ -55,12 +54,13 @@ public:
 
     WsNewKeyboardController& keyboardController() const { return *m_newKeyboardController; }
     WsNewCapsLockKeyboardController& capsLockKeyboardController() const { return *m_newCapsLockKeyboardController; }
-    DfOctavePickerView& pickerView() const { return *m_pickerView; }
 
     // ---- Offered: Corvina does not call these ----
 
     // Only changes the display of the piano.
     void visualNotesOff();
+    bool isDetailsAreaVisible() const { return m_isDetailsAreaVisible; }
+    DfOctavePickerView& pickerView() const { return *m_pickerView; }
 
 signals:
     void closed();

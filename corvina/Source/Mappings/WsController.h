@@ -201,10 +201,13 @@ public:
     explicit WsMutableController(const WsController& controller) : WsController(controller) {}
 
     QString controllerTag() const { return m_tag.isNull() ? WsController::controllerTag() : m_tag; }
-    void setControllerTag(const QString& tag) { m_tag = tag; }
 
     void encodeWithCoder(Coder& coder) const;
     void initWithCoder(Coder& coder);
+
+    // ---- Offered: Corvina does not call these ----
+
+    void setControllerTag(const QString& tag) { m_tag = tag; }
 
 private:
     QString m_tag;

@@ -96,7 +96,6 @@ public:
         QString menuTitle = {};  // shown instead of the picture; usually empty
     };
     static const std::vector<Icon>& icons();
-    static QStringList iconPaths();
     // Empty if there is no such icon, as when another concert has fewer.
     static QString iconPathAtIndex(qsizetype index);
     static Picture iconAtIndex(qsizetype index);
@@ -142,4 +141,5 @@ public:
     static QString userCutterbyFolder();
     static QString factoryCutterbyPlugInFolder();
     static QString userCutterbyPlugInFolder();
+    static QStringList iconPaths();
 };

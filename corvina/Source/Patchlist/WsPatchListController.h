@@ -71,7 +71,6 @@ public:
     // program change has selected another node since, that one stays selected and plays on, instead of what `work`
     // selects.
     void finish(const std::shared_ptr<WsAbstractNode>& begunIn, const std::function<void()>& work);
-    void deselectSelection();
     void takeFocus();
 
     // ---- What the inspector shows for the selected nodes: Inspectors/PatchListInspectors.h --------------------------
@@ -83,7 +82,6 @@ public:
     WsTabDelegate* tabViewDelegate() override;
     QMenu* inspectorMenu() override;
     void inspectorWillReload() override;
-    PatchListInspectors& patchListInspectors() { return *m_inspectors; }
 
     // ---- Searching -------------------------------------------------------------------------------------------------
 
@@ -136,6 +134,8 @@ public:
     qsizetype indexInHierarchy(const std::shared_ptr<WsAbstractNode>& node) const;
     void insertNodeAtHierarchyIndex(const std::shared_ptr<WsAbstractNode>& node, qsizetype index);
     void addNodesFromArchiverAtIndexes(const QByteArray& data, const QList<qsizetype>& indexes);
+    void deselectSelection();
+    PatchListInspectors& patchListInspectors() { return *m_inspectors; }
 
 public slots:
     // Adds a patch after the selected ones, or at the end of the selected set, and lets the user name it.

@@ -51,14 +51,18 @@ struct TransientsChunk {
 };
 static_assert(sizeof(TransientsChunk) == 76 && offsetof(TransientsChunk, numEntries) == 72);
 
-// Convert from native to file byte order and back.
-void SwapCategoryChunkToBig(CategoryChunk* chunk);
+// Convert from file to native byte order.
 void SwapCategoryChunkToHost(CategoryChunk* chunk);
-void SwapBasicTaggingChunkToBig(BasicTaggingChunk* chunk);
 void SwapBasicTaggingChunkToHost(BasicTaggingChunk* chunk);
 
 // Converts the record and the entries after it, as far as they are within `size` bytes.
-void SwapBasicTransientsChunkToBig(TransientsChunk* chunk, size_t size);
 void SwapBasicTransientsChunkToHost(TransientsChunk* chunk, size_t size);
+
+// ---- Offered: Corvina does not call these ----
+
+// Convert from native to file byte order.
+void SwapCategoryChunkToBig(CategoryChunk* chunk);
+void SwapBasicTaggingChunkToBig(BasicTaggingChunk* chunk);
+void SwapBasicTransientsChunkToBig(TransientsChunk* chunk, size_t size);
 
 }  // namespace tagging

@@ -21,7 +21,6 @@ public:
 
     // These reset the progress to 0. canceled() stays true until the panel is closed.
     void openProgressPanel(QWidget* inFrontOf = nullptr) { open(inFrontOf, false); }
-    void openProgressSheetForWindow(QWidget* window) { open(window, true); }
     void closeProgressSheet();
     bool isVisible() const;
 
@@ -41,6 +40,7 @@ public:
     // ---- Offered: Corvina does not call these ----
 
     void setCancelButtonHidden(bool isHidden);
+    void openProgressSheetForWindow(QWidget* window) { open(window, true); }
 
 private:
     void open(QWidget* window, bool isSheet);

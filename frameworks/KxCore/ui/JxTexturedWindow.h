@@ -53,10 +53,13 @@ public:
     void setCanBecomeKeyWindow(bool canBecomeKey) { setWindowFlag(Qt::WindowDoesNotAcceptFocus, !canBecomeKey); }
     // True: the desktop treats it as an independent window; false: as a tool window of its parent. Only change it while
     // the window is hidden.
-    bool canBecomeMainWindow() const { return windowType() == Qt::Window; }
     void setCanBecomeMainWindow(bool canBecomeMain);
 
     void resizeForUser(QSize size);
+
+    // ---- Offered: Corvina does not call these ----
+
+    bool canBecomeMainWindow() const { return windowType() == Qt::Window; }
 
 signals:
     void resized();

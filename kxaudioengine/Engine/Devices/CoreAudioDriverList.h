@@ -50,10 +50,8 @@ std::string GetCoreAudioDriverName(int index, AudioSide side);
 // The display name of the entry.
 std::optional<std::string> CFGetCoreAudioDriverName(int index, AudioSide side);
 AudioDeviceId GetCoreAudioDriverAudioDeviceID(int index, AudioSide side);
-inline AudioDeviceId DriverDeviceID(int index, AudioSide side) { return GetCoreAudioDriverAudioDeviceID(index, side); }
 
 // The user's choice, stored in the settings. An empty name removes it.
-std::optional<std::string> GetCurrentCoreAudioDeviceNameFromUserDefaults(AudioSide side);
 void SetCurrentCoreAudioDeviceNameFromUserDefaults(const std::optional<std::string>& name, AudioSide side);
 void SetCurrentCoreAudioAudioDeviceIDFromUserDefaults(AudioDeviceId device, AudioSide side);
 
@@ -61,3 +59,5 @@ void SetCurrentCoreAudioAudioDeviceIDFromUserDefaults(AudioDeviceId device, Audi
 
 // Always true, as the engine converts sample rates.
 bool CoreAudioCan44100(int index, AudioSide side);
+inline AudioDeviceId DriverDeviceID(int index, AudioSide side) { return GetCoreAudioDriverAudioDeviceID(index, side); }
+std::optional<std::string> GetCurrentCoreAudioDeviceNameFromUserDefaults(AudioSide side);

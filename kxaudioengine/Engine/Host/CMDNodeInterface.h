@@ -57,6 +57,8 @@ public:
     HOST_CALL(SetEndStreamCB, EndStream, void(NodeMaster, MDStream*, MDProcInfo*, int))
     HOST_CALL(SetEndBlockCB, EndBlock, void(NodeMaster))
 
+    // ---- Offered: Corvina does not call these ----
+
     static void SetNodeFeature(bool enabled) { s_bNodeEnabled = enabled; }
 
 private:

@@ -82,7 +82,6 @@ public:
     HOST_CALL(SetGetLocalizedStringForkTxMonoCB, GetLocalizedStringForkTxMono, const char*(), nullptr)
     HOST_CALL(SetGetMidiDestMaxCB, GetMidiDestMax, Long(), 0)
     HOST_CALL(SetGetMidiDestStringCB, MidiDestString, std::string(Long))
-    static void GetMidiDestString(char* buffer, Long size, Long destination);
     HOST_CALL(SetdrawFlippedImageCB, drawFlippedImage, void(float, float, float, float, void*))
 
     // Files.
@@ -101,21 +100,22 @@ public:
 
     // Stored values.
     using FileUsage = short (*)(const CFileRef&);
-    static void SetOutputSurroundConst(Long value) { s_outputSurroundConst = value; }
     static Long GetOutputSurroundConst() { return s_outputSurroundConst; }
-    static void SetInputSurroundConst(Long value) { s_inputSurroundConst = value; }
     static Long GetInputSurroundConst() { return s_inputSurroundConst; }
     static void SetMDSamplerPrefs(MDSamplerPrefs* preferences) { s_samplerPrefs = preferences; }
     static MDSamplerPrefs* GetMDSamplerPrefs() { return s_samplerPrefs; }
     static void SetMDSamplerInstManager(MDSamplerInstManager* manager) { s_samplerInstManager = manager; }
     static MDSamplerInstManager* GetMDSamplerInstManager() { return s_samplerInstManager; }
-    static void SetCheckFileUsageCB(FileUsage check) { s_checkFileUsage = check; }
     static FileUsage GetCheckFileUsageCB() { return s_checkFileUsage; }
 
     // ---- Offered: Corvina does not call these ----
 
     static void SetInitializingString(std::string text) { s_initializingString = std::move(text); }
     static const std::string& GetInitializingString() { return s_initializingString; }
+    static void GetMidiDestString(char* buffer, Long size, Long destination);
+    static void SetOutputSurroundConst(Long value) { s_outputSurroundConst = value; }
+    static void SetInputSurroundConst(Long value) { s_inputSurroundConst = value; }
+    static void SetCheckFileUsageCB(FileUsage check) { s_checkFileUsage = check; }
 
 private:
     static inline Long s_outputSurroundConst = -2;

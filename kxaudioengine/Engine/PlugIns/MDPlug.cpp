@@ -95,9 +95,10 @@ Long MDPlug::PlugInfo(short selector)
     case kInfoTypeCode: return Long(typeCode);
     case kInfoMakerCode: return Long(makerCode);
     case kInfoControlCount: return controlCount;
+    case kInfoFlags: return flags;
+    // Selectors of other hosts: Corvina asks for neither.
     case 547: return 1;
     case 554: return -1;
-    case kInfoFlags: return flags;
     default: return 0;
     }
 }
@@ -210,7 +211,7 @@ void MDPlug::bypassDidChange(MD& engine)
 {
     const bool latencyCounts = CMDConfiguration::IsFeatureEnabled(kFeatureLowLatencyMode)
         && engine.parts().preferences.lowLatency && PlugInfo(kInfoLatency) > 0;
-    if ((routingFlags & 2) || latencyCounts)
+    if ((routingFlags & kBypassChangesLatency) || latencyCounts)
         engine.CompileRouting(Compile::Later);
 }
 

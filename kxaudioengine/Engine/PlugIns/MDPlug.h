@@ -124,7 +124,8 @@ public:
     uint32_t makerCode;
     Long controlCount = 0;
     Long isGenerator = 0;    // produces sound without an input
-    Long routingFlags = 1;   // bit 0: processes its input; bit 1: a bypass changes latencies
+    enum RoutingFlag : Long { kProcessesInput = 1, kBypassChangesLatency = 2 };
+    Long routingFlags = kProcessesInput;
 
     // Its buses, from SetIO.
     Long inputChannels = 1;   // channels of input bus 0

@@ -62,7 +62,7 @@ MDPlugTovel::MDPlugTovel(uint32_t plugInID, std::unique_ptr<KxDSPPlugIn> plugIn)
     makerCode = kMakerCode;
     controlCount = 1;
     if (plugInID == kPlugInThatIgnoresItsInput)
-        routingFlags &= ~1;
+        routingFlags &= ~kProcessesInput;
     if (m_plugIn) {
         m_plugIn->SetHost(this);
         m_plugIn->SetMessageCallback(&MDPlug::PlugInMessageCallback, static_cast<MDPlug*>(this));

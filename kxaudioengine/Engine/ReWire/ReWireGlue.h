@@ -23,9 +23,6 @@ const char* GetReWireMidiBusName(Long device, Long bus);
 const char* GetReWireMidiChaName(Long device, Long bus, Long channel);
 bool ReWireOpenPanel(Long device);
 bool ReWireIsPanelRunning(Long device);
-// Call this pair before and after restarting the engine, to keep the mixer open. Returns false if it is not open.
-bool RetainReWire();
-bool ReleaseReWire();
 // If all devices agree, closes them and returns 1; otherwise alerts the user and leaves them open.
 int ReWireCanQuit();
 
@@ -55,3 +52,6 @@ void ReWireUpdateMIDIInfos();
 void MDReWire2MIDIInput(const MidiRegion* event, uint8_t device, uint8_t bus);
 // Writes the first two channels of each device, and returns the number of bytes.
 Long GetRewireMainChannels(uint8_t* channels);
+// Call this pair before and after restarting the engine, to keep the mixer open. Returns false if it is not open.
+bool RetainReWire();
+bool ReleaseReWire();

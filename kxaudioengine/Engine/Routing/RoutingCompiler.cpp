@@ -69,7 +69,7 @@ Long headStart(const EngineParts& parts, MDStream& stream)
     for (auto plug = std::find(chain.begin(), chain.end(), source); plug != chain.end(); ++plug) {
         const Long latency = latencyOf(**plug, parts.state.sampleRate);
         if (latency > 0 && !(*plug)->isGenerator) {
-            (*plug)->routingFlags |= 2;
+            (*plug)->routingFlags |= MDPlug::kBypassChangesLatency;
             sum += (*plug)->flags == 0 ? latency : 0;
         }
         if (!wholeChain)

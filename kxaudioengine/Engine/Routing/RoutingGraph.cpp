@@ -408,7 +408,7 @@ bool RoutingGraph::followInput(RoutingNode& node, Long& level)
 
     if (source.kind == kInputStream) {
         const bool worksOnInput = std::any_of(stream.chain.begin(), stream.chain.end(),
-            [](const auto& plug) { return !(plug->routingFlags & 1); });
+            [](const auto& plug) { return !(plug->routingFlags & MDPlug::kProcessesInput); });
         const bool monitors = (stream.monitor || m_timeStretchBus) && stream.recordEnabled
             && (!worksOnInput || m_parts.state.recordEnabled);
         if (!isOn(kFeatureDSPHost32) || monitors)

@@ -112,8 +112,6 @@ public:
     Long CheckZoneUsesObject(const CSamplerObject* object, bool clear);
     // Destroys objects that are flagged as deleted, and sample files that no zone uses.
     void CheckDeletedObjects();
-    // Flags groups that no zone uses as deleted, and returns their number.
-    Long RemoveUnusedGroups();
 
     enum ESortOption : Long {
         kSortByID = 0,
@@ -130,8 +128,6 @@ public:
     // Sorts a list, if the option applies to its type; stable. Returns 0 if the order was already correct.
     Long SortObjects(Long type, ESortOption option);
 
-    // The zones for the key and velocity that were played last.
-    std::vector<CSamplerZone*> CopyLastPlayedZonesReferences() const;
     Long TouchSampleMemory() const;
 
     // ---- Playback
@@ -169,6 +165,10 @@ public:
 
     // Makes the name of a zone or group unique: "Name copy", "Name copy 1" and so on.
     void EnsureUniqueNameForObject(CSamplerObject* object);
+    // Flags groups that no zone uses as deleted, and returns their number.
+    Long RemoveUnusedGroups();
+    // The zones for the key and velocity that were played last.
+    std::vector<CSamplerZone*> CopyLastPlayedZonesReferences() const;
 
 private:
     using Objects = std::vector<std::unique_ptr<CSamplerObject>>;

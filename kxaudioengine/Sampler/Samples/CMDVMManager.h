@@ -43,16 +43,15 @@ public:
     void* Lock(SVMBlock* block);
     void Unlock(SVMBlock* block);
 
-    uint32_t GetOption(EOption option) const;
     void SetOption(EOption option, uint32_t value);
-
-    uint64_t AllocatedVMSize() const;  // total size of all segments in bytes
-    size_t maxSegments() const { return m_maxSegments; }
 
     // ---- Offered: Corvina does not call these ----
 
     // Logs memory usage, optionally for each block. Only with the setting "VMVerbose".
     void Dump(bool blocks) const;
+    uint32_t GetOption(EOption option) const;
+    uint64_t AllocatedVMSize() const;  // total size of all segments in bytes
+    size_t maxSegments() const { return m_maxSegments; }
 
 private:
     struct SVMSegment;

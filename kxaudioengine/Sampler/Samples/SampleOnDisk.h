@@ -43,10 +43,13 @@ private:
 
 // Reads the preferences. Applies to samples that are loaded afterwards.
 void MDInitDDS();
-void MDExitDDS();
 // Whether a sample of that size must be streamed because memory is short. Call it on the loading thread.
 bool MDStreamsSample(int64_t bytes);
 // How many bytes of a streamed sample to keep in memory, for a given data rate.
 int64_t MDCalcDDSStartBufferSize(int64_t bytesPerSecond);
+
+// ---- Offered: Corvina does not call these ----
+
+void MDExitDDS();
 // For faster-than-real-time bounces: waits until the data for all voices have been loaded.
 void MDWaitForDDSIdle();

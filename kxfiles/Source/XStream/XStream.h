@@ -30,9 +30,6 @@ OSStatus XStreamInitialize(uint32_t flags);
 OSStatus XStreamFinalize();
 OSStatus XStreamReInitialize(uint32_t flags);
 
-// Tells the data sources of all open files that playing is about to start.
-OSStatus XStreamPreroll();
-
 // ---- Opening and closing
 
 // The hint is the key of a file format, or 0. Client format and layout may be null, but frames can only be read with a
@@ -90,12 +87,15 @@ public:
 
     // The newest saver for the file, or null.
     static XStreamSaver* FindXStreamObject(const CFileRef& file);
-    // The newest of all; `next` leads to the older ones.
-    static XStreamSaver* GetFirstXStreamObject() { return s_First; }
 
     XStreamSaver* next = nullptr;
     XStreamRef stream = nullptr;
     CFileRef fileRef;
+
+    // ---- Offered: Corvina does not call these ----
+
+    // The newest of all; `next` leads to the older ones.
+    static XStreamSaver* GetFirstXStreamObject() { return s_First; }
 
 private:
     static XStreamSaver* s_First;
@@ -140,3 +140,5 @@ OSStatus XStreamWritePackets(
 OSStatus XStreamReadBytes(XStreamFile* file, XStreamFrameRequest* request);
 // The position counts from the start of the sound.
 OSStatus XStreamWriteBytes(XStreamFile* file, XStreamFrameRequest* request);
+// Tells the data sources of all open files that playing is about to start.
+OSStatus XStreamPreroll();

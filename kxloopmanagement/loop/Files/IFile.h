@@ -28,10 +28,12 @@ public:
     const IFileDataRef& fileData() const { return m_fileData; }
     const IFileParserRef& parser() const { return m_parser; }
 
+    bool isOneShot();
+
+    // ---- Offered: Corvina does not call these ----
+
     // Converts samples in blocks on demand, for files that are too long to keep all samples in memory.
     void useDiskData();
-
-    bool isOneShot();
 
 private:
     IFile(std::string path, ByteOrder order, IFileDataRef fileData, IFileParserRef parser);

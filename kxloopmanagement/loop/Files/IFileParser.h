@@ -70,11 +70,7 @@ public:
     int64_t dataLength() const { return m_dataLength; }
     virtual float duration() const { return float(seconds()); }
 
-    // Positions are in frames of the file or, if set, at the target sample rate.
-    std::vector<TransientMarker> getTransients() const;
     bool areTransientsValid() const { return m_areTransientsValid; }  // stored in the file and up to date
-    void setTargetSampleRate(double rate) { m_targetSampleRate = rate; }
-    int64_t targetDataLength() const;
 
     // From 0 to 100; higher values also detect weaker onsets.
     void setSensitivity(int32_t sensitivity) { m_sensitivity = sensitivity; }
@@ -85,6 +81,13 @@ public:
     void detectTransients();
 
     void setFileData(IFileDataRef fileData) { m_fileData = std::move(fileData); }
+
+    // ---- Offered: Corvina does not call these ----
+
+    // Positions are in frames of the file or, if set, at the target sample rate.
+    std::vector<TransientMarker> getTransients() const;
+    void setTargetSampleRate(double rate) { m_targetSampleRate = rate; }
+    int64_t targetDataLength() const;
 
 protected:
     static constexpr int16_t kOneShot = 2;

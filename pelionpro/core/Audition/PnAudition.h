@@ -21,7 +21,6 @@ bool PnAuditionStart(const std::string& path, int32_t key);
 // True if the last PnAuditionStart() failed because the disk was too slow. Reading that file may then block.
 bool PnAuditionWasTooSlow();
 void PnAuditionStop();
-bool PnAuditionIsPlaying();
 
 // Volume from 0 to 1, also for later loops.
 void PnAuditionSetVolume(float volume);
@@ -38,3 +37,7 @@ struct PnAuditionCallbacks {
     std::function<void()> matchesChanged;    // results of PnAuditionMatch() have changed
 };
 void PnAuditionRegisterCallbacks(PnAuditionCallbacks callbacks);
+
+// ---- Offered: Corvina does not call these ----
+
+bool PnAuditionIsPlaying();

@@ -99,9 +99,6 @@ std::optional<std::vector<PnSlotMove>> PnInsertPlanMove(
 // Carries out such a plan, or its inverse for undo. Plug-ins are only recreated if their number of input channels
 // changes; those that merely shift keep playing without interruption.
 void PnInsertRearrange(PNDOCUMENT document, std::span<const PnSlotMove> moves);
-// Moves a plug-in with its settings. The plug-in at the target is replaced, or shifts together with those after it.
-bool PnInsertMove(PNDOCUMENT document, PnSlot from, PnSlot to, bool replaces);
-bool PnInsertCopy(PNDOCUMENT document, PnSlot from, PnSlot to, bool replaces);
 
 // ---- Parameters
 
@@ -160,3 +157,9 @@ std::unique_ptr<KxDSPDataSource> PnPlugInDataSource(
 int32_t PnPlugInOutputBusCount(PNDOCUMENT document, int32_t instance, int32_t slot);
 int32_t PnPlugInOutputBusChannels(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t bus);
 std::string PnPlugInOutputBusName(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t bus, bool isShort);
+
+// ---- Offered: Corvina does not call these ----
+
+// Moves a plug-in with its settings. The plug-in at the target is replaced, or shifts together with those after it.
+bool PnInsertMove(PNDOCUMENT document, PnSlot from, PnSlot to, bool replaces);
+bool PnInsertCopy(PNDOCUMENT document, PnSlot from, PnSlot to, bool replaces);

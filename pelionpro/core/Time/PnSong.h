@@ -14,7 +14,6 @@ void PnSong_SetPanLaw(PNDOCUMENT document, int32_t law);
 constexpr double kPnLowestTempo = 5;
 constexpr double kPnHighestTempo = 990;
 constexpr bool PnIsTempo(double bpm) { return bpm >= kPnLowestTempo && bpm <= kPnHighestTempo; }
-double PnSong_GetTempo(PNDOCUMENT document);
 
 struct alignas(8) PnMeter {
     int32_t numerator = 4;
@@ -34,3 +33,4 @@ PnMeter PnSong_GetMeter(PNDOCUMENT document);
 // ---- Offered: Corvina does not call these ----
 
 void PnSong_SetTempo(PNDOCUMENT document, double bpm);
+double PnSong_GetTempo(PNDOCUMENT document);

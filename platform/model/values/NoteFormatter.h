@@ -9,11 +9,13 @@ inline constexpr NotificationName<> middleCNotification {"Middle C Notification"
 
 class NoteFormatter : public Formatter {
 public:
-    static const NoteFormatter& sharedNoteFormatter();
-
     static QString noteName(int note);
     static int lowestOctave();  // of note 0
     QString stringForObjectValue(const QVariant& note) const override;
+
+    // ---- Offered: Corvina does not call these ----
+
+    static const NoteFormatter& sharedNoteFormatter();
 };
 
 // For editable fields: also parses a note's name, with a sharp or a flat, or its number.

@@ -164,11 +164,6 @@ public:
     void setPatchlistHasMultipleSelection(bool hasMultiple);
     bool patchlistHasMultipleSelection() const { return m_patchlistHasMultipleSelection; }
 
-    void next10Patch();
-    void prev10Patch();
-    // The sets next to that of the current node; null if the concert has no sets.
-    std::shared_ptr<WsAbstractNode> findNextSet() const;
-    std::shared_ptr<WsAbstractNode> findPreviousSet() const;
     // "---" outside of sets.
     QString currentSetName() const;
     // The file from which the current patch was loaded; if it has none, that of the last patch that had one.
@@ -176,7 +171,6 @@ public:
     // Uses the path of a patch, or of a folder's first patch.
     void updateCurrentPatchPath(const std::shared_ptr<WsAbstractNode>& node);
     // True while a patch file that comes with the program is being read.
-    bool isLoadingPatchFactory() const { return m_isLoadingPatchFactory; }
     void setLoadingPatchFactory(bool isLoading) { m_isLoadingPatchFactory = isLoading; }
 
     // While the layout is edited, the layout's own node is current.
@@ -280,6 +274,12 @@ public:
     void selectPatchWithProgramChange(int program);
 
     void setShouldPostNotifications(bool shouldPost) { m_shouldNotify = shouldPost; }
+    void next10Patch();
+    void prev10Patch();
+    // The sets next to that of the current node; null if the concert has no sets.
+    std::shared_ptr<WsAbstractNode> findNextSet() const;
+    std::shared_ptr<WsAbstractNode> findPreviousSet() const;
+    bool isLoadingPatchFactory() const { return m_isLoadingPatchFactory; }
 
 public slots:
     // If the disk does not answer, the concert is saved as soon as it does, and can be played and edited meanwhile.
@@ -343,6 +343,7 @@ private:
     void registerPelionCallbacks();
     void clearPelionCallbacks();
     void observeNotifications();
+    void connectPlugInWindows();
     void observePlugIns();
     std::string pluginWindowTitle(qint32 instID) const;
     std::string channelStripName(qint32 instID) const;

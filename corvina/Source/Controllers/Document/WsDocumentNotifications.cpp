@@ -186,20 +186,7 @@ void WsDocument::observeNotifications()
             m_corvinaEngine->mappingEventWithInfo(MappingEvent::timeOfDay);
     });
     clock->start(std::chrono::seconds(1));
-    m_pluginManager->setBypass = [this](qint32 instID, int slot, bool bypasses) {
-        if (const auto channel = m_mixerModel ? m_mixerModel->channelForInstID(instID) : nullptr)
-            channel->setPlugInBypassedForSlot(bypasses, slot);
-    };
-    m_pluginManager->changeSetting = [this](qint32 instID, int slot, const auto& load) {
-        const auto channel = m_mixerModel ? m_mixerModel->channelForInstID(instID) : nullptr;
-        return channel ? channel->changeSettingForSlot(slot, load) : load();
-    };
-    observe(CPnPluginManager::plugInBypassPressedNotification, m_pluginManager.get(), [this](const auto& press) {
-        const auto& window = *press.pluginController;
-        if (const auto channel = m_mixerModel ? m_mixerModel->channelForInstID(window.channelStripIndex()) : nullptr)
-            corvinaController()->parameterTouchedAndUpdated(
-                WsBypassParameterMapping::mappingWithChannelSlot(channel, window.insert()));
-    });
+    connectPlugInWindows();
     observe(panicNotification, this,
         [this](const auto&) {
             m_corvinaEngine->updatePelionConfiguration(WsCorvinaConfiguration::Ordinary);
@@ -228,6 +215,27 @@ void WsDocument::observeNotifications()
         if (pelionDocument() && isChange && !UserSettings::standard().boolForKey("DisableDocDirtyByParameterTouch"))
             setDirty(true);
     });
+}
+
+// What the user does in the windows of plug-ins can be undone, and screen controls follow it.
+void WsDocument::connectPlugInWindows()
+{
+    m_pluginManager->setBypass = [this](qint32 instID, int slot, bool bypasses) {
+        if (const auto channel = m_mixerModel ? m_mixerModel->channelForInstID(instID) : nullptr)
+            channel->setPlugInBypassedForSlot(bypasses, slot);
+    };
+    m_pluginManager->changeSetting = [this](qint32 instID, int slot, const auto& load) {
+        const auto channel = m_mixerModel ? m_mixerModel->channelForInstID(instID) : nullptr;
+        return channel ? channel->changeSettingForSlot(slot, load) : load();
+    };
+    m_observations.push_back(NotificationCenter::defaultCenter().addObserver(
+        CPnPluginManager::plugInBypassPressedNotification, m_pluginManager.get(), [this](const auto& press) {
+            const auto& window = *press.pluginController;
+            if (const auto channel =
+                    m_mixerModel ? m_mixerModel->channelForInstID(window.channelStripIndex()) : nullptr)
+                corvinaController()->parameterTouchedAndUpdated(
+                    WsBypassParameterMapping::mappingWithChannelSlot(channel, window.insert()));
+        }));
 }
 
 void WsDocument::midiDeviceChanged()

@@ -57,8 +57,6 @@ public:
     void setContentForView(WsLayoutSubview* region, QWidget* content, QSize minSize);
     // The top centre cannot be hidden.
     void showRegion(WsLayoutRegion region, bool isShown, bool locked);
-    // If set, the bottom centre keeps its position when the left region is shown or hidden.
-    void setBottomViewIsExpanded(bool isExpanded) { m_bottomViewIsExpanded = isExpanded; }
     // In full screen mode only the top centre is visible, without the gap that indicates the focus.
     void setFillsScreen(bool fillsScreen) { m_fillsScreen = fillsScreen; }
     // Fits the regions into the window, or enlarges the window if it is too small.
@@ -71,6 +69,8 @@ public:
     // ---- Offered: Corvina does not call these ----
 
     bool bottomViewIsExpanded() const { return m_bottomViewIsExpanded; }
+    // If set, the bottom centre keeps its position when the left region is shown or hidden.
+    void setBottomViewIsExpanded(bool isExpanded) { m_bottomViewIsExpanded = isExpanded; }
 
 signals:
     void dividerMoved();

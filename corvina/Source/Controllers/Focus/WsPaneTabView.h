@@ -39,7 +39,6 @@ public:
     void insertTabAtIndex(const Tab& tab, int index);
     // If the tab is selected, one next to it gets selected.
     void removeTab(const Tab& tab);
-    void removeTabAtIndex(int index) { removeTab(tabAtIndex(index)); }
     void removeAllTabs();
 
     int numberOfTabs() const { return int(m_tabs.size()); }
@@ -76,6 +75,7 @@ public:
     // Buttons at the end of the row: one to add a tab, and one for a menu, which the caller keeps.
     void setUserCanAddTabs(bool canAdd);
     void setGearMenu(QMenu* menu);
+    void removeTabAtIndex(int index) { removeTab(tabAtIndex(index)); }
 
 signals:
     void didEndDragging();

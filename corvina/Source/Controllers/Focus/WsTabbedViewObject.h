@@ -37,9 +37,6 @@ public:
     WsTabbedViewObject(const WsTabbedViewObject&) = delete;
 
     const std::shared_ptr<QWidget>& view() const { return m_view; }
-    // For the owner's use, to identify its tabs.
-    const QVariantMap& userInfo() const { return m_userInfo; }
-    void setUserInfo(const QVariantMap& userInfo) { m_userInfo = userInfo; }
 
     const QString& title() const { return m_title; }
     void setTitle(const QString& title);
@@ -76,8 +73,14 @@ public:
     bool isOverflow() const { return m_isOverflow; }
     // Highlights the tab as a place where something can be dropped.
     bool isDropTarget() const { return m_isDropTarget; }
-    void setIsDropTarget(bool isDropTarget);
     int width() const;
+
+    // ---- Offered: Corvina does not call these ----
+
+    // For the owner's use, to identify its tabs.
+    const QVariantMap& userInfo() const { return m_userInfo; }
+    void setUserInfo(const QVariantMap& userInfo) { m_userInfo = userInfo; }
+    void setIsDropTarget(bool isDropTarget);
 
 private:
     friend class WsPaneTabView;

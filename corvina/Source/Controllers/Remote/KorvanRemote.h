@@ -38,18 +38,18 @@ public:
     using Delegate = std::function<void(int button, bool isPressed)>;
     void setDelegate(Delegate delegate) { m_delegate = std::move(delegate); }
 
-    bool isRemoteAvailable() const { return m_source->isAvailable(); }
     // Repeated calls have no effect.
     void startListening();
     void stopListening();
-    // The remote control from which the receiver has last got a signal.
-    int remoteId() const { return m_remoteId; }
 
     // ---- Offered: Corvina does not call these ----
 
     bool isListeningToRemote() const { return m_isListening; }
     // Takes effect at the next startListening().
     void setOpenInExclusiveMode(bool isExclusive) { m_openInExclusiveMode = isExclusive; }
+    bool isRemoteAvailable() const { return m_source->isAvailable(); }
+    // The remote control from which the receiver has last got a signal.
+    int remoteId() const { return m_remoteId; }
 
 private:
     void hear(const RemoteSource::Burst& burst);

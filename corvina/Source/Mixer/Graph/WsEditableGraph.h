@@ -74,7 +74,6 @@ public:
     // Graphs drawn in the background, for reference.
     void setBackgroundGraphs(const QList<TransformGraph>& graphs);
     // Marks the input that is currently played; values outside the range show no mark.
-    int statusInput() const { return m_statusInput; }
     void setStatusInput(int input);
 
     // A small picture of any graph; an empty graph shows the line where output equals input.
@@ -92,6 +91,10 @@ public:
     void dropGesture();
 
     bool validate(const QString& command, QAction& item) override;
+
+    // ---- Offered: Corvina does not call these ----
+
+    int statusInput() const { return m_statusInput; }
 
 public slots:
     void makeCurve(QObject* sender = nullptr);

@@ -82,7 +82,6 @@ public:
     qint32 defaultLongValueOfParam(int index) const;
     qint32 longValueOfParam(int index) const;
     float floatValueOfParam(int index) const;  // as a fraction of the range, from 0 to 1
-    QString stringValueOfParam(int index) const { return stringValueOfParamWithValue(index, longValueOfParam(index)); }
     QString stringValueOfParamWithValue(int index, qint32 value) const;
     // nullopt for a text that is not a value of the parameter.
     std::optional<qint32> longValueOfParamForString(int index, const QString& text) const;
@@ -135,6 +134,10 @@ public:
     void didMove(const std::shared_ptr<WsAbstractChannel>& channel, int slot);
     // Updates the values that other threads read.
     void readAgain();
+
+    // ---- Offered: Corvina does not call these ----
+
+    QString stringValueOfParam(int index) const { return stringValueOfParamWithValue(index, longValueOfParam(index)); }
 
 private:
     struct State {

@@ -53,8 +53,7 @@ void moveControlPointBetweenP0P1(const WsGraphPoint& p0, WsGraphPoint& p1, doubl
 void correctCurves(TransformGraph& graph, int xmax);
 // Index of the first point in the same step as x, or -1.
 qsizetype pointAtX(double x, const TransformGraph& graph, int xmax);
-// The points in the steps from x0 to x1, including or excluding these two steps.
-TransformGraph pointsInclusiveBetweenX0AndX1(double x0, double x1, const TransformGraph& graph, int xmax);
+// The points between the steps of x0 and x1, excluding these two steps.
 TransformGraph pointsExclusiveBetweenX0AndX1(double x0, double x1, const TransformGraph& graph, int xmax);
 
 // Convert a graph to a list for archives, and back. Invalid entries are skipped.
@@ -69,3 +68,5 @@ TransformGraph unarchivedGraph(const QByteArray& archive);
 
 // Where the segment of the graph that ends at a point equal to `point` crosses `x`; -1 if there is no such point.
 double curveIntersectionWithXForPoint(double x, const WsGraphPoint& point, const TransformGraph& graph);
+// Like pointsExclusiveBetweenX0AndX1(), but including these two steps.
+TransformGraph pointsInclusiveBetweenX0AndX1(double x0, double x1, const TransformGraph& graph, int xmax);

@@ -46,7 +46,6 @@ public:
 
     // An external list is archived as references to channels that are stored elsewhere.
     bool isExternal() const { return m_isExternal; }
-    void setIsExternal(bool isExternal) { m_isExternal = isExternal; }
     // These use keys in the archive of the node itself. Reading returns null if there is no list.
     void encodeWithCoder(Coder& coder) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
@@ -55,6 +54,7 @@ public:
 
     qsizetype countOfChannelsWithType(WsChannelType type) const;
     void removeAllChannels();
+    void setIsExternal(bool isExternal) { m_isExternal = isExternal; }
 
 private:
     QVariantList channelValues() const;

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "platform/base/Log.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/archives/Coder.h"
 
@@ -20,11 +19,6 @@ double decodeBetween(double low, double high, Coder& coder, const char* key)
 QString WsGraphPoint::description() const
 {
     return QString::asprintf("GraphPoint (%f, %f)", x, y);
-}
-
-void WsGraphPoint::debugPrint() const
-{
-    logMessage("Pt x:%f y:%f isCurve:%d cpx:%f cpy:%f", x, y, isCurve, cpx, cpy);
 }
 
 bool WsGraphPoint::isGraphDebugOn()

@@ -28,7 +28,6 @@ struct WsGraphPoint {
     }
 
     QString description() const;
-    void debugPrint() const;
     // The user's setting "Graph Debug", read only once.
     static bool isGraphDebugOn();
 

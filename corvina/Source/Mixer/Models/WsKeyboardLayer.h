@@ -102,7 +102,6 @@ public:
     void setHighNoteSmart(int notes);
     // The keys that sound: lowNote() to highNote(), plus the free keys that the engine has added.
     WsMIDIRange smartNoteRange() const { return m_notes.get().smart; }
-    void setSmartNoteRange(WsMIDIRange notes);
     WsMIDIRange velocityRange() const { return m_velocityRange; }
     void setVelocityRange(WsMIDIRange velocities);
     // The range of velocities, from 0 to 127. Moving one end beyond the other moves both.
@@ -153,6 +152,10 @@ public:
 
     void encodeWithCoder(Coder& coder) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
+
+    // ---- Offered: Corvina does not call these ----
+
+    void setSmartNoteRange(WsMIDIRange notes);
 
 private:
     struct Notes {

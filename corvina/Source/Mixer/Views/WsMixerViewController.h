@@ -48,8 +48,6 @@ public:
     // ---- Strips ----
 
     using StripControllers = QList<std::shared_ptr<WsChannelStripController>>;
-    // The visible strips, from left to right.
-    const StripControllers& stripControllers() const { return m_stripControllers; }
     // Null for a channel that was never shown, unless `createIfNotExists` is set.
     std::shared_ptr<WsChannelStripController> stripControllerForChannelCreateIfNotExists(
         const std::shared_ptr<WsAbstractChannel>& channel, bool createIfNotExists);
@@ -167,6 +165,11 @@ public:
         const QStringList& paths, qsizetype index, const std::shared_ptr<WsAbstractNode>& node);
 
     bool validate(const QString& command, QAction& item) override;
+
+    // ---- Offered: Corvina does not call these ----
+
+    // The visible strips, from left to right.
+    const StripControllers& stripControllers() const { return m_stripControllers; }
 
 public slots:
     // Lets the user choose the type and number of new strips.

@@ -28,12 +28,7 @@ public:
     CoderDelegate* delegate() const override { return m_settings.delegate; }
     void setDelegate(CoderDelegate* delegate);
     void setOutputFormat(PropertyListFormat format);
-    bool shouldCompressFiles() const { return m_settings.compressesFiles; }
     void setShouldCompressFiles(bool compresses);
-
-    // From now on, writes everything into a single archive, the file `name`.plist or, compressed, `name` +
-    // `compressedSuffix`. Packages and archives are ignored then, and external objects written in full.
-    void useCombinedArchiveNamedCompressedSuffix(const QString& name, const QString& compressedSuffix);
 
     bool allowsSplitCoding() const override { return !m_usesCombinedArchive; }
     QString openPackageNamed(const QString& name) override;
@@ -53,6 +48,13 @@ public:
     void encodeExternalCollectionForKey(const QVariant& collection, const QString& key) override;
     // Writes a separate file, `key`.`type`, beside the open archive.
     void encodeAuxiliaryDataOfTypeForKey(const QByteArray& data, const QString& type, const QString& key) override;
+
+    // ---- Offered: Corvina does not call these ----
+
+    bool shouldCompressFiles() const { return m_settings.compressesFiles; }
+    // From now on, writes everything into a single archive, the file `name`.plist or, compressed, `name` +
+    // `compressedSuffix`. Packages and archives are ignored then, and external objects written in full.
+    void useCombinedArchiveNamedCompressedSuffix(const QString& name, const QString& compressedSuffix);
 
 private:
     class FileArchiver;

@@ -42,7 +42,6 @@ public:
     std::shared_ptr<WsCorvinaEngine> corvinaEngine() const override;
 
     // The channels to which aliases in a patch file refer, and that neither the file nor the document contains.
-    const QSet<QString>& unresolvedAliasedChannelUUIDs() const { return m_unresolvedAliasedChannelUUIDs; }
     void setUnresolvedAliasedChannelUUIDs(const QSet<QString>& uuids) { m_unresolvedAliasedChannelUUIDs = uuids; }
     // Returns true if it is one of them, and removes it from the set: the first alias creates the channel for all
     // others.
@@ -69,6 +68,10 @@ public:
 
     QVariant didDecodeObject(const QVariant& object) override;
     QVariant externalObjectForIdentityClassName(const QVariant& identity, const QString& className) override;
+
+    // ---- Offered: Corvina does not call these ----
+
+    const QSet<QString>& unresolvedAliasedChannelUUIDs() const { return m_unresolvedAliasedChannelUUIDs; }
 
 private:
     QPointer<ConcertDocument> m_document;

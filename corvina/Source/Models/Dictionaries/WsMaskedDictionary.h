@@ -34,10 +34,7 @@ public:
     // True if there are no values and no flags.
     virtual bool saysNothing() const;
 
-    // The own value if the contains flag is set, else an invalid one.
-    QVariant activeObjectForKey(const Key& key) const;
-
-    // The effective value. Without inheritance that is the active value, which has no owner.
+    // The effective value. Without inheritance that is the own value if the contains flag is set, and has no owner.
     QVariant effectiveObjectForKey(const Key& key) const;
     // The effective value between this node and the concert, without the layout's values, and the node that it comes
     // from. `owner` is unchanged if no node has a value.
@@ -52,6 +49,11 @@ public:
 
     void encodeWithCoder(Coder& coder) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
+
+    // ---- Offered: Corvina does not call these ----
+
+    // The own value if the contains flag is set, else an invalid one.
+    QVariant activeObjectForKey(const Key& key) const;
 
 protected:
     // Call these with m_rwlock held. The lock is not recursive, so they never call public functions of the same object.

@@ -35,7 +35,6 @@ public:
     WsBrowserMainController* delegate() const { return m_delegate; }
     void setDelegate(WsBrowserMainController* delegate) { m_delegate = delegate; }
 
-    BackgroundType backgroundType() const { return m_backgroundType; }
     void setBackgroundType(BackgroundType type);
     // Whether the user can drag the edges of columns; on by default.
     void setAllowsColumnResizing(bool allows);
@@ -44,6 +43,10 @@ public:
     // Hides the columns and shows the reason in their place. An empty text shows the columns again.
     void setHiddenReason(const QString& reason);
     const QString& hiddenReason() const { return m_hiddenReason; }
+
+    // ---- Offered: Corvina does not call these ----
+
+    BackgroundType backgroundType() const { return m_backgroundType; }
 
 protected:
     QListView* createColumnView() override;

@@ -50,7 +50,6 @@ public:
 
     // Shows what belongs to the pane with the focus. Does nothing while `ignoresUpdate` is on.
     void update();
-    bool ignoresUpdate() const { return m_ignoresUpdate; }
     void setIgnoresUpdate(bool ignores) { m_ignoresUpdate = ignores; }
     // The menu for the inspector's header, or null. Owned by this object.
     QMenu* currentMenu() const { return m_currentMenu; }
@@ -78,6 +77,10 @@ public:
     bool canSetDefaultCST() const;
 
     bool validate(const QString& command, QAction& item) override;
+
+    // ---- Offered: Corvina does not call these ----
+
+    bool ignoresUpdate() const { return m_ignoresUpdate; }
 
 public slots:
     // find() asks for a text and selects the first row that contains it; findNext() selects the next one.

@@ -104,7 +104,6 @@ public:
     WsBrowserMainController* parent() const { return m_parent; }
     void setParent(WsBrowserMainController* parent) { m_parent = parent; }
     int tag() const { return m_tag; }
-    void setTag(int tag) { m_tag = tag; }
     const QString& title() const { return m_title; }
     void setTitle(const QString& title) { m_title = title; }
     const Picture& image() const { return m_image; }
@@ -114,6 +113,10 @@ public:
     // True if the row can be chosen.
     bool enabled() const { return m_isEnabled; }
     void setEnabled(bool enabled) { m_isEnabled = enabled; }
+
+    // ---- Offered: Corvina does not call these ----
+
+    void setTag(int tag) { m_tag = tag; }
     void setAction(std::function<void(const WsBrowserRow&)> action) { m_action = std::move(action); }
 
 protected:

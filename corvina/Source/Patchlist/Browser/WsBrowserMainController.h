@@ -55,14 +55,12 @@ public:
     // Runs `reload`. If a folder was selected, opens it again afterwards, or as much of the way there as still exists.
     void keepFolderOpenDuring(const std::function<void()>& reload);
     // While this is on, reloads are ignored. It is on while the action of a row runs, but an action may switch it off.
-    bool reloadBlocked() const { return m_reloadBlocked; }
     void setReloadBlocked(bool blocked) { m_reloadBlocked = blocked; }
 
     // Selects the row with that tag and reference, or else one with the tag and no reference. Returns its item. If
     // there is no such row, returns null and changes nothing.
     std::shared_ptr<WsBrowserItem> setSelectionWithTagAndReference(int tag, const QVariant& reference);
     int selectionTag() const { return m_selectionTag; }
-    const QVariant& selectionRef() const { return m_selectionRef; }
     // The selected row. Empty if nothing is selected, or the browser shows another controller.
     WsBrowserRow selectedRow() const;
     // See WsBrowserItem::selectObject().
@@ -78,7 +76,6 @@ public:
 
     WsDocument* document() const;
     const QVariant& rootInfo() const { return m_rootInfo; }
-    const std::shared_ptr<WsBrowserItem>& rootItem() const { return m_parentController; }
     // For items that list files.
     BrowserFolders& folders() { return m_folders; }
 
@@ -96,6 +93,9 @@ public:
 
     // The items from the first column to the one with the selected row.
     WsBrowserItems selectedObjectPath();
+    bool reloadBlocked() const { return m_reloadBlocked; }
+    const QVariant& selectionRef() const { return m_selectionRef; }
+    const std::shared_ptr<WsBrowserItem>& rootItem() const { return m_parentController; }
 
 private:
     struct Position {

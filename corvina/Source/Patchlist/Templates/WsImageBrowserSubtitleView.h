@@ -8,10 +8,13 @@ class WsImageBrowserSubtitleView : public QWidget {
 public:
     using QWidget::QWidget;
 
-    const QString& currentTitle() const { return m_title; }
     void setCurrentTitle(const QString& title) { set(m_title, title); }
-    const QString& currentSubtitle() const { return m_subtitle; }
     void setCurrentSubtitle(const QString& subtitle) { set(m_subtitle, subtitle); }
+
+    // ---- Offered: Corvina does not call these ----
+
+    const QString& currentTitle() const { return m_title; }
+    const QString& currentSubtitle() const { return m_subtitle; }
 
 protected:
     void paintEvent(QPaintEvent* event) override;

@@ -24,13 +24,16 @@ public:
     static const QColor& graphSelectionAreaFillColor() { return theme::color("graphSelectionAreaFillColor"); }
     static const QColor& graphThumbnailBorderColor() { return theme::color("graphThumbnailBorderColor"); }
     static const QColor& graphThumbnailFillColor() { return theme::color("graphThumbnailFillColor"); }
-    static const QColor& mappingTableLearnHighlightColor() { return theme::color("mappingTableLearnHighlightColor"); }
     static const QColor& paletteGridColor() { return theme::color("paletteGridColor"); }
     static const QColor& paneFocusColor() { return theme::color("paneFocusColor"); }
     static const QColor& paneFocusOuterHighlightColor() { return theme::color("paneFocusOuterHighlightColor"); }
     static const QColor& patchlistLabelColor() { return theme::color("patchlistLabelColor"); }
     static const QColor& patchlistSeparatorLineColor() { return theme::color("patchlistSeparatorLineColor"); }
     static const QColor& solidSelectionColor() { return theme::color("solidSelectionColor"); }
+
+    // ---- Offered: Corvina does not call these ----
+
+    static const QColor& mappingTableLearnHighlightColor() { return theme::color("mappingTableLearnHighlightColor"); }
     static const QColor& tooltipColor() { return theme::color("tooltipColor"); }
     static const QColor& workspaceGridColor() { return theme::color("workspaceGridColor"); }
 };

@@ -27,12 +27,15 @@ public:
     // The chosen item. Null if there is none, or it was deleted.
     QAction* selectedItem() const { return m_selectedItem; }
     void setSelectedItem(QAction* item);
-    // The item of this menu whose submenu leads to the chosen one, or null.
-    QAction* selectedParentItem() const { return m_selectedParentItem; }
 
     // True if an item that was chosen in a submenu is also shown at the top.
-    bool showsIndicatorItem() const { return m_showsIndicatorItem; }
     void setShowsIndicatorItem(bool shows);
+
+    // ---- Offered: Corvina does not call these ----
+
+    // The item of this menu whose submenu leads to the chosen one, or null.
+    QAction* selectedParentItem() const { return m_selectedParentItem; }
+    bool showsIndicatorItem() const { return m_showsIndicatorItem; }
 
 private:
     // Removes the marks of all items that lead to the chosen one.

@@ -20,13 +20,17 @@ public:
 
     // Closes the previous overlay, and takes the picture for a new one unless the window is null.
     void setWindow(QWidget* window);
-    // Null if there is none, or it has closed; then the functions below do nothing.
-    WsTransitionWindow* transitionWindow() const;
+    // These do nothing if there is no overlay, or it has closed.
 
     void show();
     void fadeOut();
     // Closes the overlay at once.
     void abort();
+
+    // ---- Offered: Corvina does not call these ----
+
+    // Null if there is none, or it has closed.
+    WsTransitionWindow* transitionWindow() const;
 
 private:
     QPointer<WsTransitionWindow> m_transitionWindow;

@@ -26,17 +26,14 @@ public:
 
     // Gets the focus when the user clicks a segment without an action, so that the commands of its menu go to this
     // pane.
-    QWidget* primaryPaneView() const { return m_primaryPaneView; }
     void setPrimaryPaneView(QWidget* view) { m_primaryPaneView = view; }
 
     // For panes that can be collapsed.
     bool isOpen() const { return m_isOpen; }
-    void setIsOpen(bool isOpen);
 
     // By default a small triangle marks only segment 0 if it has a menu. If this is on, every segment with a menu has
     // one.
     bool showMenuIndicator() const { return m_showMenuIndicator; }
-    void setShowMenuIndicator(bool showMenuIndicator);
     bool showMenuIndicatorForSegment(int index) const { return m_showMenuIndicator || index == 0; }
 
     // -1 past the last segment.
@@ -52,6 +49,9 @@ public:
     void setHandleResize(bool handleResize);
     // The tool tip of the segment at the point, or else of the header.
     QString toolTipAtLocation(QPointF point) const;
+    QWidget* primaryPaneView() const { return m_primaryPaneView; }
+    void setIsOpen(bool isOpen);
+    void setShowMenuIndicator(bool showMenuIndicator);
 
 protected:
     void drawBackground(QPainter& painter) override;

@@ -9,7 +9,6 @@ class WsSlider : public QSlider {
 public:
     explicit WsSlider(Qt::Orientation orientation = Qt::Horizontal, QWidget* parent = nullptr);
 
-    void setUsesDefault(bool usesDefault) { m_usesDefault = usesDefault; }
     int defaultValue() const { return m_defaultValue; }
     void setDefaultValue(int value) { m_defaultValue = value; }
 
@@ -19,6 +18,7 @@ public:
     // ---- Offered: Corvina does not call these ----
 
     bool usesDefault() const { return m_usesDefault; }
+    void setUsesDefault(bool usesDefault) { m_usesDefault = usesDefault; }
 
 protected:
     void mousePressEvent(QMouseEvent* event) override;

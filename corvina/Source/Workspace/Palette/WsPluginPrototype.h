@@ -20,12 +20,15 @@ public:
     static constexpr int minWidth = 56;
 
     explicit WsPluginPrototype(std::shared_ptr<WsPaletteCollectionViewItem> item);
-    const std::shared_ptr<WsPaletteCollectionViewItem>& collectionViewItem() const { return m_item; }
 
     bool isClickable() const override { return true; }
     bool isSelected() const override;
     // Adds the control without moving the keyboard focus to the stage.
     void click(Click click = Click::Single) override;
+
+    // ---- Offered: Corvina does not call these ----
+
+    const std::shared_ptr<WsPaletteCollectionViewItem>& collectionViewItem() const { return m_item; }
 
 protected:
     void draw(QPainter& painter) override;

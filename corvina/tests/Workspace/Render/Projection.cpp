@@ -40,12 +40,10 @@ TEST(Projection, matricesAreThoseOfOpenGL)
     constexpr float degree = std::numbers::pi_v<float> / 180;
     gl->glTranslatef(1, 2, 3);
     gl->glRotatef(20, 1, 0, 0);
-    gl->glRotatef(30, 0, 1, 0);
     gl->glRotatef(40, 0, 0, 1);
     gl->glScalef(2, 3, 4);
-    const auto turn = WsMatrix::rotationZ(40 * degree).then(WsMatrix::rotationY(30 * degree));
-    expectCurrent(WsMultiplyMatrices(
-        {WsMatrix::translation(1, 2, 3), WsMatrix::rotationX(20 * degree), turn, WsMatrix::scale(2, 3, 4)}));
+    const auto turn = WsMatrix::rotationZ(40 * degree).then(WsMatrix::rotationX(20 * degree));
+    expectCurrent(WsMultiplyMatrices({WsMatrix::translation(1, 2, 3), turn, WsMatrix::scale(2, 3, 4)}));
 }
 
 TEST(Projection, agreesWithGLUInBothDirections)

@@ -14,13 +14,13 @@ public:
 
     uint32_t brand() const { return m_brand; }
     uint32_t minorVersion() const { return m_minorVersion; }
-    // The first compatible brand is always the major one.
-    void setBrand(uint32_t brand, uint32_t minorVersion);
 
     // ---- Offered: Corvina does not call these ----
 
     void addCompatibleBrand(uint32_t brand) { m_compatible.push_back(brand); }
     bool hasCompatibleBrand(uint32_t brand) const { return std::ranges::count(m_compatible, brand) > 0; }
+    // The first compatible brand is always the major one.
+    void setBrand(uint32_t brand, uint32_t minorVersion);
 
 private:
     void code(MP4Coder& coder) override;

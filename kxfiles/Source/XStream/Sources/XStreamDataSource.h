@@ -48,7 +48,6 @@ public:
     bool GetPrerollMode() const { return false; }
     void SetTransactionGroup(uint32_t) {}
     void SetTransactionSubgroup(uint32_t) {}
-    void SetTransactionCount(uint32_t) {}
     void SetReadOrder(uint32_t) {}
     void SetPrerollMode(bool) {}
 
@@ -81,6 +80,7 @@ public:
     virtual void ReadAdvise(int64_t /*offset*/, uint32_t /*count*/) {}
     virtual OSStatus ReleaseBuffers() { return 0; }
     virtual OSStatus FlushBuffers() { return 0; }
+    void SetTransactionCount(uint32_t) {}
 
 protected:
     explicit XStreamDataSource(bool closeOnDelete);

@@ -55,6 +55,8 @@ class CANumber {
 public:
     explicit CANumber(int32_t value) : m_value(value) {}
 
+    // ---- Offered: Corvina does not call these ----
+
     // The number as 16.16 fixed point with sign and magnitude.
     float GetFixed32() const;
 

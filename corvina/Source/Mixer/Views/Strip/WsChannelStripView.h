@@ -36,7 +36,6 @@ public:
     // ---- Set by the mixer for all strips alike ----
 
     // See ChannelStripVisible. The strip reserves space for all of these sections.
-    quint32 visibleMask() const { return m_visibleMask; }
     void setVisibleMask(quint32 mask);
     quint32 effectiveVisibleMaskForMask(quint32 mask) const { return ::effectiveVisibleMask(mask, m_dataSource->type()); }
     // At least two of each are shown.
@@ -120,6 +119,10 @@ public:
     QRectF levelMeterFrame();
     QSize sizeHint() const override;
     QSize minimumSizeHint() const override { return sizeHint(); }
+
+    // ---- Offered: Corvina does not call these ----
+
+    quint32 visibleMask() const { return m_visibleMask; }
 
 signals:
     // The strip should be selected.

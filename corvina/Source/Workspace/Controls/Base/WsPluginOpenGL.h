@@ -24,8 +24,6 @@ public:
     // The model-view matrix for the control's own coordinates. The second matrix also centres and scales a mesh.
     WsMatrix renderMatrix() const { return m_renderMatrix; }
     WsMatrix drawMatrix() const { return m_drawMatrix; }
-    // Stage units per mesh unit. On a shelf this is a quarter of the value on the panel.
-    float pluginScaling() const { return m_pluginScaling; }
     // The position of the mesh's origin in the control.
     virtual QPointF displayPointLocation() const { return {size().width() / 2, size().height() / 2}; }
 
@@ -52,6 +50,8 @@ public:
     // Turns the control about the horizontal and the vertical axis, in degrees from 0 to 360.
     void rightMouseDragged(const WsMouseEvent& event);
     QPointF trackBallRotation() const { return m_trackBallRotation; }
+    // Stage units per mesh unit. On a shelf this is a quarter of the value on the panel.
+    float pluginScaling() const { return m_pluginScaling; }
 
 protected:
     // `regenerate`: the draw matrix, the selection or the stage's projection has changed.

@@ -39,14 +39,16 @@ public:
     bool isImageEditable() const;
     bool isIconPickerEnabled() const { return isImageEditable() && !showImageInsteadOfPanel(); }
 
-    // Loads an image file or the package of a plate. Changes nothing if it cannot be read.
-    void takeImageAtPath(const QString& path);
-
     void willReloadValues() override;
 
     // Adds the rows of the layout inspector. The form writes what the user chooses, because it can edit several plates
     // at once.
     void addPanelRows(Form& form);
+
+    // ---- Offered: Corvina does not call these ----
+
+    // Loads an image file or the package of a plate. Changes nothing if it cannot be read.
+    void takeImageAtPath(const QString& path);
 
 protected:
     std::unique_ptr<QWidget> newLayoutView() override;

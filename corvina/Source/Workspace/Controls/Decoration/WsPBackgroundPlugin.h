@@ -49,6 +49,9 @@ public:
 
     void didEnterWorkspace() override;
     void teardown() override;
+
+    // ---- Offered: Corvina does not call these ----
+
     // State after the last tick. Read it on the calculate thread, or while that thread is paused.
     const WsRTBackgroundItem& bgItem() const { return m_bgItem; }
 

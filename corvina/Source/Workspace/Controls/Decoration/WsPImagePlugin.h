@@ -24,6 +24,8 @@ public:
     WsStageLayer layer() const override;
     void teardown() override;
 
+    // ---- Offered: Corvina does not call these ----
+
     // State after the last tick. Read it on the calculate thread, or while that thread is paused.
     const WsRTImageItem& imageItem() const { return m_imageItem; }
 

@@ -19,7 +19,6 @@ public:
 
     // Recreates the keys for the board's range.
     void updateBoardKeys();
-    const Keys& boardKeys() const { return m_boardKeys; }
 
     // The zones of the layers that are played, and those that are shown.
     WsPKBZoneCoordinator& layerZones() { return m_zoneCoordinator; }
@@ -35,6 +34,10 @@ public:
     std::shared_ptr<WsPKBKeyFactory> detectHitObject(const WsMouseEvent& event) const;
     // Any thread.
     bool isEventInCase(const WsMouseEvent& event) const;
+
+    // ---- Offered: Corvina does not call these ----
+
+    const Keys& boardKeys() const { return m_boardKeys; }
 
 private:
     enum CasePiece { KeyArea, LCaseL, LCaseSizeable, LCaseR, RCaseL, RCaseSizeable, RCaseR, CasePieceCount };

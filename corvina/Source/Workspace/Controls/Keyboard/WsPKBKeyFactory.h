@@ -29,7 +29,6 @@ public:
 
     // Queues the key if it has moved. `row` is the coordinate system of all keys.
     void updateCalc(const WsMatrix& row, bool regenerate);
-    const WsRKeyTypeItem& keyTypeItem() const { return m_keyTypeItem; }
 
     // For the key in its rest position. The distance is WsGLMesh::noHit if the event is not on the key.
     float hitDepthForEvent(const WsMouseEvent& event) const { return m_meshKey->detectHitForEvent(event); }
@@ -38,6 +37,10 @@ public:
     // Plays the note as if the keyboard's controller had sent it. The release goes to the same port and channel.
     void mouseDownWithHitEvent(const WsMouseEvent& event);
     void mouseUp();
+
+    // ---- Offered: Corvina does not call these ----
+
+    const WsRKeyTypeItem& keyTypeItem() const { return m_keyTypeItem; }
 
 private:
     WsPKBBoardModel& m_keyboardModel;

@@ -46,9 +46,12 @@ public:
     void calculateLayers(double interval, const WsMatrix& frame, bool regenerate);
     // Removes the zone from the stage until it is calculated again.
     void hide();
-    const WsRLayerItem& layerItem() const { return m_layerItem; }
     // Empty while it is not on the stage.
     QRectF viewBoundsRect() const;
+
+    // ---- Offered: Corvina does not call these ----
+
+    const WsRLayerItem& layerItem() const { return m_layerItem; }
 
 private:
     bool showTextOnTop() const;

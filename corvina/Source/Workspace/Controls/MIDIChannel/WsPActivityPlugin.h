@@ -27,6 +27,8 @@ public:
     QVariantMap objectType() const override;
     void teardown() override;
 
+    // ---- Offered: Corvina does not call these ----
+
     // State after the last tick. Read it on the calculate thread, or while that thread is paused.
     const WsRTActivityItem& activityItem() const { return m_activityItem; }
 

@@ -116,7 +116,6 @@ public:
     bool fromCenter() const { return m_fromCenter; }
     void setFromCenter(bool fromCenter);
     // True for a control that gets a value at every tick. It is never highlighted for that.
-    bool fastUpdate() const { return m_fastUpdate; }
     void setFastUpdate(bool isFast) { m_fastUpdate = isFast; }
     // True if the control shows its maximum in layout mode while it has no controller. Any thread.
     virtual bool displayLayoutWithMaxValueByDefault() const { return !type().sitsOnShelf; }
@@ -199,6 +198,10 @@ public:
     void calculateWithIntervalTransformMatrixRegenerate(double interval, const WsMatrix& drawMatrix, bool regenerate);
     // State after the last tick. Read it on the calculate thread, or while that thread is paused.
     virtual WsRTMixerItem& renderItem() = 0;
+
+    // ---- Offered: Corvina does not call these ----
+
+    bool fastUpdate() const { return m_fastUpdate; }
 
 protected:
     static QStringList localized(const QStringList& typeNames);

@@ -20,11 +20,10 @@ public:
     // The first row of pixels is the lowest on the screen, as in textures. Null if out of memory.
     QImage textureFromBeatToBeatOfSize(double start, double end, const QSize& size);
 
-    QColor waveformColor() const { return m_waveformColor; }
-
     // ---- Offered: Corvina does not call these ----
 
     QColor tapeColor() const { return m_tapeColor; }
+    QColor waveformColor() const { return m_waveformColor; }
 
 private:
     void drawTape(QPainter& painter, const QRectF& area, double start, double end) const;

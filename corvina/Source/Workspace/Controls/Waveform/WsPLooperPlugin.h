@@ -35,10 +35,13 @@ public:
     QVariantMap objectType() const override;
     WsStageLayer layer() const override;
 
-    // State after the last tick. Read it on the calculate thread, or while that thread is paused.
-    const WsRLooperItem& looperItem() const { return m_looperItem; }
     // One page of the sound, as a picture.
     QImage textureImageStartingAtDuration(double start, double duration);
+
+    // ---- Offered: Corvina does not call these ----
+
+    // State after the last tick. Read it on the calculate thread, or while that thread is paused.
+    const WsRLooperItem& looperItem() const { return m_looperItem; }
 
 protected:
     std::shared_ptr<WsPluginModel> newModel() const override;

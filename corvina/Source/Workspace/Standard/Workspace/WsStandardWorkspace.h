@@ -404,9 +404,8 @@ public:
     QRectF viewBoundsRect() const;
     // The stage's size in blocks.
     QSizeF unitSize() const;
-    // Units of the view size for each pixel, and a window point in these units.
+    // Units of the view size for each pixel.
     float scaling() const;
-    QPointF convertedPointWithPoint(const QPointF& point) const;
 
     // These use the matrices of the last tick. Any thread.
     WsMatrix calcDisplayMatrix() const;
@@ -469,6 +468,8 @@ public:
     static bool enableGraphicsFeature(WsGraphicsFeature feature) { return WsEnableGraphicsFeature(feature); }
     // Empty without a context.
     QSizeF maxViewportDims();
+    // A point of the window in units of the view size.
+    QPointF convertedPointWithPoint(const QPointF& point) const;
 
 private:
     struct Threads;

@@ -47,7 +47,6 @@ public:
     float buildingBlockSize() const { return m_buildingBlockSize; }
     void setBuildingBlockSize(float size) { m_buildingBlockSize = size; }
     // By how much the texts of screen controls are scaled.
-    float rescaleTextFactor() const { return m_rescaleTextFactor; }
     void setRescaleTextFactor(float factor) { m_rescaleTextFactor = factor; }
 
     // How far the eye is from the stage, in its units.
@@ -66,6 +65,7 @@ public:
     static constexpr float defaultDepth() { return 0.8F; }
     bool shouldDrawOrthographic() const { return m_depth > 0.95F; }
     float targetScaling() const;
+    float rescaleTextFactor() const { return m_rescaleTextFactor; }
 
 private:
     struct Size {

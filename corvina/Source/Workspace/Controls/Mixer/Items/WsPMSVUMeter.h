@@ -11,6 +11,8 @@ public:
     const WsPMixerItemType& type() const override;
     WsRTVUMeter& renderItem() override { return m_renderItem; }
 
+    // ---- Offered: Corvina does not call these ----
+
     // Where the last tick has drawn the needle: 0 at the left end of the scale, 1 at the right one.
     float needlePosition() const { return m_lastDispValue; }
 

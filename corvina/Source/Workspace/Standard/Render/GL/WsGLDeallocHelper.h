@@ -15,7 +15,6 @@ class WsGLDeallocHelper {
 public:
     ~WsGLDeallocHelper();
 
-    void addList(unsigned list) { addListsLength(list, 1); }
     void addVBO(unsigned name);
     // Keeps the object alive until it has been freed in the context: addAndReleaseObject(std::move(m_label)).
     void addAndReleaseObject(std::shared_ptr<WsGLResource> object);
@@ -40,6 +39,7 @@ public:
     void addTexture(unsigned name);
     void addListsLength(unsigned list, unsigned length);
     void addFramebuffer(unsigned name);
+    void addList(unsigned list) { addListsLength(list, 1); }
 
 private:
     struct Queued {

@@ -20,7 +20,6 @@ class WsGLMeshLoad : public WsGLAllocHelper {
 public:
     // Returns the same object for the same file and key. Returns null, and logs that, if there is no path or no mesh.
     static std::shared_ptr<WsGLMeshLoad> meshForNameWithKey(const QString& name, WsGLContextKey key);
-    static std::shared_ptr<WsGLMeshLoad> meshForPathWithKey(const QString& path, WsGLContextKey key);
     static std::shared_ptr<WsGLMeshLoad> meshWithKey(const std::shared_ptr<WsGLMesh>& mesh, WsGLContextKey key);
     WsGLMeshLoad(std::shared_ptr<WsGLMesh> mesh, WsGLContextKey key);
 
@@ -61,6 +60,7 @@ public:
     unsigned vboID() const { return m_vboID; }
     unsigned eboID() const { return m_eboID; }
     size_t vertexDataLength() const;
+    static std::shared_ptr<WsGLMeshLoad> meshForPathWithKey(const QString& path, WsGLContextKey key);
 
 private:
     QString textureFolder() const;

@@ -34,8 +34,6 @@ public:
 
     // Cached until the settings change.
     Format windowedOglPixelFormat();
-    // Without stencil bits.
-    Format pixelBufferPixelFormat();
 
     void setWantsMultisample(bool wants);
     void setWantsMutisampleSamples(int samples);
@@ -46,6 +44,8 @@ public:
     static Format testFormat(const Format& format) { return format; }
     Format fullScreenOglPixelFormat();
     int wantsMultisampleSamples() const { return m_wantsMultisampleSamples; }
+    // Without stencil bits.
+    Format pixelBufferPixelFormat();
 
 private:
     void setMultisample(bool multisample);

@@ -20,8 +20,6 @@ WsMatrix WsMatrix::scale(float x, float y, float z) { return {{x, 0, 0, 0, 0, y,
 
 WsMatrix WsMatrix::rotationX(float radians) { return rotation(1, 2, radians); }
 
-WsMatrix WsMatrix::rotationY(float radians) { return rotation(2, 0, radians); }
-
 WsMatrix WsMatrix::rotationZ(float radians) { return rotation(0, 1, radians); }
 
 WsMatrix WsMatrix::frustum(float left, float right, float bottom, float top, float nearPlane, float farPlane)

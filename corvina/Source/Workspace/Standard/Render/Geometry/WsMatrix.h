@@ -47,7 +47,6 @@ struct WsMatrix {
     static WsMatrix scale(float factor) { return scale(factor, factor, factor); }
     // Counter-clockwise when the axis points at the viewer.
     static WsMatrix rotationX(float radians);
-    static WsMatrix rotationY(float radians);
     static WsMatrix rotationZ(float radians);
     // The same matrices as those of glFrustum and glOrtho.
     static WsMatrix frustum(float left, float right, float bottom, float top, float nearPlane, float farPlane);

@@ -26,8 +26,11 @@ public:
     // With a source, the pixels can be decoded again and need not be kept.
     WsGLTexture(const QImage& pixels, unsigned target, WsGLTextureStore::Resource source = nullptr);
 
-    void loadTextureInContextObj(GLContext& gl) { load(gl, textureTarget()); }
     void loadTextureInContextObjTextureTarget(GLContext& gl, unsigned target) override;
+
+    // ---- Offered: Corvina does not call these ----
+
+    void loadTextureInContextObj(GLContext& gl) { load(gl, textureTarget()); }
 
 private:
     static std::shared_ptr<WsGLTexture> textureForData(

@@ -28,11 +28,11 @@ public:
     QRectF marginBounds() const { return boundsWithin("Margin"); }
     // The widths of the borders that are not stretched: "Left", "Right", "Top" and "Bottom".
     QVariantMap borderDict() const { return m_chainProperties["Grid"].toMap(); }
-    const QString& textureName() const { return m_textureName; }
 
     // ---- Offered: Corvina does not call these ----
 
     const QVariantMap& chainProperties() const { return m_chainProperties; }
+    const QString& textureName() const { return m_textureName; }
 
 private:
     QRectF boundsWithin(const QString& insetsKey) const;
