@@ -1,5 +1,6 @@
 #include "pelionpro/core/Files/FileCollector.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -119,18 +120,28 @@ int32_t FileCollector::run(const UsedFiles& files)
     return status == kFileOk ? takeAll(files.sounds, &FileCollector::takeSound) : status;
 }
 
+FileCollector::MadeItem FileCollector::itemAt(const fs::path& place, const fs::path& path)
+{
+    struct stat item {};
+    if (::lstat(place.c_str(), &item) != 0 || S_ISDIR(item.st_mode))
+        return {path};
+    return {path, item.st_ino, 1'000'000'000 * int64_t(item.st_ctim.tv_sec) + item.st_ctim.tv_nsec};
+}
+
 void FileCollector::takeBack()
 {
-    for (const auto& path : m_made | std::views::reverse) {
+    for (const auto& made : m_made | std::views::reverse) {
+        const auto& path = made.path;
         const auto inside = path.parent_path().lexically_relative(m_folder.path);
         const bool isInside = !inside.empty() && *inside.begin() != "..";
         const auto folder = isInside ? m_held.folder(inside) : HeldFolder(path.parent_path());
         const std::scoped_lock lock(g_lock);
-        if (!folder.isOpen() || (m_isLeft && g_found.contains(path)))
+        const auto place = folder.path() / path.filename();
+        if (!folder.isOpen() || itemAt(place, path) != made || (m_isLeft && g_found.contains(path)))
             continue;
         std::error_code ignored;  // folders are only removed if they are empty
-        fs::remove(folder.path() / path.filename(), ignored);
-        ::unlink(sidecarPath(folder.path() / path.filename()).c_str());
+        fs::remove(place, ignored);
+        ::unlink(sidecarPath(place).c_str());
     }
     m_made.clear();
 }
@@ -151,7 +162,7 @@ void FileCollector::willUse(const fs::path& item) const
 
 void FileCollector::didMake(const fs::path& item)
 {
-    m_made.push_back(item);
+    m_made.push_back(itemAt(item, item));
     const std::scoped_lock lock(g_lock);
     g_found.erase(item);
 }

@@ -67,6 +67,15 @@ public:
     std::vector<std::filesystem::path> places() const;
 
 private:
+    // A file or folder that was created, and for a file what changes when somebody replaces or edits it.
+    struct MadeItem {
+        std::filesystem::path path;
+        uint64_t number = 0;
+        int64_t changedAt = 0;
+        friend bool operator==(const MadeItem&, const MadeItem&) = default;
+    };
+    static MadeItem itemAt(const std::filesystem::path& place, const std::filesystem::path& path);
+
     int32_t takeInstrument(const std::string& path);
     int32_t takeSound(const std::string& path);
     // Sets the sample's path to its copy, or to where the file is now. Returns true if this changes the instrument.
@@ -101,7 +110,7 @@ private:
     const std::string m_unfinished;  // the name of a copy until it is complete
     std::atomic<bool> m_isLeft = false;
     HeldFolder m_held;                          // the project's folder, once it is needed
-    std::vector<std::filesystem::path> m_made;  // created files and folders, in order of creation
+    std::vector<MadeItem> m_made;               // in order of creation
     // For the current instrument: whether it has samples outside the folder, and whether one of them was not copied
     // before.
     bool m_hasTakenSample = false;

@@ -231,6 +231,16 @@ TEST_F(ProjectFolders, areLeftAsTheyWereWhenTheUserCancels)
     ASSERT_TRUE(save(concert));
     cleanUp();
     EXPECT_EQ(filesIn(show), Files({"Sampler Instruments/Square.ovt", "Samples/Samples/Square.wav"}));
+
+    // The user gives up waiting, and puts a sample there by hand.
+    const auto tour = stage.folder.path() / "gigs/Tour";
+    ASSERT_EQ(PnDocumentPrepareSave(stage.document, kPnSaveAs, tour / "Tour.concert", token), 0);
+    const auto cleanUpTour = PnDocumentLeaveSave(stage.document, token);
+    ASSERT_EQ(filesIn(tour).size(), 2U);
+    fs::copy_file(
+        library / "Samples/Square.wav", tour / "Samples/Samples/Square.wav", fs::copy_options::overwrite_existing);
+    cleanUpTour();
+    EXPECT_EQ(filesIn(tour), Files({"Samples/Samples/Square.wav"}));
 }
 
 TEST_F(ProjectFolders, tellHowMuchOfALargeFileIsCopied)
