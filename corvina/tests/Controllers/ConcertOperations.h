@@ -132,7 +132,10 @@ protected:
 
         // Screen controls
         {"Mapping", Reach::None, [this](const Place&, Dice& dice) { editMappings(dice); }},
-        {"Inspector of a screen control", Reach::None, [this](const Place&, Dice& dice) { editControl(dice); }},
+        {"Inspector of a screen control", Reach::None,
+            [this](const Place&, Dice& dice) {
+                editControl(dice, {"keyboardSensitivity"});  // changes how loud all patches are played
+            }},
 
         {"Delete a screen control", Reach::None,
             [this](const Place&, Dice& dice) {

@@ -30,6 +30,7 @@
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Inspectors/PatchListInspectors.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
+#include "corvina/Source/Patchlist/Templates/WsFanshowWindowController.h"
 #include "corvina/Source/UI/Menus/WsRadioMenu.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerItem.h"
@@ -77,7 +78,8 @@ private:
     size_t m_next = 0;
 };
 
-// Answers each question as the Return key does.
+// Answers each question as the Return key does, but opens no concert in the start window, which comes when the last one
+// has been closed for a while.
 class Answers : public QObject {
 public:
     Answers() { qApp->installEventFilter(this); }
@@ -85,7 +87,8 @@ public:
 private:
     bool eventFilter(QObject* receiver, QEvent* event) override
     {
-        if (auto* dialog = qobject_cast<QDialog*>(receiver); dialog && event->type() == QEvent::Show)
+        auto* dialog = qobject_cast<QDialog*>(receiver);
+        if (dialog && event->type() == QEvent::Show && !qobject_cast<WsFanshowWindowController*>(dialog))
             QTimer::singleShot(0, dialog, [dialog] { QTest::keyClick(dialog, Qt::Key_Return); });
         return false;
     }
@@ -447,12 +450,12 @@ protected:
         default: return current()->setMappingAtIndexForPluginIdentity(mapping, slot, identity);
         }
     }
-    void editControl(Dice& dice)
+    void editControl(Dice& dice, const QStringList& others = {})
     {
         if (const auto control = dice.anyOf(stage().viewObjectsInReadingOrder())) {
             note(control->description());
             stage().setKeyPluginElement(control);
-            editValue(*control->controller(), dice);
+            editValue(*control->controller(), dice, others);
         }
     }
     void editLayout(Dice& dice)
@@ -481,7 +484,7 @@ protected:
         {"strips", by(&RandomConcert::editStrips)}, {"strip", by(&RandomConcert::editStrip)},
         {"strip", by(&RandomConcert::editStrip)}, {"strip's part", by(&RandomConcert::useStrip)},
         {"strip's part", by(&RandomConcert::useStrip)}, {"plug-ins", by(&RandomConcert::editPlugIns)},
-        {"mappings", by(&RandomConcert::editMappings)}, {"control", by(&RandomConcert::editControl)},
+        {"mappings", by(&RandomConcert::editMappings)}, {"control", [this](Dice& dice) { editControl(dice); }},
         {"layout", by(&RandomConcert::editLayout), WsWindowMode::Layout}};
 
     void perform(Dice dice)
