@@ -193,10 +193,13 @@ void JackClient::waitForChanges()
     const auto remembersTakenOff = [](const JackPort* port) {
         return std::ranges::any_of(port->m_connections, [](const auto& one) { return one.takenOff.has_value(); });
     };
+    const uint64_t now = microsecondsNow();
+    const auto hasJustReturned = [now](const auto& peer) { return peer.second.mayConnectItself(now); };
     bool hasToRetry = false;
     {
         std::lock_guard lock(m_mutex);
-        hasToRetry = m_isConnectionRefused || isServerNew() || std::ranges::any_of(m_ports, remembersTakenOff);
+        hasToRetry = m_isConnectionRefused || isServerNew() || std::ranges::any_of(m_ports, remembersTakenOff)
+            || std::ranges::any_of(m_formerPeers, hasJustReturned);
     }
     if (hasToRetry || hasOnlyStandIn())
         m_wake.waitFor(retryInterval);
@@ -356,7 +359,9 @@ void JackClient::setCallbacks(_jack_client* client)
         this);
     m_library->set_port_rename_callback(
         client,
-        [](jack_port_id_t, const char*, const char*, void* self) {
+        [](jack_port_id_t, const char* before, const char* after, void* self) {
+            if (before && after && std::strcmp(before, after) != 0)
+                static_cast<JackClient*>(self)->m_renamedPorts.add({before, after});
             static_cast<JackClient*>(self)->waitWhileUnregistering();
             wake(self);
         },
@@ -388,8 +393,10 @@ void JackClient::close()
             std::erase_if(port->m_connections,
                 [this](const auto& connection) { return isForgotten(connection.takenOff, m_lastCycle); });
             for (auto& connection : port->m_connections)
-                connection = {connection.other};
+                connection = {.other = connection.other, .isRequested = connection.isRequested};
         }
+        for (auto& [name, peer] : m_formerPeers)
+            peer.leave();
     }
     std::lock_guard telling(m_telling);
     m_isOnline = false;
@@ -556,9 +563,9 @@ void JackClient::remove(JackPort& port)
 
 void JackClient::lookAtPorts()
 {
-    m_hasLostPorts = false;
+    const bool hasLostPorts = m_hasLostPorts.exchange(false);
     noteInterruptions();
-    updateConnections();
+    updateConnections(hasLostPorts);
     m_hardwareSeen = hardwareInOrder();
     std::lock_guard telling(m_telling);
     for (auto* part : m_parts)
@@ -577,7 +584,79 @@ void JackClient::noteInterruptions()
     }
 }
 
-void JackClient::updateConnections()
+void JackClient::followRenamedPorts()
+{
+    while (const auto renaming = m_renamedPorts.take()) {
+        const auto& [before, after] = *renaming;
+        for (auto* port : m_ports) {
+            auto& connections = port->m_connections;
+            const auto renamed = std::ranges::find(connections, before, &JackPort::Connection::other);
+            if (renamed == connections.end())
+                continue;
+            if (std::ranges::find(connections, after, &JackPort::Connection::other) == connections.end())
+                renamed->other = after;
+            else
+                connections.erase(renamed);
+        }
+        if (auto peer = m_formerPeers.extract(before)) {
+            m_formerPeers.erase(after);
+            peer.key() = after;
+            m_formerPeers.insert(std::move(peer));
+        }
+    }
+}
+
+void JackClient::updateFormerPeers(
+    const std::set<std::string>& peers, const std::set<std::string>& newPeers, bool hasLostPorts)
+{
+    // Connections that this program has requested say nothing about what the other one wants.
+    std::set<std::string> ownPorts;
+    std::set<std::pair<std::string, std::string>> requested;
+    for (const auto* port : m_ports) {
+        if (!port->m_port)
+            continue;
+        const std::string name = m_library->port_name(port->m_port);
+        ownPorts.insert(name);
+        for (const auto& connection : port->m_connections) {
+            if (connection.isRequested)
+                requested.emplace(connection.other, name);
+        }
+    }
+    const uint64_t now = microsecondsNow();
+    for (auto& [name, peer] : m_formerPeers) {
+        const auto* port = peers.contains(name) ? m_library->port_by_name(m_client, name.c_str()) : nullptr;
+        if (!port) {
+            peer.leave();
+            continue;
+        }
+        if (newPeers.contains(name))
+            peer.leave();
+        auto connections = takeNames(*m_library, m_library->port_get_all_connections(m_client, port));
+        std::erase_if(connections, [&](const auto& other) { return requested.contains({name, other}); });
+        peer.update({connections.begin(), connections.end()}, ownPorts, hasLostPorts, now);
+    }
+}
+
+// Not the hardware, which is connected again at once.
+void JackClient::addFormerPeers()
+{
+    const auto hardware = takeNames(*m_library, m_library->get_ports(m_client, nullptr, nullptr, JackPortIsPhysical));
+    const std::set<std::string> ignored(hardware.begin(), hardware.end());
+    for (const auto* port : m_ports) {
+        for (const auto& connection : port->m_connections) {
+            const auto& other = connection.other;
+            if (!connection.isMade || ignored.contains(other) || m_formerPeers.contains(other))
+                continue;
+            const auto* peer = m_library->port_by_name(m_client, other.c_str());
+            if (!peer)
+                continue;
+            const auto connections = takeNames(*m_library, m_library->port_get_all_connections(m_client, peer));
+            m_formerPeers.emplace(other, FormerPeer({connections.begin(), connections.end()}));
+        }
+    }
+}
+
+void JackClient::updateConnections(bool hasLostPorts)
 {
     std::lock_guard lock(m_mutex);
     m_isConnectionRefused = false;
@@ -591,38 +670,65 @@ void JackClient::updateConnections()
         if (const auto* port = m_library->port_by_id(m_client, *id))
             newPeers.insert(m_library->port_name(port));
     }
+    followRenamedPorts();
+    updateFormerPeers(peers, newPeers, hasLostPorts);
     for (auto* port : m_ports) {
         if (port->m_port)
             updateConnections(*port, peers, newPeers);
     }
+    addFormerPeers();
 }
 
 void JackClient::updateConnections(
     JackPort& port, const std::set<std::string>& peers, const std::set<std::string>& newPeers)
 {
+    const auto made = takeNames(*m_library, m_library->port_get_all_connections(m_client, port.m_port));
     std::vector<JackPort::Connection> connections;
-    for (auto& other : takeNames(*m_library, m_library->port_get_all_connections(m_client, port.m_port)))
-        connections.push_back({std::move(other), true});
-    const auto isMade = [&connections](const std::string& other) {
-        return std::any_of(connections.begin(), connections.end(), [&](const auto& one) { return one.other == other; });
-    };
+    for (const auto& other : made) {
+        const auto known = std::ranges::find(port.m_connections, other, &JackPort::Connection::other);
+        auto connection = known == port.m_connections.end() ? JackPort::Connection {other} : *known;
+        connection.isMade = true;
+        connection.isRestored = connection.isRestored && !newPeers.contains(other);
+        connection.takenOff.reset();
+        // Connected again too early: the other program has now chosen another output. Inputs may have several sources,
+        // and on the stage silence is worse than an unwanted source.
+        if (connection.isRestored && port.m_kind == JackPortKind::AudioOutput && isObsolete(connection))
+            disconnect(port, other);
+        else
+            connections.push_back(std::move(connection));
+    }
     for (auto& connection : port.m_connections) {
-        if (isMade(connection.other))
+        if (std::ranges::find(made, connection.other) != made.end())
             continue;
         // On a busy machine this comes late, and the other port may have gone long ago.
         const bool isThere = peers.contains(connection.other);
         const bool wasMade = std::exchange(connection.isMade, false);
+        connection.isRestored = false;
         if (!isThere || newPeers.contains(connection.other))
             connection.takenOff.reset();
         else if (wasMade)
             connection.takenOff = microsecondsNow();
         else if (isForgotten(connection.takenOff, microsecondsNow()))
             continue;
-        if (isThere && !connection.takenOff)
-            connection.isMade = connect(port, connection.other);
+        if (isObsolete(connection))
+            continue;
+        if (isThere && !connection.takenOff && !isEarly(connection))
+            connection.isMade = connection.isRestored = connect(port, connection.other);
         connections.push_back(std::move(connection));
     }
     port.m_connections = std::move(connections);
+}
+
+bool JackClient::isObsolete(const JackPort::Connection& connection) const
+{
+    const auto peer = m_formerPeers.find(connection.other);
+    return !connection.isRequested && peer != m_formerPeers.end() && peer->second.hasOtherConnections();
+}
+
+bool JackClient::isEarly(const JackPort::Connection& connection) const
+{
+    const auto peer = m_formerPeers.find(connection.other);
+    return !connection.isRequested && peer != m_formerPeers.end() && peer->second.mayConnectItself(microsecondsNow());
 }
 
 void JackClient::registerPort(JackPort& port)
@@ -718,8 +824,10 @@ void JackPort::connect(const std::vector<std::string>& others)
     const auto before = std::exchange(m_connections, {});
     for (const auto& other : others) {
         const auto known = std::ranges::find(before, other, &Connection::other);
-        const bool isMade = known != before.end() && known->isMade;
-        m_connections.push_back({other, isMade || (isOnline && m_client.connect(*this, other))});
+        auto& connection = m_connections.emplace_back(
+            known == before.end() ? Connection {.other = other, .isRequested = true} : *known);
+        connection.takenOff.reset();
+        connection.isMade = connection.isMade || (isOnline && m_client.connect(*this, other));
     }
     for (const auto& connection : before) {
         if (isOnline && std::ranges::find(others, connection.other) == others.end())

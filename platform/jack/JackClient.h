@@ -11,18 +11,21 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
 #include <set>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "platform/base/GracePeriod.h"
 #include "platform/base/HandoffQueue.h"
 #include "platform/base/Published.h"
 #include "platform/base/Semaphore.h"
+#include "platform/jack/FormerPeer.h"
 #include "platform/jack/JackPort.h"
 
 struct _jack_client;
@@ -127,8 +130,7 @@ private:
     void close();
     void lookAtPorts();
     void noteInterruptions();
-    void updateConnections();
-    void updateConnections(JackPort& port, const std::set<std::string>& peers, const std::set<std::string>& newPeers);
+    void updateConnections(bool hasLostPorts);
     void remove(JackPort& port);
     void runCycle(uint32_t frames);
     bool takesTooLong(uint64_t nanoseconds, uint32_t frames) const;
@@ -137,6 +139,13 @@ private:
     // The caller holds m_mutex.
     void registerPort(JackPort& port);
     void unregisterPort(const JackPort& port);
+    void followRenamedPorts();
+    void updateFormerPeers(
+        const std::set<std::string>& peers, const std::set<std::string>& newPeers, bool hasLostPorts);
+    void addFormerPeers();
+    void updateConnections(JackPort& port, const std::set<std::string>& peers, const std::set<std::string>& newPeers);
+    bool isObsolete(const JackPort::Connection& connection) const;
+    bool isEarly(const JackPort::Connection& connection) const;
     bool connect(const JackPort& port, const std::string& other);
     void disconnect(const JackPort& port, const std::string& other);
     void publishPorts();
@@ -173,17 +182,20 @@ private:
     std::vector<JackPort*> m_ports;
     bool m_isConnectionRefused = false;  // a connection has failed since the ports were last checked
 
+    std::map<std::string, FormerPeer> m_formerPeers;
+
     std::vector<std::string> m_hardwareSeen;  // hardwareInOrder() at the last check; watcher thread
-    HandoffQueue<uint32_t> m_newPorts {64};  // JACK port ids, collected since the ports were last checked
+    HandoffQueue<uint32_t> m_newPorts {64};   // JACK port ids, collected since the ports were last checked
     HandoffQueue<uint32_t> m_disconnectedPorts {64};
+    HandoffQueue<std::pair<std::string, std::string>> m_renamedPorts {64};  // former and new name
     Semaphore m_wake;
     std::atomic<bool> m_hasLostPorts = false;  // since the ports were last checked
     std::atomic<bool> m_ends = false;
     std::atomic<bool> m_isServerGone = false;
     std::atomic<bool> m_isFreewheeling = false;
     std::atomic<bool> m_isClosing = false;  // set when parts must no longer process
-    std::atomic<pid_t> m_notifier = 0;  // thread id of JACK's notification thread; 0 until its first callback
-    std::timed_mutex m_unregistering;   // keeps the notification thread in a callback: see unregisterPort()
+    std::atomic<pid_t> m_notifier = 0;      // thread id of JACK's notification thread; 0 until its first callback
+    std::timed_mutex m_unregistering;       // keeps the notification thread in a callback: see unregisterPort()
     Semaphore m_notifierWaits;
     std::thread m_watcher;
 };

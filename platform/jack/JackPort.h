@@ -1,6 +1,6 @@
 // A port of the program on the JACK server. It survives a restart of the server: the port is then registered again and
 // its connections are restored. A connection that ended because the other port disappeared is restored when that port
-// returns; one that the user removed is not.
+// returns, unless its program then connects it to something else; one that the user removed is not.
 #pragma once
 
 #include <atomic>
@@ -45,6 +45,8 @@ private:
     struct Connection {
         std::string other;
         bool isMade = false;
+        bool isRequested = false;  // by connect(), so it is restored whatever the other program does
+        bool isRestored = false;
         // When the connection was removed. It is remembered for a short time, because a port that disappears first
         // loses its connections.
         std::optional<uint64_t> takenOff {};

@@ -2,7 +2,10 @@
 
 #include <gmock/gmock.h>
 
+#include <array>
 #include <csignal>
+#include <set>
+#include <tuple>
 
 #include "platform/base/Clock.h"
 #include "platform/jack/JackLibrary.h"
@@ -11,6 +14,7 @@
 
 namespace {
 
+using namespace std::chrono_literals;
 using testing::ElementsAre;
 
 struct CountingPart : JackPart {
@@ -44,6 +48,51 @@ struct BusyPart : JackPart {
     std::atomic<uint64_t> noticedAt = 0;
     std::atomic<bool> isBusy = false, mayGoOn = false;
 };
+
+// Another program with one port, which can disappear and return.
+class Program {
+public:
+    Program(const std::string& server, const std::string& name) : m_jack(JackLibrary::forRunningServer(server))
+    {
+        constexpr auto options = JackNoStartServer | JackServerName | JackUseExactName;
+        m_client = m_jack->client_open(name.c_str(), jack_options_t(options), nullptr, server.c_str());
+        m_jack->set_process_callback(
+            m_client, [](jack_nframes_t, void*) { return 0; }, nullptr);
+        m_jack->activate(m_client);
+    }
+    ~Program() { m_jack->client_close(m_client); }
+    Program(const Program&) = delete;
+    Program& operator=(const Program&) = delete;
+
+    void open(const std::string& port, JackPortFlags direction, const std::string& type = JACK_DEFAULT_AUDIO_TYPE)
+    {
+        m_port = m_jack->port_register(m_client, port.c_str(), type.c_str(), direction, 0);
+    }
+    void close() { m_jack->port_unregister(m_client, m_port); }
+    void rename(const std::string& port) { m_jack->port_rename(m_client, m_port, port.c_str()); }
+    void connect(const std::string& other)
+    {
+        const std::string own = m_jack->port_name(m_port);
+        const bool isOutput = (m_jack->port_flags(m_port) & JackPortIsOutput) != 0;
+        EXPECT_EQ(m_jack->connect(m_client, (isOutput ? own : other).c_str(), (isOutput ? other : own).c_str()), 0);
+    }
+    std::set<std::string> connections() const
+    {
+        std::set<std::string> names;
+        const char** list = m_jack->port_get_all_connections(m_client, m_port);
+        for (const char** name = list; name && *name; ++name)
+            names.insert(*name);
+        m_jack->free(list);
+        return names;
+    }
+
+private:
+    const JackLibrary* const m_jack;
+    jack_client_t* m_client = nullptr;
+    jack_port_t* m_port = nullptr;
+};
+
+constexpr auto longerThanAProgramHasToConnectItself = 1500ms;
 
 }  // namespace
 
@@ -157,7 +206,7 @@ TEST(JackClient, isOverloadedOnlyByItsOwnWork)
 
 TEST(JackClient, connectsPortsThatComeBack)
 {
-    const JackServer server;
+    JackServer server;
     JackClient client("Corvina", server.name());
     const auto port = client.addPort("in", JackPortKind::AudioInput, {"metro:440_bpm"});
     EXPECT_THAT(port->connections(), ElementsAre("metro:440_bpm"));
@@ -166,7 +215,91 @@ TEST(JackClient, connectsPortsThatComeBack)
         EXPECT_TRUE(eventually([&] { return server.areConnected("Corvina:in", "metro:440_bpm"); }));
         tool.stop();
         EXPECT_TRUE(eventually([&] { return !server.areConnected("Corvina:in", "metro"); }));
+        if (i == 1) {
+            server.stop();
+            EXPECT_TRUE(eventually([&] { return !client.isOnline(); }));
+            server.start();
+        }
     }
+}
+
+TEST(JackClient, leavesToOtherProgramsWhatTheyConnect)
+{
+    const JackServer server;
+    JackClient client("Corvina", server.name());
+    std::vector<std::shared_ptr<JackPort>> ports;
+    for (const auto kind : {JackPortKind::AudioOutput, JackPortKind::AudioInput, JackPortKind::MidiOutput}) {
+        for (const char* number : {"1", "2"})
+            ports.push_back(client.addPort(std::to_string(int(kind)) + " " + number, kind));
+    }
+    Program other(server.name(), "other");
+    for (const auto& [kind, direction, type] :
+        {std::tuple {JackPortKind::AudioOutput, JackPortIsInput, JACK_DEFAULT_AUDIO_TYPE},
+            {JackPortKind::AudioInput, JackPortIsOutput, JACK_DEFAULT_AUDIO_TYPE},
+            {JackPortKind::MidiOutput, JackPortIsInput, JACK_DEFAULT_MIDI_TYPE}}) {
+        for (const char* number : {"1", "2"}) {
+            const std::string chosen = "Corvina:" + std::to_string(int(kind)) + " " + number;
+            SCOPED_TRACE(chosen);
+            other.open("track", direction, type);
+            other.connect(chosen);
+            EXPECT_TRUE(staysTrue(
+                [&] { return other.connections() == std::set {chosen}; }, longerThanAProgramHasToConnectItself));
+            other.close();
+            EXPECT_TRUE(eventually([&] { return std::ranges::none_of(ports, &JackPort::isConnected); }));
+        }
+    }
+}
+
+// Such as one that first loads a large session.
+TEST(JackClient, leavesARecorderWhatItConnectsLate)
+{
+    const JackServer server;
+    JackClient client("Corvina", server.name());
+    const std::array ports {
+        client.addPort("1", JackPortKind::AudioOutput), client.addPort("2", JackPortKind::AudioOutput)};
+    Program recorder(server.name(), "recorder");
+    recorder.open("track", JackPortIsInput);
+    recorder.connect("Corvina:1");
+    EXPECT_TRUE(eventually([&] { return ports[0]->isConnected(); }));
+    recorder.close();
+    EXPECT_TRUE(eventually([&] { return !ports[0]->isConnected(); }));
+    recorder.open("track", JackPortIsInput);
+    EXPECT_TRUE(eventually([&] { return recorder.connections() == std::set<std::string> {"Corvina:1"}; }));
+    recorder.connect("Corvina:2");
+    EXPECT_TRUE(eventually([&] { return recorder.connections() == std::set<std::string> {"Corvina:2"}; }));
+}
+
+// The synthesizer connects itself to the loudspeakers only.
+TEST(JackClient, connectsAgainWhatTheUserHasConnected)
+{
+    const JackServer server;
+    JackClient client("Corvina", server.name());
+    const auto port = client.addPort("in", JackPortKind::AudioInput);
+    Program synthesizer(server.name(), "synthesizer");
+    synthesizer.open("out", JackPortIsOutput);
+    synthesizer.connect("system:playback_1");
+    server.run("jack_connect synthesizer:out Corvina:in");
+    EXPECT_TRUE(eventually([&] { return port->isConnected(); }));
+    for (int i = 0; i < 2; ++i) {
+        synthesizer.close();
+        EXPECT_TRUE(eventually([&] { return !port->isConnected(); }));
+        synthesizer.open("out", JackPortIsOutput);
+        synthesizer.connect("system:playback_1");
+        EXPECT_TRUE(eventually([&] { return port->isConnected(); }));
+    }
+}
+
+TEST(JackClient, followsPortsThatAreRenamed)
+{
+    const JackServer server;
+    JackClient client("Corvina", server.name());
+    const auto port = client.addPort("out", JackPortKind::AudioOutput);
+    Program recorder(server.name(), "recorder");
+    recorder.open("Audio 1", JackPortIsInput);
+    recorder.connect("Corvina:out");
+    EXPECT_TRUE(eventually([&] { return port->isConnected(); }));
+    recorder.rename("Piano");
+    EXPECT_TRUE(eventually([&] { return port->connections() == std::vector<std::string> {"recorder:Piano"}; }));
 }
 
 // A port that goes away takes its connections off first. The program may see only that, and have no time to look again.
