@@ -121,7 +121,9 @@ bool JackStream::moveTo(AudioSide side, const std::shared_ptr<AudioDevice>& devi
         channels[i].port->connect(connections);
     }
     m_numConnected[size_t(side)] = next ? next->connections(side).size() : 0;
-    if (before)
+    // A device that goes can lose its connections long before its ports, as if the user had removed them. When it is
+    // back, it must be heard.
+    if (before && std::ranges::any_of(going, [](const auto& others) { return !others.empty(); }))
         before->keepConnections(side, std::move(going));
     return true;
 }

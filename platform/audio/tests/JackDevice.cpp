@@ -162,6 +162,18 @@ TEST(JackDevice, aStreamMovesToOtherDevicesAndKeepsItsOtherConnections)
     EXPECT_TRUE(areConnections("system:playback_1", "Headset"));
     EXPECT_NEAR(server.record("Corvina:out 1").frequency, 440, 20);
 
+    headset.plug();
+    const auto again = deviceOf("Headset");
+    EXPECT_TRUE(playing.stream->moveTo(AudioSide::Output, again));
+    EXPECT_TRUE(areConnections("Headset:playback_1", "system:"));
+    input->connect({});
+    server.run("for side in 1 2; do jack_disconnect \"Corvina:out $side\" Headset:playback_$side; done");
+    EXPECT_TRUE(eventually([&] { return again->isOutputUnconnected(); }));
+    input->connect({"Corvina:out 1"});
+    EXPECT_TRUE(playing.stream->moveTo(AudioSide::Output, playing.device));
+    EXPECT_TRUE(playing.stream->moveTo(AudioSide::Output, again));
+    EXPECT_TRUE(areConnections("Headset:playback_1", "system:")) << "its connections went before its ports";
+
     SoundCard slow(server.name(), "Slow", 1, 0);
     EXPECT_TRUE(playing.stream->moveTo(AudioSide::Output, deviceOf("Slow")));
     const auto right = [&] { return server.run("jack_lsp -c 'Corvina:out 2'"); };
