@@ -2,14 +2,14 @@
 
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxaudioengine/Engine/Host/HostText.h"
+#include "kxaudioengine/Sampler/Controls/SamplerCurves.h"
 #include "kxaudioengine/Sampler/Controls/TextEntry.h"
 #include "kxaudioengine/Sampler/Instrument/MDSamplerInstManager.h"
 #include "kxaudioengine/Sampler/MDSampler.h"
 
 namespace {
 
-constexpr Long kNumNoteValues = 34;
-constexpr Long kNumFrequencySteps = 93;
+constexpr Long kNumFrequencySteps = kNumLFORates - 1 - kNumNoteRates;
 constexpr Long kHalfScale = 127;
 
 bool isRate(Long control)
@@ -23,8 +23,8 @@ Long editorPositionOf(Long control, Long position)
 {
     if (!isRate(control))
         return position;
-    return position < kNumNoteValues ? position * kHalfScale / kNumNoteValues
-                                     : (position - kNumNoteValues) * kHalfScale / kNumFrequencySteps + kHalfScale;
+    return position < kNumNoteRates ? position * kHalfScale / kNumNoteRates
+                                    : (position - kNumNoteRates) * kHalfScale / kNumFrequencySteps + kHalfScale;
 }
 
 Long samplerPositionOf(Long control, Long position)
@@ -32,8 +32,8 @@ Long samplerPositionOf(Long control, Long position)
     if (!isRate(control))
         return position;
     const Long next = position + 1;
-    return next < kHalfScale ? next * kNumNoteValues / kHalfScale
-                             : (next - kHalfScale) * kNumFrequencySteps / kHalfScale + kNumNoteValues;
+    return next < kHalfScale ? next * kNumNoteRates / kHalfScale
+                             : (next - kHalfScale) * kNumFrequencySteps / kHalfScale + kNumNoteRates;
 }
 
 CSamplerViewCallbacks* MakeSamplerViewCallbacks(void* owner)

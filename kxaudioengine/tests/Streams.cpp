@@ -163,7 +163,7 @@ TEST_F(Streams, selectorsTellWhatTheEngineHas)
     EXPECT_EQ(engine->StreamGetInfo(kInstStream, 3, kStreamIsReWireDevice), 1);
     EXPECT_EQ(engine->StreamGetInfo(kBusStream, 99, kStreamHostValue), 0);
     EXPECT_EQ(engine->StreamSetInfo(kBusStream, 99, kStreamHostValue, 1), -1);
-    EXPECT_EQ(engine->StreamSetInfo(kBusStream, 0, 266, 1), -1);
+    EXPECT_EQ(engine->StreamSetInfo(kBusStream, 0, kStreamInputGain, 1), -1);
 }
 
 }  // namespace

@@ -155,7 +155,7 @@ protected:
         {"Duplicate a patch or set", Reach::None, [this](const Place& at, Dice&) { commandForNode("duplicate", at); }},
         {"Patch from selection", Reach::None,
             [this](const Place& at, Dice&) { commandForNode("newPatchFromSelection", at); }},
-        {"Move a patch or set", Reach::Sharing,  // cut is asked about strips that others share, and deletes them there
+        {"Move a patch or set", Reach::Sharing,  // cutting asks whether to delete strips that others share, and does
             [this](const Place& at, Dice& dice) {
                 if (at.node->isConcert())
                     return;  // cannot be cut, so another strip would be pasted

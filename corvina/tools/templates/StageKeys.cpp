@@ -177,7 +177,7 @@ struct StageKeys : TemplateConcert {
                 WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(last, 0, control));
             look(knobs.at(i++), blue, label);
         }
-        // A longer attack also lengthens that of soft notes, which has to become shorter again, too.
+        // The sampler sets both when the first one is moved, but only a mapping restores the second with its patch.
         patch->setMappingAtIndexForPluginIdentity(
             WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(
                 last, 0, kControlEnv2AttackVelocity),

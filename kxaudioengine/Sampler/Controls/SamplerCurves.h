@@ -22,6 +22,9 @@ const char* noteRateName(Long position);
 Long milliHertz(Long position);
 // The LFO's period in frames; 0: stopped.
 Long lfoPeriod(Long position, double sampleRate, float tempo);
+// LFO 1's delay in milliseconds. Positions below 0 are fade-outs, which get shorter towards -9999: returns their time
+// below 0.
+constexpr Long lfoDelay(Long position) { return position < 0 ? -10'000 - position : position; }
 
 // Calculates gains by key. In dB: `volume` at key 60, and `keyScale` more at key 120.
 void CalcVolumeTable(std::array<float, 128>& gains, Long volume, Long keyScale);

@@ -134,8 +134,7 @@ std::string samplerValueText(const SamplerValues& values, int control, Long valu
     case kControlUnison: return value ? "On" : "OFF";
     case kControlLevelFixed:
     case kControlLevelVelocity: return numberText(value * 5, format);
-    case kControlLFO1Delay:
-        return value == 0 ? "OFF" : numberText(value < 0 ? -9999 - value - 1 : value, format);
+    case kControlLFO1Delay: return value == 0 ? "OFF" : numberText(lfoDelay(value), format);
     case kControlLFO1Rate:
     case kControlLFO2Rate:
     case kControlLFO3Rate: return lfoRateText(value);

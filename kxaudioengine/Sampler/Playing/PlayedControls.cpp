@@ -19,8 +19,7 @@ void PlayedControls::take(const SamplerValues& values, const ModulationMatrix& m
         lfo[i].period = lfoPeriod(values[rates[i]], sampleRate, values.tempo);
     lfo[0].waveform = LFOWaveform(values[kControlLFO1Waveform]);
     lfo[1].waveform = LFOWaveform(values[kControlLFO2Waveform]);
-    const Long delay = values[kControlLFO1Delay];
-    lfo1DelayFrames = Long((delay < 0 ? -9999 - delay - 1 : delay) * sampleRate * 0.001);
+    lfo1DelayFrames = Long(lfoDelay(values[kControlLFO1Delay]) * sampleRate * 0.001);
 
     const auto frames = [&](SamplerControl control) {
         return CalcFilterADRFrames(values[control], kRange, sampleRate);

@@ -200,8 +200,7 @@ void AudioHost::setLatency(int32_t latencyStep, bool hasSafetyBuffer)
 
 CDriver* AudioHost::engine() const { return m_engine; }
 
-// If the server does not respond, idle() uses the choice later.
-bool AudioHost::canChange(const Choice& choice)
+bool AudioHost::checkBeforeChange(const Choice& choice)
 {
     if (isPlugInHanging())
         return false;
@@ -215,7 +214,7 @@ bool AudioHost::canChange(const Choice& choice)
 
 void AudioHost::use(const Choice& choice)
 {
-    if (!canChange(choice))
+    if (!checkBeforeChange(choice))
         return;
     // The running engine follows the server, so that songs play on. When nothing plays, idle() restarts it.
     if (std::exchange(m_requestsBlock, false) && AudioDevices::current())
@@ -242,7 +241,7 @@ bool AudioHost::mustLeaveServer() const
 
 void AudioHost::restart(const Choice& choice)
 {
-    if (!canChange(choice))
+    if (!checkBeforeChange(choice))
         return;
     notices::post(audioDriverWillChangeNotification);
     // Defers alerts about plug-ins, as the caller must not block.

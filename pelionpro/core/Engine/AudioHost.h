@@ -91,7 +91,8 @@ private:
     bool isPlaying() const { return !isSilent() || m_client.isPlaying(); }
     std::array<Long, 2> devices() const;
     void tellMoves();
-    bool canChange(const Choice& choice);
+    // False if a plug-in hangs or the server does not respond. In the second case, idle() uses the choice later.
+    bool checkBeforeChange(const Choice& choice);
     void watchSilence();
     void watchStarts();
 

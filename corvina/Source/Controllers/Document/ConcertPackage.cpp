@@ -98,6 +98,8 @@ bool concertPackage::isWrittenByProgram(const QString& path)
                                : programsMembers.contains(top);
 }
 
+QString concertPackage::comparable(const QString& path) { return path.normalized(QString::NormalizationForm_C); }
+
 QStringList concertPackage::foldersOfChildren(const FileWrapper& node)
 {
     const auto isFolder = [](const auto& member) { return member.second->isDirectory(); };

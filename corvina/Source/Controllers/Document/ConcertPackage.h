@@ -52,6 +52,8 @@ std::optional<QByteArray> pelionDataOfConcert(const std::filesystem::path& path)
 std::shared_ptr<FileWrapper> read(const QString& path, std::error_code& error);
 // Whether the program writes a file of that name; `path` is relative to the concert.
 bool isWrittenByProgram(const QString& path);
+// For comparing such paths: some disks return accented letters in another Unicode normalisation than they were given.
+QString comparable(const QString& path);
 // The names of the folders that a node's folder has for the node's children, in their order. Empty for a patch.
 QStringList foldersOfChildren(const FileWrapper& node);
 

@@ -2,21 +2,15 @@
 
 #include <QCryptographicHash>
 
+#include "corvina/Source/Controllers/Document/ConcertPackage.h"
 #include "platform/model/files/FileWrapper.h"
-
-namespace {
-
-// Some disks return accented letters in another Unicode normalisation than they were given.
-QString comparable(const QString& path) { return path.normalized(QString::NormalizationForm_C); }
-
-}  // namespace
 
 ConcertVersion::ConcertVersion(const FileWrapper& package) { add(package, {}); }
 
 void ConcertVersion::add(const FileWrapper& folder, const QString& path)
 {
     for (const auto& [name, member] : folder.members()) {
-        const auto place = comparable(path + name);
+        const auto place = concertPackage::comparable(path + name);
         m_files[place] = member->isDirectory()
             ? QByteArray()
             : QCryptographicHash::hash(member->contents(), QCryptographicHash::Blake2b_256);
@@ -27,7 +21,7 @@ void ConcertVersion::add(const FileWrapper& folder, const QString& path)
 bool ConcertVersion::isIn(const std::filesystem::path& concert) const
 {
     std::error_code error;
-    const auto found =
-        FileWrapper::read(concert, error, [&](const QString& path) { return m_files.contains(comparable(path)); });
+    const auto found = FileWrapper::read(
+        concert, error, [&](const QString& path) { return m_files.contains(concertPackage::comparable(path)); });
     return found && !m_files.isEmpty() && ConcertVersion(*found).m_files == m_files;
 }

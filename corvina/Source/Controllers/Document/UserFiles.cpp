@@ -11,13 +11,6 @@
 
 namespace fs = std::filesystem;
 
-namespace {
-
-// Some disks return accented letters in another Unicode normalisation than they were given.
-QString comparable(const QString& path) { return path.normalized(QString::NormalizationForm_C); }
-
-}  // namespace
-
 // ---- Owners of folders ----
 
 UserFiles::UserFiles(const std::shared_ptr<WsAbstractNode>& concert, const FileWrapper& package)
@@ -47,7 +40,7 @@ void UserFiles::remember(const FileWrapper& folder, const QString& path, const O
 {
     for (const auto& [name, member] : folder.members()) {
         if (const auto owner = owners.find(member); owner != owners.end()) {
-            m_nodes.insert(comparable(path + name), owner->second);
+            m_nodes.insert(concertPackage::comparable(path + name), owner->second);
             remember(*member, path + name + '/', owners);
         }
     }
@@ -129,7 +122,7 @@ private:
             std::error_code ignored;
             const bool isFolder = fs::is_directory(item->symlink_status(ignored));  // not a link to one
             const auto path = folder + QString::fromStdString(item->path().filename());
-            const auto owner = m_files.m_nodes.constFind(comparable(path));
+            const auto owner = m_files.m_nodes.constFind(concertPackage::comparable(path));
             if (isFolder && owner != m_files.m_nodes.constEnd())
                 collect(path + '/', owner->lock(), newFolderOf(owner->lock()));
             else if (isFolder && path == concertPackage::layoutMember)

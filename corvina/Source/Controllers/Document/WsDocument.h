@@ -335,7 +335,7 @@ private:
     void presentLate(const DocumentError& error) const;
     void waitForDisk(const DiskWork& work, const std::function<void()>& next);
     void tellOfWaiting();
-    bool mayCloseUnsaved();
+    bool confirmClosingUnsaved();
     void concertsDidMove();
     void didEndAutosaving(const QString& problem);  // `problem` is empty on success
 

@@ -103,7 +103,7 @@ bool WsDocument::settle(Conflict conflict)
     const auto ask = [&](const QString& message, const QString& explanation, const QStringList& buttons) {
         Alert question(Alert::Warning, message.arg(displayName()), explanation);
         question.setButtons(buttons.value(0), buttons.value(1), buttons.value(2));
-        return buttons.value(Alert::Default - question.runModalAbove(window));
+        return buttons.value(Alert::Default - question.runModalAbove(window));  // they are numbered backwards
     };
     const auto cancel = tr("Cancel"), save = tr("Save"), saveThere = tr("Save There"), saveAsOther = tr("Save As…"),
                replace = tr("Replace");

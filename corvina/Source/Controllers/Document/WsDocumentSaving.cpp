@@ -554,7 +554,7 @@ void WsDocument::tellOfWaiting()
 }
 
 // The copy for the next start lies on another disk, unless the home folder does not answer either.
-bool WsDocument::mayCloseUnsaved()
+bool WsDocument::confirmClosingUnsaved()
 {
     Alert question(Alert::Warning, tr("\"%1\" is not saved yet, as its disk does not answer.").arg(displayName()),
         tr("If you close it now, Corvina keeps your changes, and offers them when it starts again."));
@@ -608,7 +608,7 @@ bool WsDocument::canClose()
     if (!isDirty())
         return confirmEndOfPerformance(*this);
     if (m_isWaitingForDisk)
-        return mayCloseUnsaved();
+        return confirmClosingUnsaved();
     // Several concerts can have the same name, so show which one the question is about.
     const auto* documents = WsDocumentController::sharedDocumentController();
     if (m_mainWindowController && documents && documents->currentDocument() != this)
@@ -617,7 +617,7 @@ bool WsDocument::canClose()
         tr("Your changes will be lost if you don't save them."));
     question.setButtons(tr("Save"), tr("Cancel"), tr("Don't Save"));
     switch (question.runModalAbove(windowOf(m_mainWindowController))) {
-    case Alert::Default: return save() || (m_isWaitingForDisk && mayCloseUnsaved());
+    case Alert::Default: return save() || (m_isWaitingForDisk && confirmClosingUnsaved());
     case Alert::Alternate: return false;
     case Alert::Other: return true;
     }

@@ -9,12 +9,15 @@ using enum WsController::Type;
 constexpr LearnedType certain(int32_t type) { return {type, LearnedType::Certain}; }
 constexpr LearnedType uncertain(int32_t type) { return {type, LearnedType::Guessed}; }
 
-// Steps of an encoder that is turned slowly. Each code has its own values for the two directions.
+// Steps of an encoder that is turned slowly, to the right or to the left:
+// - two's complement: low or high;
+// - signed magnitude: above or below the center;
+// - direction and speed: low or above the center.
 constexpr bool isBetween(int32_t value, int32_t lowest, int32_t highest) { return lowest <= value && value <= highest; }
-constexpr bool isLow(int32_t value) { return isBetween(value, 1, 7); }            // right, except in signed magnitude
-constexpr bool isHigh(int32_t value) { return isBetween(value, 121, 127); }       // left, in two's complement
-constexpr bool isBelowCenter(int32_t value) { return isBetween(value, 57, 63); }  // left, in signed magnitude
-constexpr bool isAboveCenter(int32_t value) { return isBetween(value, 65, 71); }  // right in that, else left
+constexpr bool isLow(int32_t value) { return isBetween(value, 1, 7); }
+constexpr bool isHigh(int32_t value) { return isBetween(value, 121, 127); }
+constexpr bool isBelowCenter(int32_t value) { return isBetween(value, 57, 63); }
+constexpr bool isAboveCenter(int32_t value) { return isBetween(value, 65, 71); }
 constexpr bool isNearCenter(int32_t value) { return isBelowCenter(value) || isAboveCenter(value); }
 
 constexpr bool isPress(int32_t value) { return value >= 64; }

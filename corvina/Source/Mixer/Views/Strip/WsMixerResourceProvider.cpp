@@ -26,7 +26,7 @@ struct Color {
 };
 
 constexpr Color colors[] = {
-    {MixerColor::StripBackground, {190, 190, 190}, {229, 229, 229}},
+    {MixerColor::StripBackground, {190, 190, 190}, {229, 229, 229}},  // the setting "DebugSelectionColor" comes first
     {MixerColor::LeftEdge, {216, 216, 216}, QColorConstants::White},
     {MixerColor::RightEdge, {117, 117, 117}},
     {MixerColor::ElementTitle, {0, 0, 0, 128}},

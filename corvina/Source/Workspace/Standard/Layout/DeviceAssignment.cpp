@@ -17,6 +17,8 @@
 
 namespace {
 
+constexpr int32_t firstNote = -256;  // in WsController::controllerID()
+
 bool isKeyboard(const QString& kind) { return kind == "Keyboard" || kind == "Activity"; }
 
 // The kinds of screen controls, by the names that the items of a device use for them.
@@ -120,7 +122,7 @@ bool DeviceAssignment::assignItem(const QVariantMap& item)
         assignKeyboard(identity, *input, label);
         return false;
     }
-    if (const int32_t note = input->controllerID() + 256; objectType == "Drumpad" && note >= 0 && note < 128)
+    if (const int32_t note = input->controllerID() - firstNote; objectType == "Drumpad" && note >= 0 && note < 128)
         m_padNotes[size_t(note)] = true;
     assignControl(identity, *input, controllerAt("outport"));
     return true;
@@ -186,7 +188,7 @@ void DeviceAssignment::followPads(const Key& identity, WsController controller)
     const auto next = std::find(lowest, m_padNotes.end(), false);
     const auto note = next == m_padNotes.end() ? lowest : next;
     *note = true;
-    controller.setControllerID(int32_t(note - m_padNotes.begin()) - 256);
+    controller.setControllerID(firstNote + int32_t(note - m_padNotes.begin()));
     m_workspace.createAssignmentForPluginIdentityAndControllerOutputController(identity, controller);
 }
 
