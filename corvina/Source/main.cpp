@@ -61,7 +61,7 @@ bool answerQuestion(std::span<char*> arguments)
 }
 
 // Whether to go on though an earlier start of the program hangs. The question ends when that one responds or ends.
-bool mayRunBesideAnother(const SingleProgram& single)
+bool confirmRunningBesideAnother(const SingleProgram& single)
 {
     const auto tr = [](const char* text) { return QCoreApplication::translate("main", text); };
     Alert question(Alert::Warning, tr("Corvina is already running, but does not respond."),
@@ -108,7 +108,7 @@ int main(int argc, char** argv)
     theme::apply();
     // By the time of the answer, the other one may have ended or taken the files.
     if (single.doesAnotherHang()
-        && (!mayRunBesideAnother(single) || single.handOver(files, std::chrono::milliseconds(100))))
+        && (!confirmRunningBesideAnother(single) || single.handOver(files, std::chrono::milliseconds(100))))
         return 0;
     QDir::setCurrent(QDir::homePath());  // where file panels begin before a folder was chosen
 

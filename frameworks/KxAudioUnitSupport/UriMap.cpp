@@ -33,7 +33,7 @@ Table& table()
 
 size_t listOf(const char* uri)
 {
-    uint32_t hash = 2166136261;
+    uint32_t hash = 2166136261;  // FNV-1a
     for (; *uri; ++uri)
         hash = (hash ^ uint8_t(*uri)) * 16777619;
     return hash % kNumLists;

@@ -57,7 +57,7 @@ void SimulatedDevice::fill()
         for (int channel = 0; channel < std::max(property.numChannels, 1); ++channel) {
             const auto element = property.numChannels > 0 ? std::optional(uint32_t(channel)) : std::nullopt;
             const int value = property.number == Number::Level ? 20
-                : property.code == fourCC("AEmg")              ? 30
+                : property.code == fourCC("AEmg")              ? 30  // gain
                                                                : property.number == Number::Opposite;
             for (const auto side : {property.written, property.read})
                 set(property.code, side, element, int32_t(value));
@@ -65,18 +65,20 @@ void SimulatedDevice::fill()
                 set(property.codeForNone, property.written, element, int32_t(0));
         }
     }
+    // Settings that are not one number: see their functions in ApogeeProperties.cpp.
     if (m_model == Model::Ensemble) {
-        for (const uint32_t code : {fourCC("AEme"), fourCC("AEmi"), fourCC("AEck")})
-            set(code, AudioSide::Input, {}, int32_t(0));
+        set(fourCC("AEme"), AudioSide::Input, {}, int32_t(0));  // whether the meters are on
+        set(fourCC("AEmi"), AudioSide::Input, {}, int32_t(0));  // whether they show the inputs
+        set(fourCC("AEck"), AudioSide::Input, {}, int32_t(0));  // clock
     }
     if (m_model == Model::Duet) {
-        set(fourCC("AEmc"), AudioSide::Output, {}, std::array<int32_t, 4> {1, 0, 0, 0});
-        set(fourCC("AErl"), AudioSide::Output, {}, int32_t(1));
+        set(fourCC("AEmc"), AudioSide::Output, {}, std::array<int32_t, 4> {1, 0, 0, 0});  // mute behaviour
+        set(fourCC("AErl"), AudioSide::Output, {}, int32_t(1));                           // type of the outputs
         for (uint32_t channel = 0; channel < 2; ++channel) {
-            set(fourCC("AEgp"), AudioSide::Input, channel, int32_t(0));
-            set(fourCC("AEhi"), AudioSide::Input, channel, int32_t(2));
-            set(fourCC("AEml"), AudioSide::Input, channel, int32_t(1));
-            set(fourCC("AEgr"), AudioSide::Input, channel, std::array<double, 2> {10, 75});
+            set(fourCC("AEgp"), AudioSide::Input, channel, int32_t(0));                      // group
+            set(fourCC("AEhi"), AudioSide::Input, channel, int32_t(2));                      // XLR or instrument
+            set(fourCC("AEml"), AudioSide::Input, channel, int32_t(1));                      // microphone or line
+            set(fourCC("AEgr"), AudioSide::Input, channel, std::array<double, 2> {10, 75});  // range of the gain, in dB
         }
     }
 }

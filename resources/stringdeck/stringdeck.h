@@ -10,7 +10,7 @@
 
 #include "resources/stringdeck/StringdeckResource.h"
 
-// The library is loaded dynamically, and these three functions are looked up by name.
+// The library is loaded dynamically, and its `extern "C"` functions are looked up by name.
 extern "C" {
 
 // The path of each graphic; always returns the same map, or null if there are none.

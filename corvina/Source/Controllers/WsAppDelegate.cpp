@@ -61,8 +61,8 @@ bool isOfKnownType(const QString& path)
         || (!extension.isEmpty() && !QMimeDatabase().mimeTypesForFileName("file." + extension).isEmpty());
 }
 
-constexpr double kOldestTessel = 883;
-constexpr uint64_t kShortestSleep = 100'000;  // microseconds
+constexpr double oldestTessel = 883;
+constexpr uint64_t shortestSleep = 100'000;  // microseconds
 
 WsAppDelegate* g_shared = nullptr;
 
@@ -170,12 +170,12 @@ bool WsAppDelegate::applicationWillFinishLaunching()
 
 bool WsAppDelegate::checkTesselVersion(double version)
 {
-    if (version >= kOldestTessel)
+    if (version >= oldestTessel)
         return true;
     const auto needed = tr("This version of Corvina requires Tessel Runtime 5.0 (%1) or newer.");
     const auto installed = tr("Currently installed Tessel Runtime version:");
     Alert alert(Alert::Critical, tr("Wrong Tessel Runtime version installed."),
-        needed.arg(kOldestTessel, 0, 'f', 1) + "\n\n" + installed + "\n" + QString::number(version, 'f', 1));
+        needed.arg(oldestTessel, 0, 'f', 1) + "\n\n" + installed + "\n" + QString::number(version, 'f', 1));
     alert.setButtons(tr("Quit"));
     alert.runModal();
     return false;
@@ -393,7 +393,7 @@ void WsAppDelegate::timerIdle()
     if (!m_pelionIdleTimer.isActive())
         return;
     const uint64_t timeAsleep = microsecondsAsleep();
-    if (timeAsleep > std::exchange(m_timeAsleep, timeAsleep) + kShortestSleep)
+    if (timeAsleep > std::exchange(m_timeAsleep, timeAsleep) + shortestSleep)
         didAwakeFromSleep();
 
     // The framework may ask the user something, and the concert may be closed before the answer.

@@ -162,7 +162,7 @@ void WsMainWindowController::setWindowMode(WsWindowMode mode, ModeChange change)
     if (mode == m_windowMode || mode < Layout || mode > FullScreen)
         return;
     m_learnController->setLearnModeEnabled(false);
-    if (mode == FullScreen && !m_standardWorkspaceController->canMakeFullScreen())
+    if (mode == FullScreen && !m_standardWorkspaceController->checkFullScreen())
         return Commands::validateToolBars();
     m_oldWindowMode = std::exchange(m_windowMode, mode);
     const bool asks = change == ModeChange::CanBeRefused && m_oldWindowMode == Layout && mode == Edit;

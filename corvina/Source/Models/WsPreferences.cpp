@@ -55,13 +55,13 @@ void makeFolderOfUser(const QString& path)
         QDir().mkdir(path, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
 }
 
-constexpr const char* kRecentSettings = "RecentCSTs";
+constexpr const char* recentSettings = "RecentCSTs";
 
-constexpr const char* kChannelSettings = "Channel Strip Settings";
+constexpr const char* channelSettings = "Channel Strip Settings";
 
 QString channelSettingsPlace(WsChannelType type)
 {
-    return QStringLiteral("%1/%2").arg(kChannelSettings, WsPreferences::channelSettingsFolderName(type));
+    return QStringLiteral("%1/%2").arg(channelSettings, WsPreferences::channelSettingsFolderName(type));
 }
 
 QString recentKey(WsChannelType type) { return QString::number(int(type)); }
@@ -126,10 +126,10 @@ QString WsPreferences::userCutterbyPlugInFolder() { return userCutterbyFolder() 
 
 QString WsPreferences::factoryChannelSettingsFolder()
 {
-    return localApplicationSupportFolder() + "/" + kChannelSettings;
+    return localApplicationSupportFolder() + "/" + channelSettings;
 }
 
-QString WsPreferences::userChannelSettingsFolder() { return userApplicationSupportFolder() + "/" + kChannelSettings; }
+QString WsPreferences::userChannelSettingsFolder() { return userApplicationSupportFolder() + "/" + channelSettings; }
 
 QString WsPreferences::factoryChannelSettingsFolder(WsChannelType type)
 {
@@ -253,7 +253,7 @@ QString WsPreferences::defaultChannelStripPathForChannelType(WsChannelType type)
 
 QStringList WsPreferences::recentChannelStripSettingsForChannelType(WsChannelType type)
 {
-    return settings().value(kRecentSettings).toMap().value(recentKey(type)).toStringList();
+    return settings().value(recentSettings).toMap().value(recentKey(type)).toStringList();
 }
 
 void WsPreferences::addRecentChannelStripSettingForChannelType(const QString& path, WsChannelType type)
@@ -261,9 +261,9 @@ void WsPreferences::addRecentChannelStripSettingForChannelType(const QString& pa
     auto recent = recentChannelStripSettingsForChannelType(type);
     const int capacity = settings().intForKey("NumberOfRecentCSTs");
     addRecentObjectInArrayWithCapacity(stored(path), recent, capacity > 0 ? capacity : 10);
-    auto all = settings().value(kRecentSettings).toMap();
+    auto all = settings().value(recentSettings).toMap();
     all[recentKey(type)] = recent;
-    settings().setValue(all, kRecentSettings);
+    settings().setValue(all, recentSettings);
 }
 
 void WsPreferences::addRecentObjectInArrayWithCapacity(const QString& object, QStringList& array, qsizetype capacity)

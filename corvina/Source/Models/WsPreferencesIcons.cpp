@@ -10,8 +10,8 @@
 
 namespace {
 
-constexpr const char* kFolder = "Images";
-constexpr const char* kNoIcon = "0.png";
+constexpr const char* imageFolder = "Images";
+constexpr const char* noIcon = "0.png";
 
 QString fileNameOf(const QString& path) { return QFileInfo(path).fileName(); }
 
@@ -27,9 +27,10 @@ QStringList imagesIn(const QString& folder)
 std::vector<WsPreferences::Icon> findIcons()
 {
     std::vector<WsPreferences::Icon> icons;
-    for (const auto& folder : WsPreferences::buildSupportFolderListWithDocumentCreateUserFolder(kFolder, true, false)) {
+    for (const auto& folder :
+        WsPreferences::buildSupportFolderListWithDocumentCreateUserFolder(imageFolder, true, false)) {
         for (const auto& name : imagesIn(folder)) {
-            const auto title = name == kNoIcon ? QCoreApplication::translate("WsPreferences", "No Icon") : QString();
+            const auto title = name == noIcon ? QCoreApplication::translate("WsPreferences", "No Icon") : QString();
             icons.push_back({folder + "/" + name, title});
         }
     }
@@ -40,7 +41,7 @@ std::vector<WsPreferences::Icon> findIcons()
 
 QString WsPreferences::getImagePath(const QString& fileName)
 {
-    return getSupportFileInFolderWithDocument(fileName, kFolder, true);
+    return getSupportFileInFolderWithDocument(fileName, imageFolder, true);
 }
 
 QString WsPreferences::getImagePathForIconID(int iconID)

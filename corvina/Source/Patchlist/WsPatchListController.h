@@ -104,13 +104,13 @@ public:
     WsNodes insertNodeData(const QByteArray& data, Place& place, bool channelsAsAliases, const QString& undoName);
     QByteArray archiveNodes(const WsNodes& nodes) const;  // throws ArchiveError
 
-    // After newChannelPanelWanted(), one of these two functions must be called for the new patch. Cancelling removes it
-    // without a redo.
     bool creatingNewPatch() const { return m_newPatch != nullptr; }
     bool isNewPatch(const WsAbstractNode& node) const;
     // To be called before the new patch gets its channel. Makes it the current node if another one has been chosen
     // meanwhile, even while keys are held.
     void returnToNewPatch();
+    // After newChannelPanelWanted(), one of these two functions must be called for the new patch. Cancelling removes it
+    // without a redo.
     void didCreateNewChannel();
     void didCancelCreateChannel();
 

@@ -128,7 +128,7 @@ void warnOfMissingStrips(
 }
 
 // Returns false with a reason, or without one if the user decides against opening it.
-bool mayOpenVersion(int version, DocumentError& error)
+bool confirmVersion(int version, DocumentError& error)
 {
     const auto tooNew = tr("The Concert could not be opened, because it was created with a newer version of Corvina.");
     switch (concertPackage::fateOfVersion(version)) {
@@ -220,7 +220,7 @@ bool WsDocument::readFromFileWrapper(const FileWrapper& package, const QString& 
     if (!unarchiver.containsValueForKey("Version"))
         return false;
     const int version = unarchiver.decodeIntForKey("Version");
-    if (!mayOpenVersion(version, error))
+    if (!confirmVersion(version, error))
         return false;
     error = corruption;
     const auto project = concertPackage::pelionData(package);

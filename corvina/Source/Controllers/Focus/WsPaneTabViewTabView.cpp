@@ -160,9 +160,7 @@ void WsPaneTabViewTabView::continueTracking(QPointF point)
 
 void WsPaneTabViewTabView::stopTracking(bool mouseIsUp)
 {
-    const auto keptAlive = shared_from_this();
-    auto* shown = pane();
-    const auto tab = shown->tabOf(m_tabObject);
+    const auto keptAlive = std::pair(shared_from_this(), pane()->tabOf(m_tabObject));  // the click may close the tab
     const bool wasDragged = std::exchange(m_tabObject.m_isDragging, false);
     const bool isClick = mouseIsUp && frame().contains(m_lastPoint)
         && !(wasDragged && std::abs(m_lastPoint.x() - m_pressPoint.x()) >= clickDistance);

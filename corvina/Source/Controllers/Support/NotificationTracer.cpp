@@ -13,9 +13,9 @@ namespace {
 // Atomic, as notifications are posted on other threads, too.
 std::array<std::atomic<bool>, size_t(NotificationTrace::count)> g_isTracing;
 
-constexpr int kMessageMask = 1023;
-constexpr int kInterimMessage = 1024;
-constexpr int kFinalMessage = 2048;
+constexpr int messageMask = 1023;
+constexpr int interimMessage = 1024;
+constexpr int finalMessage = 2048;
 
 struct MessageNames {
     int first;
@@ -87,13 +87,13 @@ QString tracedName(AnyNotificationName notification, bool tracesPlatform)
     auto name = QString::fromUtf8(notification.text());
     if (name.startsWith("UM_")) {
         const int message = QStringView(name).mid(3).toInt();
-        if (const auto known = messageName(message & kMessageMask); !known.isEmpty())
+        if (const auto known = messageName(message & messageMask); !known.isEmpty())
             name = known;
         else
             logMessage("Baskel message: %d", message);
-        if (message & kInterimMessage)
+        if (message & interimMessage)
             name += " UINTERIM";
-        if (message & kFinalMessage)
+        if (message & finalMessage)
             name += " UFINAL";
     }
     const bool isFrequent = name == "LoadInfo Notification" || name == "Idle Call Notification"

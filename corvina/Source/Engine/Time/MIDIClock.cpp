@@ -39,7 +39,7 @@ bool ClockFollower::follow(
     switch (status) {
     case midi::Start: {
         const bool isEcho = time <= std::exchange(m_lastStart, time) + longestEcho && PnTransportIsPlaying(project);
-        m_nextClock = isEcho ? kUnknown : 0;
+        m_nextClock = isEcho ? unknown : 0;
         // The song begins with the next clock. If none has come yet, that can take long.
         m_startsAtClock = !isEcho && hasLeader;
         if (!isEcho && !hasLeader)
@@ -47,7 +47,7 @@ bool ClockFollower::follow(
         return false;
     }
     case midi::Continue:
-        if (m_nextClock == kUnknown)
+        if (m_nextClock == unknown)
             m_nextClock = std::llround(double(PnSong_SPL(project)) * clocksPerQuarter / kPnTicksPerQuarter);
         PnTransportStart(project, false);
         return false;
@@ -58,7 +58,7 @@ bool ClockFollower::follow(
     case midi::Clock: break;
     default: return false;
     }
-    if (m_nextClock != kUnknown) {
+    if (m_nextClock != unknown) {
         const bool starts = std::exchange(m_startsAtClock, false);
         // The first clocks may be those of an echo.
         if (starts || time > m_lastStart + longestEcho)

@@ -27,8 +27,8 @@ private:
     WsMIDIPortReference m_leader = WsMIDIPortReference::none();
     uint64_t m_lastClock = 0;
     uint64_t m_lastStart = 0;
-    static constexpr int64_t kUnknown = -1;
-    int64_t m_nextClock = kUnknown;  // its number since the start of the song
+    static constexpr int64_t unknown = -1;
+    int64_t m_nextClock = unknown;  // its number since the start of the song
     bool m_startsAtClock = false;
 };
 

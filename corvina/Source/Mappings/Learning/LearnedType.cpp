@@ -47,7 +47,7 @@ LearnedType typeOfButton(LearnedType known, uint64_t timeDown)
                                                 : LearnedType {type, evidence};
 }
 
-// Faders do not repeat a value, and pass through those between the two directions of an encoder.
+// A fader does not repeat a value. Between the values for an encoder's two directions it also sends others.
 LearnedType typeOfKnob(const ControllerValue& message)
 {
     const auto [value, before, gap] = message;

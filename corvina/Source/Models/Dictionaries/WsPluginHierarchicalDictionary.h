@@ -1,9 +1,10 @@
 // The settings that a screen control has on a node, such as its label and colours.
 //
 // All keys share one override flag: the node overrides them if it overrides the control's mappings. A value can depend
-// on the mappings, too, and then counts only on the node that they come from. While a control does what the layout has
-// for it, such as "Same as Input", no node supplies mappings: then the nearest node that has a value counts. A value that
-// was set while the node overrode the control, but left it its inherited mappings, counts as long as the node overrides.
+// on the mappings, too. Then it counts
+// - on the node from which the control has its mappings;
+// - on the nearest node that has a value, if the mappings are those of the layout, such as "Same as Input";
+// - on a node that overrides the control, but inherits its mappings, if the value was set while this was so.
 #pragma once
 
 #include "corvina/Source/Models/Dictionaries/WsHierarchicalDictionary.h"

@@ -206,7 +206,7 @@ bool WsMappingParentItem::action(const WsBrowserRow& row)
     const bool isOther = !mapping->isEqual(*current) || row.tag == block;
     if (isOther && isInherited()) {
         // A program change may have come while the question was open.
-        if (!mayOverride() || parent()->document()->currentNode() != node) {
+        if (!confirmOverride() || parent()->document()->currentNode() != node) {
             updateRows();
             return true;
         }
@@ -226,7 +226,7 @@ bool WsMappingParentItem::isDuplicate(const WsMapping& mapping, const WsMapping&
     return std::ranges::any_of(mappings, [&](const auto& other) { return haveSameTarget(mapping, *other); });
 }
 
-bool WsMappingParentItem::mayOverride() const
+bool WsMappingParentItem::confirmOverride() const
 {
     Alert alert(Alert::Warning, tr("Do you want to override the parent mapping?"),
         tr("If you override the existing mapping, it will only be mapped in the current patch. No other patches will "

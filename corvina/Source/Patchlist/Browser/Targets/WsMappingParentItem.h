@@ -51,7 +51,7 @@ private:
     void updateRows() const;
 
     bool isDuplicate(const WsMapping& mapping, const WsMapping& current) const;
-    bool mayOverride() const;
+    bool confirmOverride() const;
     void store(const std::shared_ptr<WsMapping>& mapping, const WsMapping& current);
 
     std::weak_ptr<WsAbstractNode> m_node;

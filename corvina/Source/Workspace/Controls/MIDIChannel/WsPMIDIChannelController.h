@@ -76,7 +76,7 @@ protected:
 
     void awakeLayoutInspector() override;
     void destroyLayoutInspector() override;
-    // Returns what takes back all that the inspector's own button learns from now on.
+    // Returns a function that restores the present values. Called before the inspector's own button learns others.
     virtual std::function<void()> undoOfLearning()
     {
         return [] {};

@@ -29,7 +29,7 @@ struct Texts {
 
 constexpr int lastVersionWithDirectMappings = 2;
 
-bool mayOpenVersion(int version)
+bool confirmVersion(int version)
 {
     const int current = WsWorkspaceManager::version();
     const auto fate = openFileVersion(version, current, current);
@@ -132,7 +132,7 @@ std::optional<WsLayout> decodeLayout(const QByteArray& data, WsWorkspaceManager&
     KeyedUnarchiver unarchiver(withoutWrapper(data));
     unarchiver.setDelegate(&delegate);
     const int version = unarchiver.decodeIntForKey("HardwareVersion");
-    if (!mayOpenVersion(version))
+    if (!confirmVersion(version))
         return std::nullopt;
     if (version <= lastVersionWithDirectMappings)
         unarchiver.setClassForClassName(

@@ -204,7 +204,7 @@ void WsStandardWorkspaceController::postUpdateViewState()
         m_insertView->setMaxedOut(true);
 }
 
-bool WsStandardWorkspaceController::canMakeFullScreen() const
+bool WsStandardWorkspaceController::checkFullScreen() const
 {
     constexpr int leastDepth = 24;
     if (m_mainWindowController.window()->screen()->depth() >= leastDepth)

@@ -63,9 +63,9 @@ public:
     bool preUpdateViewState(bool checksForOverlaps);
     void postUpdateViewState();
 
-    // Show the stage in full screen, until the screens change or the user closes it. canMakeFullScreen() tells the user
+    // Show the stage in full screen, until the screens change or the user closes it. checkFullScreen() tells the user
     // if the screen cannot show the stage.
-    bool canMakeFullScreen() const;
+    bool checkFullScreen() const;
     void makeFullScreen();
     void makeNormalScreen();
 
