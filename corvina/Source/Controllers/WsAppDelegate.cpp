@@ -503,7 +503,7 @@ void WsAppDelegate::midiLoopDetectedWarning(WsMIDIPortReference port)
         auto* document = WsApplication::currentDocument();
         const bool isThorough = WsModifierKeysAreDown(Qt::AltModifier);
         if (answer == Alert::Default)
-            WsMIDISetPortInputSuspended(port, true);
+            WsMIDISetPortInputSuspended(port, true);  // despite its name, true ends the suspension
         else if (answer == Alert::Alternate && document)
             document->panicWithExternalInstrumentsAllNotesOff(isThorough, isThorough);
     };
