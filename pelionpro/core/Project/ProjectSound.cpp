@@ -407,6 +407,9 @@ void ProjectSound::idle()
             if (plug->isGenerator && strip.live.isAwake && plug->needsControllers.exchange(false))
                 strip.mustResume = strip.isInstrument();
         }
+        // The strips are ready a little before the new engine is published for events.
+        if (strip.live.isAwake && strip.live.takeMissedEvents())
+            strip.mustResume = strip.isInstrument();
         if (strip.mustResume)
             strip.mustResume = !strip.live.resume(m_engine);
         strip.live.endLostNotes(m_engine);

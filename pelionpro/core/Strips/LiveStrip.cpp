@@ -311,8 +311,14 @@ void LiveStrip::play(const MidiRegion& event, CDriver* engine)
 {
     remember(event);
     const size_t key = event.data1 & 0x7F;
+    if (!engine)
+        m_hasMissedEvents = true;
     if (event.isNoteOff() && endKeptNote(key))
         return;
+    if (event.isNoteOff() && !engine)
+        m_missedReleases[key] = heldBy(event, event.data2);
+    if (event.isNoteOn() && engine)
+        sendMissedRelease(key, *engine);
     // While the strip of a former patch falls asleep, what is held there sounds on until it is released.
     const bool isRelease = event.isNoteOff()
         || (event.kind() == midi::ControlChange && midi::isPedal(event.data1) && event.data2 < midi::middleValue);
@@ -439,6 +445,14 @@ void LiveStrip::playKeptNote(size_t key, CDriver& engine)
     send(end, engine);
 }
 
+void LiveStrip::sendMissedRelease(size_t key, CDriver& engine)
+{
+    if (m_missedReleases[key] == 0)
+        return;
+    if (const Held release = m_missedReleases[key].exchange(0))
+        send(message(release >> 8, int(key), release & 0x7F), engine);
+}
+
 bool LiveStrip::resume(CDriver& engine)
 {
     if (m_stream.load().kind != kInstStream)
@@ -458,8 +472,10 @@ bool LiveStrip::resume(CDriver& engine)
     if (const Held held = m_pressure)
         send(message(held >> 8, held & 0x7F, 0), engine);
 
-    for (size_t key = 0; key < m_waitingNotes.size(); ++key)
+    for (size_t key = 0; key < m_waitingNotes.size(); ++key) {
+        sendMissedRelease(key, engine);
         playKeptNote(key, engine);
+    }
     return true;
 }
 

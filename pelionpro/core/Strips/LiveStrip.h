@@ -148,6 +148,8 @@ public:
     void keepHeldNotes();
     // Ends all notes if a note-off was lost.
     void endLostNotes(CDriver& engine);
+    // Returns once whether events have come without an engine: a new one then needs resume().
+    bool takeMissedEvents() { return m_hasMissedEvents && m_hasMissedEvents.exchange(false); }
 
     // Records that an event has changed a value of the strip or one of its plug-ins. Thread-safe.
     void markChanged(int32_t index);
@@ -177,6 +179,7 @@ private:
     void keepNote(const MidiRegion& event);
     bool endKeptNote(size_t key);
     void playKeptNote(size_t key, CDriver& engine);
+    void sendMissedRelease(size_t key, CDriver& engine);
 
     const int32_t m_type;
     Relaxed<uint64_t> m_beganAt = uint64_t(0);  // microseconds
@@ -221,6 +224,8 @@ private:
     std::array<std::atomic<WaitingNote>, 128> m_waitingNotes {};
     std::atomic<uint32_t> m_pedalDownAt = 0;  // in the same unit
     std::atomic<bool> m_hasLostNoteEnd = false;
+    std::atomic<bool> m_hasMissedEvents = false;
+    std::array<std::atomic<Held>, 128> m_missedReleases {};  // of notes that the next engine may already play
 };
 
 }  // namespace pelion

@@ -368,6 +368,24 @@ TEST(LivePlaying, theEngineBeginsAnewWhileSomebodyPlays)
     EXPECT_EQ(PnStripGetParam(stage.document, piano, 1, 1), 84);
 }
 
+// The last moment in which a new engine is not in use yet, when the strips have already got the held notes.
+TEST(LivePlaying, keysThatArePressedWhileTheEngineStartsSoundAfterwards)
+{
+    Stage stage;
+    const int32_t piano = stage.addSampler(0);
+    stage.play(0.2);
+    stage.press(piano, 81);
+    stage.play(0.2);
+    CDriver* engine = PnRuntime::shared().audio.engine();
+    pelion::engineAccess::publish(nullptr);
+    stage.release(piano, 81);
+    stage.send(piano, 0x90, 69, 127);
+    pelion::engineAccess::publish(engine);
+    stage.play(1);
+    EXPECT_NEAR(stage.measure(0.5).frequency, 440, 2);
+    EXPECT_LT(stage.click(0.5), 1e-3) << "the other key was released";
+}
+
 TEST(LivePlaying, theProgramHearsWhatEventsChanged)
 {
     Stage stage;
