@@ -1,6 +1,11 @@
 // Sound from other JACK clients passes through a concert, before and after that is saved and opened again.
 #include <gtest/gtest.h>
 
+#include <array>
+#include <atomic>
+#include <cmath>
+#include <numbers>
+
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsAppDelegate.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
@@ -26,6 +31,42 @@
 namespace {
 
 using enum WsChannelType;
+
+// A microphone that hears the loudspeakers. These cannot get louder than half of its full scale.
+class Room : public JackPart {
+public:
+    explicit Room(const std::string& server)
+        : m_client("Room", server),
+          m_heard(m_client.addPort("in", JackPortKind::AudioInput, {"Corvina:out 1"})),
+          m_microphone(m_client.addPort("out", JackPortKind::AudioOutput, {"Corvina:in 1"}))
+    {
+        m_client.add(*this);
+    }
+    ~Room() override { m_client.remove(*this); }
+
+    // From loudspeaker to microphone, for the room's loudest tone.
+    std::atomic<double> gain = 0;
+
+private:
+    void play(const JackCycle& cycle) override
+    {
+        constexpr double angle = 2 * std::numbers::pi * 830 / 48000, width = 0.018;
+        const auto* from = static_cast<const float*>(m_heard->buffer());
+        auto* to = static_cast<float*>(m_microphone->buffer());
+        for (uint32_t i = 0; from && to && i < cycle.frames; ++i) {
+            const double in = std::clamp(gain * from[i], -0.5, 0.5);
+            const double out =
+                (width * (in - m_in[1]) + 2 * std::cos(angle) * m_out[0] - (1 - width) * m_out[1]) / (1 + width);
+            m_in[1] = std::exchange(m_in[0], in);
+            m_out[1] = std::exchange(m_out[0], out);
+            to[i] = float(out) + (i % 100 == 0 ? 0.001F : 0);  // it is never quite silent
+        }
+    }
+
+    JackClient m_client;
+    const std::shared_ptr<JackPort> m_heard, m_microphone;
+    std::array<double, 2> m_in {}, m_out {};
+};
 
 class OutsideSound : public testing::Test {
 protected:
@@ -362,6 +403,24 @@ TEST_F(OutsideSound, aWhistleIsReportedOnAProtectedChannel)
             EXPECT_TRUE(eventually(isQuiet)) << "the last of the whistle may still be reported";
         }
     }
+}
+
+TEST_F(OutsideSound, aHowlIsReportedBelowTheLimitOfTheInput)
+{
+    auto& voice = add(Audio);
+    voice.setNumChannels(1);
+    voice.setInputIndexIsBus(0, false);
+    voice.setFeedbackProtectionEnabled(true);
+    {
+        Player synthesiser(server.name());
+        plugIn("Player:out");
+        synthesiser.play("synth 60 sine 830 vol 0.4");
+        EXPECT_TRUE(staysTrue([&] { return !voice.isFeedbackDetected(); }, std::chrono::seconds(4))) << "a held note";
+    }
+    Room room(server.name());
+    plugIn("Room:out");
+    room.gain = 3;
+    EXPECT_TRUE(eventually([&] { return voice.isFeedbackDetected(); }));
 }
 
 }  // namespace

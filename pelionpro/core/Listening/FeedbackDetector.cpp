@@ -5,6 +5,9 @@
 #include <cmath>
 #include <complex>
 #include <numbers>
+#include <ranges>
+
+#include "pelionpro/core/Listening/HannPeak.h"
 
 namespace pelion {
 
@@ -27,6 +30,12 @@ constexpr size_t kNumLimited = 30;  // one second
 constexpr float kLimit = 0.98F;
 constexpr double kShareAtLimit = 0.8;       // of the samples
 constexpr double kAloneWithOvertones = 15;  // in dB
+
+// A tone that may be feedback, whatever else is heard: what the room adds to it makes its frequency waver.
+constexpr size_t kNumSteady = 15;  // half a second
+constexpr double kAudible = -40;
+constexpr double kLargestWaver = 0.5;  // bins
+constexpr double kWaverOfHighTones = 0.01;
 
 constexpr size_t kSize = FeedbackDetector::kNumSamples;
 using Spectrum = std::array<std::complex<float>, kSize>;
@@ -81,9 +90,7 @@ FeedbackDetector::Tone FeedbackDetector::strongestTone(std::span<const float> sa
 
     const double below = std::sqrt(power[strongest - 1]);
     const double above = std::sqrt(power[strongest + 1]);
-    const double ratio = std::max(below, above) / std::sqrt(power[strongest]);
-    const double offset = (2 * ratio - 1) / (ratio + 1);  // for this window function
-    const double bin = double(strongest) + (above > below ? offset : -offset);
+    const double bin = double(strongest) + offsetOfPeak(below, std::sqrt(power[strongest]), above);
 
     double own = 0;
     double overtones = 0;  // odd overtones, which clipping adds
@@ -133,6 +140,21 @@ bool FeedbackDetector::isStuckAtLimit() const
 {
     return m_last.size() == kNumLimited && isSteady(kNumLimited)
         && std::ranges::all_of(m_last, [](const Tone& tone) { return tone.isLimited; });
+}
+
+double FeedbackDetector::steadyTone() const
+{
+    if (m_last.size() < kNumSteady)
+        return 0;
+    double sum = 0;
+    const std::ranges::subrange latest(m_last.end() - ptrdiff_t(kNumSteady), m_last.end());
+    for (const auto& tone : latest)
+        sum += tone.bin;
+    const double mean = sum / double(kNumSteady);
+    const bool isSteady = std::ranges::all_of(latest, [mean](const Tone& tone) {
+        return tone.decibels > kAudible && std::abs(tone.bin - mean) < kLargestWaver + kWaverOfHighTones * mean;
+    });
+    return isSteady ? mean / double(kSize) : 0;
 }
 
 bool FeedbackDetector::standsAtLimit() const

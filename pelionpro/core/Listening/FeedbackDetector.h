@@ -1,6 +1,7 @@
 // Distinguishes feedback from music. Between loudspeaker and microphone it is a single steady tone that grows evenly,
 // or that stays at the limit of the input for a second. Through an interface's loopback channel, any sound stays at the
-// limit and repeats exactly, which no singer or instrument does.
+// limit and repeats exactly, which no singer or instrument does. Whether any other steady tone is feedback, a LoopProbe
+// finds out.
 #pragma once
 
 #include <deque>
@@ -16,6 +17,8 @@ public:
 
     // Analyses a block. Returns true if there is feedback; then the detector resets.
     bool hear(std::span<const float> samples);
+    // The frequency of a tone that has been steady for half a second, in periods per sample; 0 if there is none.
+    double steadyTone() const;
     // Whether nearly all samples of the last second were at the limit. Then repeatsExactly() tells if it is feedback.
     bool standsAtLimit() const;
     // Analyses the latest kNumRepeating samples.

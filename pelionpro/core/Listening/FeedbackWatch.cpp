@@ -1,5 +1,7 @@
 #include "pelionpro/core/Listening/FeedbackWatch.h"
 
+#include <algorithm>
+
 #include "kxaudioengine/Engine/Host/CDriver.h"
 #include "pelionpro/core/Listening/ListeningThread.h"
 #include "pelionpro/core/Listening/TapNode.h"
@@ -10,7 +12,7 @@ FeedbackWatch::FeedbackWatch(CDriver& engine, short stream, int32_t numChannels)
     : m_engine(engine),
       m_stream(stream),
       m_node(static_cast<TapNode*>(OwnNode::make(engine, OwnNode::Tap, numChannels))),
-      m_detectors(size_t(numChannels)),
+      m_channels(size_t(numChannels)),
       m_samples(FeedbackDetector::kNumSamples),
       m_repeating(FeedbackDetector::kNumRepeating)
 {
@@ -19,14 +21,11 @@ FeedbackWatch::FeedbackWatch(CDriver& engine, short stream, int32_t numChannels)
     constexpr short last = 255;  // after all plug-ins of the input
     m_engine.InsertPlug(m_node, kInputStream, m_stream, last);
     ListeningThread::shared().add(this, [this] {
-        for (size_t channel = 0; channel < m_detectors.size(); ++channel) {
-            auto& detector = m_detectors[channel];
-            if (m_node->copyLatest(m_samples, channel) && detector.hear(m_samples))
-                m_hasFeedback = true;
-            if (detector.standsAtLimit() && m_node->copyLatest(m_repeating, channel)
-                && FeedbackDetector::repeatsExactly(m_repeating))
+        for (size_t channel = 0; channel < m_channels.size(); ++channel) {
+            if (hasFeedback(channel))
                 m_hasFeedback = true;
         }
+        probeSteadyTones();
     });
 }
 
@@ -37,6 +36,41 @@ FeedbackWatch::~FeedbackWatch()
     ListeningThread::shared().remove(this);
     m_engine.RemovePlug(m_node, kInputStream, m_stream);
     m_engine.DisposePlug(m_node);
+}
+
+bool FeedbackWatch::hasFeedback(size_t index)
+{
+    auto& detector = m_channels[index].detector;
+    if (m_node->copyLatest(m_samples, index) && detector.hear(m_samples))
+        return true;
+    if (detector.standsAtLimit() && m_node->copyLatest(m_repeating, index)
+        && FeedbackDetector::repeatsExactly(m_repeating))
+        return true;
+    const std::span latest(m_repeating.data(), LoopProbe::kNumSamples);
+    return m_probe.isRunning() && index == m_probedChannel && m_node->copyLatest(latest, index) && m_probe.hear(latest);
+}
+
+void FeedbackWatch::probeSteadyTones()
+{
+    constexpr int shortestPause = 5, longestPause = 30 * ListeningThread::kCallsPerSecond;
+    for (size_t index = 0; index < m_channels.size(); ++index) {
+        auto& channel = m_channels[index];
+        const double tone = channel.detector.steadyTone();
+        if (tone == 0) {
+            channel.nextProbe = 0;
+            channel.pauseAfterProbe = shortestPause;
+        } else if (m_probe.isRunning()) {
+            continue;
+        } else if (channel.nextProbe > 0) {
+            --channel.nextProbe;
+        } else {
+            m_probe.start(tone);
+            m_probedChannel = index;
+            channel.nextProbe = channel.pauseAfterProbe;
+            channel.pauseAfterProbe = std::min(2 * channel.pauseAfterProbe, longestPause);
+        }
+    }
+    m_node->setDelay(m_probe.delay());
 }
 
 }  // namespace pelion

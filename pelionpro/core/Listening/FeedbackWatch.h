@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "pelionpro/core/Listening/FeedbackDetector.h"
+#include "pelionpro/core/Listening/LoopProbe.h"
 
 class CDriver;
 
@@ -24,13 +25,25 @@ public:
     bool takeFeedback() { return m_hasFeedback.load() && m_hasFeedback.exchange(false); }
 
 private:
+    // Each channel can be the microphone of another singer.
+    struct Channel {
+        FeedbackDetector detector;
+        // In calls of the listening thread. A tone that was no feedback is probed again, but less and less often.
+        int nextProbe = 0;
+        int pauseAfterProbe = 0;
+    };
+    bool hasFeedback(size_t index);
+    void probeSteadyTones();
+
     CDriver& m_engine;
     const short m_stream;
     TapNode* const m_node;
-    // Only used on the listening thread. Each channel can be the microphone of another singer.
-    std::vector<FeedbackDetector> m_detectors;
+    // Only used on the listening thread.
+    std::vector<Channel> m_channels;
     std::vector<float> m_samples;
     std::vector<float> m_repeating;  // a longer part
+    LoopProbe m_probe;
+    size_t m_probedChannel = 0;
     std::atomic<bool> m_hasFeedback = false;
 };
 

@@ -11,6 +11,7 @@ Long TapNode::Load(Long blockSize, Long sampleRate, Long largestBlock)
     for (auto& ring : m_rings)
         ring = std::vector<Relaxed<float>>(size_t(2 * std::max(sampleRate, 1)));
     m_numWritten = 0;
+    m_delay = 0;
     return MDPlug::Load(blockSize, sampleRate, largestBlock);
 }
 
@@ -32,6 +33,33 @@ void TapNode::Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusLis
             ring[size_t((start + uint64_t(i)) % ring.size())] = samples[i];
     }
     m_numWritten.store(start + uint64_t(frames), std::memory_order_release);
+    if (m_delay > 0 || m_wantedDelay > 0)
+        delay(output, start, frames);
+}
+
+void TapNode::delay(const MDPlugBus& output, uint64_t start, Long frames)
+{
+    constexpr double change = 0.0035;  // per sample: the pitch changes by six cents meanwhile
+    const double wanted = m_wantedDelay;
+    const size_t channels = std::min(numChannels(output), m_rings.size());
+    for (Long i = 0; i < frames; ++i) {
+        m_delay += std::clamp(wanted - m_delay, -change, change);
+        // The curve through four samples, the latest of which is at most one sample later than the wanted place.
+        const auto latest = uint64_t(std::max(m_delay - 1, 0.0));
+        const uint64_t place = start + uint64_t(i) - latest;
+        if (place < 3)
+            continue;
+        const double x = m_delay - double(latest);
+        const std::array weights {-(x - 1) * (x - 2) * (x - 3) / 6, x * (x - 2) * (x - 3) / 2,
+            -x * (x - 1) * (x - 3) / 2, x * (x - 1) * (x - 2) / 6};
+        for (size_t channel = 0; channel < channels; ++channel) {
+            const auto& ring = m_rings[channel];
+            double sum = 0;
+            for (size_t back = 0; back < weights.size(); ++back)
+                sum += weights[back] * ring[size_t((place - back) % ring.size())];
+            output.channels[channel][i] = float(sum);
+        }
+    }
 }
 
 bool TapNode::copyLatest(std::span<float> samples, std::optional<size_t> channel) const

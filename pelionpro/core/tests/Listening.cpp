@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "pelionpro/core/Listening/FeedbackDetector.h"
+#include "pelionpro/core/Listening/LoopProbe.h"
 #include "pelionpro/core/Listening/Pitch.h"
 #include "platform/testing/Benchmark.h"
 
@@ -294,6 +295,72 @@ TEST(Feedback, isNoNoteThatSomebodyPlays)
                     sample = std::clamp(gain * sample, -1.0F, 1.0F);
                 EXPECT_EQ(loopIn(sound), 0) << instrument.name << " at " << frequency << " Hz, " << gain << " times";
             }
+        }
+    }
+}
+
+// A microphone that hears the loudspeakers, which are never louder than half of its full scale, and somebody who plays.
+// Returns the second in which a steady tone is found to be feedback, or 0.
+double howlIn(double loopGain, const std::vector<float>& played)
+{
+    using pelion::FeedbackDetector, pelion::LoopProbe;
+    constexpr size_t roundTrip = 1440;                          // samples
+    constexpr double angle = turn * 830 / rate, width = 0.018;  // of the room's resonance
+    FeedbackDetector detector;
+    LoopProbe probe;
+    std::vector<float> heard(size_t(6 * rate));
+    double in[2] {}, out[2] {};
+    for (size_t i = 0; i < heard.size(); ++i) {
+        const size_t delay = roundTrip + size_t(probe.delay());
+        const double loudspeaker = i < delay ? 0 : std::clamp<double>(loopGain * heard[i - delay], -0.5, 0.5);
+        const double echo =
+            (width * (loudspeaker - in[1]) + 2 * std::cos(angle) * out[0] - (1 - width) * out[1]) / (1 + width);
+        in[1] = std::exchange(in[0], loudspeaker);
+        out[1] = std::exchange(out[0], echo);
+        heard[i] = float(echo) + played[i % played.size()];
+        if (i % size_t(rate / 30) > 0 || i < LoopProbe::kNumSamples)
+            continue;
+        const std::span all(heard.data(), i);
+        detector.hear(all.last(FeedbackDetector::kNumSamples));
+        if (probe.isRunning() && probe.hear(all.last(LoopProbe::kNumSamples)))
+            return double(i) / rate;
+        if (!probe.isRunning() && detector.steadyTone() > 0)
+            probe.start(detector.steadyTone());
+    }
+    return 0;
+}
+
+TEST(Feedback, isFoundBelowFullScaleAlsoWhileSomebodySings)
+{
+    const Instrument singer {
+        .name = "", .overtones = {1, 0.4, 0.24, 0.16, 0.12, 0.1, 0.08}, .vibrato = 40, .wobble = 8, .crescendo = 12};
+    for (const double loopGain : {1.2, 1.4, 3.0}) {
+        for (const float level : {0.0F, 0.05F, 0.2F}) {
+            auto sung = noteOf(singer, 330);
+            for (size_t i = 0; i < sung.size(); ++i)
+                sung[i] = level * sung[i] + (i % 7 == 0 ? 0.0001F : 0);
+            const double found = howlIn(loopGain, sung);
+            EXPECT_GT(found, 0) << loopGain << ", voice " << level;
+        }
+    }
+}
+
+TEST(Feedback, isNoInstrumentInARoomThatIsCloseToIt)
+{
+    const Instrument instruments[] {
+        {.name = "a long steady vowel", .overtones = {1, 0.4, 0.24, 0.16}, .wobble = 5},
+        {.name = "whistling", .overtones = {1, 0.01}, .attack = 0.1, .wobble = 10},
+        {.name = "an organ", .overtones = {1, 0.7, 0.5, 0.3, 0, 0.2}, .attack = 0.01},
+        {.name = "a guitar that sustains", .overtones = {1, 0.5, 0.33, 0.25, 0.2}, .attack = 0.01, .wobble = 1},
+        {.name = "a synthesiser's sine", .overtones = {1}, .attack = 0.01},
+    };
+    for (const auto& instrument : instruments) {
+        for (const double frequency : {50.0, 220.0, 440.0, 820.0, 1500.0}) {
+            auto played = noteOf(instrument, frequency);
+            for (float& sample : played)
+                sample *= 0.2F;
+            for (const double loopGain : {0.0, 0.7})
+                EXPECT_EQ(howlIn(loopGain, played), 0) << instrument.name << ", " << frequency << " Hz, " << loopGain;
         }
     }
 }

@@ -1,0 +1,81 @@
+#include "pelionpro/core/Listening/LoopProbe.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <complex>
+#include <numbers>
+
+#include "pelionpro/core/Listening/HannPeak.h"
+
+namespace pelion {
+
+namespace {
+
+constexpr int kLongestDelay = 10;  // samples
+// The duration of each step, in calls: the change of the delay, the way round, and then kNumSamples. They differ, so
+// that the beats of a chorus don't keep time with them.
+constexpr std::array kSteps {9, 12, 9, 15, 10};
+constexpr double kSmallestStep = 0.04;  // bins
+constexpr double kLargestFall = 0.75;   // of the level: a howl stays as loud as the loudspeaker can be
+constexpr double kEvenness = 0.85;      // the smallest step, compared to the largest
+
+}  // namespace
+
+LoopProbe::Tone LoopProbe::strongestNear(std::span<const float> samples, double bin)
+{
+    constexpr size_t reach = 8;
+    std::array<std::complex<double>, 2 * reach + 3> values;
+    const double first = std::max(std::round(bin) - double(reach) - 1, 0.0);
+    for (size_t i = 0; i < values.size(); ++i) {
+        const auto turn = std::polar(1.0, -2 * std::numbers::pi * (first + double(i)) / double(samples.size()));
+        std::complex<double> angle = 1;
+        for (const float sample : samples) {
+            values[i] += double(sample) * angle;
+            angle = {angle.real() * turn.real() - angle.imag() * turn.imag(),
+                angle.real() * turn.imag() + angle.imag() * turn.real()};
+        }
+    }
+    std::array<double, 2 * reach + 1> levels {};
+    for (size_t i = 0; i < levels.size(); ++i)  // a Hann window
+        levels[i] = std::abs(values[i + 1] - (values[i] + values[i + 2]) / 2.0);
+    const auto strongest = size_t(std::max_element(levels.begin() + 1, levels.end() - 1) - levels.begin());
+    if (!(levels[strongest] > 0))
+        return {};
+    const double offset = offsetOfPeak(levels[strongest - 1], levels[strongest], levels[strongest + 1]);
+    return {first + 1 + double(strongest) + offset, levels[strongest]};
+}
+
+void LoopProbe::start(double frequency)
+{
+    m_frequency = frequency;
+    m_delay = std::clamp(int(std::lround(0.125 / frequency)), 1, kLongestDelay);
+    m_numCalls = 0;
+    m_tones.clear();
+}
+
+bool LoopProbe::hear(std::span<const float> samples)
+{
+    if (!isRunning() || (!m_tones.empty() && ++m_numCalls < kSteps[m_tones.size() - 1]))
+        return false;
+    m_numCalls = 0;
+    m_tones.push_back(strongestNear(samples, m_frequency * double(samples.size())));
+    if (m_tones.size() <= kSteps.size())
+        return false;
+    m_frequency = 0;
+    return hasFollowed();
+}
+
+// At first the howl may still be settling, so the first step doesn't count.
+bool LoopProbe::hasFollowed() const
+{
+    std::array<double, kSteps.size() - 1> steps {};
+    for (size_t i = 0; i < steps.size(); ++i)
+        steps[i] = (m_tones[i + 2].bin - m_tones[i + 1].bin) * (i % 2 ? -1 : 1);
+    const auto [smallest, largest] = std::ranges::minmax(steps);
+    const auto getsQuieter = [](const Tone& tone, const Tone& next) { return next.level < kLargestFall * tone.level; };
+    return smallest > kSmallestStep && smallest > kEvenness * largest
+        && std::ranges::adjacent_find(m_tones, getsQuieter) == m_tones.end();
+}
+
+}  // namespace pelion
