@@ -17,6 +17,7 @@ namespace {
 
 constexpr size_t mostControls = 1024;
 constexpr size_t mostPedals = 256;
+constexpr size_t mostMovedChannels = 4096;
 constexpr size_t mostOutsidePrograms = 256;
 
 // Pedals, wheels and pressure, which have a position of rest.
@@ -87,7 +88,8 @@ PartPlayer::PartPlayer(Outputs outputs) : m_outputs(std::move(outputs)), m_publi
 {
     m_controls.reserve(mostControls);
     m_sustainPedals.reserve(mostPedals);
-    m_movedChannels.reserve(mostControls);
+    m_positions.reserve(mostControls);
+    m_movedChannels.reserve(mostMovedChannels);
     m_outsidePrograms.reserve(mostOutsidePrograms);
 }
 
@@ -196,6 +198,7 @@ bool PartPlayer::MovedChannel::isOf(const Part& part) const
 
 void PartPlayer::handOverPedals()
 {
+    followPositions();
     restChangedChannels();
     for (const auto& part : m_performance->parts) {
         for (const auto& pedal : m_sustainPedals) {
@@ -211,6 +214,35 @@ void PartPlayer::handOverPedals()
     for (auto& held : m_controls)
         held.isTold = false;
     updateHolding();
+}
+
+// Has channels that a pedal has not moved yet follow it from now on, if it can move them.
+void PartPlayer::followPositions()
+{
+    for (const auto& position : m_positions) {
+        if (m_mappings && !MappingPlayer::drivesParts(*m_performance, position.input, position.event))
+            continue;
+        for (const auto& part : m_performance->parts)
+            followPosition(part, position);
+    }
+}
+
+void PartPlayer::followPosition(const Part& part, const Position& position)
+{
+    const auto& [input, event, lastMove] = position;
+    const auto destination = part.destination(input.channel);
+    if (!part.hears(input) || !destination.exists() || isFiltered(*part.channel, event))
+        return;
+    const auto output = outputOf(*part.channel, event);
+    const bool isKnown = std::ranges::any_of(m_movedChannels, [&](const MovedChannel& moved) {
+        return moved.destination == destination && moved.input == input && event.isController(moved.event.data1);
+    });
+    if (isKnown || !(follows(event) || follows(output)))
+        return;
+    // What another pedal has done to the strip since then holds.
+    for (auto& other : m_movedChannels)
+        other.isBehind |= other.destination == destination && other.controller == output.data1;
+    rememberMovedChannel({input, event, part.channel->number, destination, output.data1, output.value, lastMove, true});
 }
 
 // When the user filters out or transforms a control, or a channel is played from another keyboard or port, the pedal
@@ -279,6 +311,8 @@ void PartPlayer::sendMissedMoves()
 void PartPlayer::catchUp(const MIDIInput& input, const CEv& event)
 {
     rememberPedal(input, event);
+    if (m_performance)
+        followPositions();
     sendMissedMoves();
 }
 
@@ -307,8 +341,6 @@ void PartPlayer::run(WsMIDIPortReference port, const CEv& event)
     }
     if (const auto passed = m_mappings && m_performance ? m_mappings->play(*m_performance, port, event) : event)
         playInParts(input, *passed);
-    else
-        letGo(input, event);
 }
 
 void PartPlayer::letGo(const MIDIInput& input, const CEv& event)
@@ -444,6 +476,7 @@ void PartPlayer::rememberPedal(const MIDIInput& input, const CEv& event)
 void PartPlayer::rememberMissedMove(const MIDIInput& input, const CEv& event, bool alsoInPlay)
 {
     ++m_moves;
+    rememberPosition(input, event);
     for (auto& moved : m_movedChannels) {
         if (moved.input == input && event.isController(moved.event.data1)
             && (alsoInPlay || !isInPlay(input, moved.destination))) {
@@ -453,6 +486,21 @@ void PartPlayer::rememberMissedMove(const MIDIInput& input, const CEv& event, bo
             moved.isForgotten = false;
         }
     }
+}
+
+void PartPlayer::rememberPosition(const MIDIInput& input, const CEv& event)
+{
+    const auto isHere = [&](const MIDIInput& keyboard) { return keyboard.includes(input); };
+    const bool isOfKeyboard =
+        input.isFromMapping() || (m_performance && std::ranges::any_of(m_performance->keyboards, isHere));
+    if (!isOfKeyboard || event.kind() != ControlChange || canBeHeld(event) || midi::isModeMessage(event.data1))
+        return;
+    const auto known = std::ranges::find_if(m_positions,
+        [&](const Position& position) { return position.input == input && event.isController(position.event.data1); });
+    if (known != m_positions.end())
+        *known = {input, withoutFrame(event), m_moves};
+    else if (m_positions.size() < mostControls)
+        m_positions.push_back({input, withoutFrame(event), m_moves});
 }
 
 void PartPlayer::rememberMovedChannel(const MovedChannel& channel)
@@ -465,7 +513,7 @@ void PartPlayer::rememberMovedChannel(const MovedChannel& channel)
         const auto lastMove = known->lastMove;  // this may be an earlier one that is sent again
         *known = channel;
         known->lastMove = lastMove;
-    } else if (m_movedChannels.size() < mostControls)
+    } else if (m_movedChannels.size() < mostMovedChannels)
         m_movedChannels.push_back(channel);
 }
 
@@ -523,6 +571,9 @@ void PartPlayer::forgetPedals(WsMIDIPortReference port, std::optional<int32_t> c
 {
     if (m_mappings && !controller)
         m_mappings->end(port, true);
+    std::erase_if(m_positions, [&](const Position& position) {
+        return position.input.port == port && position.event.isController(controller.value_or(position.event.data1));
+    });
     for (auto& moved : m_movedChannels)
         moved.isForgotten |=
             moved.input.port == port && moved.event.isController(controller.value_or(moved.event.data1));
@@ -553,6 +604,7 @@ void PartPlayer::endEverything()
     endNotesWhere([](const auto&) { return true; });
     endControlsWhere([](const auto&) { return true; });
     m_sustainPedals.clear();
+    m_positions.clear();
     // The caller resets the strips; external instruments keep the pedal's last value.
     std::erase_if(m_movedChannels, [](const MovedChannel& moved) { return moved.destination.strip >= 0; });
     m_waiting.clear();

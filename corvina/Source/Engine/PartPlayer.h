@@ -3,8 +3,9 @@
 // pitch wheel and pressure until they are released: a chord held by the pedal rings on in its patch while the next key
 // plays the new one. What several keyboards hold on one instrument lasts until the last of them lets go.
 //
-// New parts first receive the state of the pedals: a sustain pedal that is down, and the last value of an expression
-// pedal that has moved their channel before. Events that follow a program change on its port wait for the new parts.
+// New parts first receive the state of the pedals: a sustain pedal that is down, and the position of an expression
+// pedal that has moved since the concert was opened. Events that follow a program change on its port wait for the new
+// parts.
 #pragma once
 
 #include <array>
@@ -46,8 +47,8 @@ public:
     };
     explicit PartPlayer(Outputs outputs);
 
-    // Whether a channel takes the last position of this control when its patch comes back: expression pedals and
-    // modulation wheels stay where they were left.
+    // Whether channels take the last position of this control when their patch begins: expression pedals and modulation
+    // wheels stay where they were left.
     static constexpr bool follows(int32_t controller)
     {
         return controller == midi::Expression || controller == midi::Modulation;
@@ -121,6 +122,12 @@ private:
         MIDIInput input;
         CEv event;
     };
+    // Where a control was left that stays there.
+    struct Position {
+        MIDIInput input;
+        CEv event;
+        uint64_t lastMove = 0;  // see m_moves
+    };
     // A channel that an expression pedal or modulation wheel has moved.
     struct MovedChannel {
         MIDIInput input;
@@ -146,6 +153,8 @@ private:
     void endEverything();
     void sendOutsidePrograms();
     void handOverPedals();
+    void followPositions();
+    void followPosition(const Part& part, const Position& position);
     void restChangedChannels();
     void restMovedChannel(const MovedChannel& moved);
     void sendMissedMoves();
@@ -160,6 +169,7 @@ private:
     void controlWhereHeld(const MIDIInput& input, const CEv& event);
     void controlPart(const Part& part, const MIDIInput& input, const CEv& event);
     void rememberPedal(const MIDIInput& input, const CEv& event);
+    void rememberPosition(const MIDIInput& input, const CEv& event);
     // The channels that the control has moved before take its position later.
     void rememberMissedMove(const MIDIInput& input, const CEv& event, bool alsoInPlay);
     void rememberMovedChannel(const MovedChannel& channel);
@@ -194,6 +204,7 @@ private:
     PatchChangeQueue m_waiting;
     std::vector<OutsideProgram> m_outsidePrograms;  // as the external instruments in play have received them
     std::vector<SustainPedal> m_sustainPedals;
+    std::vector<Position> m_positions;
     std::vector<MovedChannel> m_movedChannels;
     uint64_t m_moves = 0;  // numbers the movements of all controls
     HeldNotes m_notes;

@@ -1382,6 +1382,67 @@ TEST_F(MappedControllers, aPedalShowsTheExpressionOfItsPatchUntilItMoves)
     EXPECT_EQ(shown->longValue(), 90);
 }
 
+TEST_F(MappedControllers, everyPatchBeginsWhereThePedalStands)
+{
+    const auto pedal = addControl(midi::Expression);
+    const auto organ = add(WsChannelType::Instrument, addPatch("Organ"));
+    const auto passOn = [&](WsAbstractNode& node) {
+        return addMapping(node, pedal,
+            make<WsAutoAssociateParameterMapping>(WsController(WsMIDIPortReference::all(), 0, midi::Expression)));
+    };
+    passOn(*patch);
+    const auto shown = passOn(*organ->parent());
+    const auto panning = addPatch("Where the pedal does something else");
+    const auto pad = add(WsChannelType::Instrument, panning);
+    addMapping(*panning, pedal, valueOf(pad, kPnPan));
+    const auto arriveAt = [&](const auto& node) {
+        changeTo(node);
+        deliver();
+    };
+    arriveAt(organ->parent());
+    EXPECT_EQ(organ->expression(), 127) << "the pedal has not moved";
+    arriveAt(patch);
+    turn(midi::Expression, 30);
+    arriveAt(organ->parent());
+    EXPECT_EQ(organ->expression(), 30);
+    EXPECT_EQ(shown->longValue(), 30);
+    const auto added = add(WsChannelType::Instrument, organ->parent());
+    rebuild();
+    deliver();
+    EXPECT_EQ(added->expression(), 30);
+    arriveAt(panning);
+    EXPECT_EQ(pad->expression(), 127);
+}
+
+TEST_F(MappedControllers, aPedalWithoutMappingHasAHardwareBehavior)
+{
+    using enum ControllerBehavior;
+    const auto pedal = addControl(midi::Expression);
+    const auto shown = addMapping(*document.concert(), pedal,
+        make<WsAutoAssociateParameterMapping>(WsController(WsMIDIPortReference::all(), 0, midi::Expression)));
+    const struct {
+        ControllerBehavior behavior;
+        Values in;
+        Values expressions;
+    } cases[] = {
+        {PickUp, {64, 50, 127, 90}, {127, 127, 127, 90}},
+        {Relative, {80, 70, 75}, {90, 80, 85}},
+        {Jump, {20}, {20}},
+    };
+    for (const auto& [behavior, in, expressions] : cases) {
+        choose(*document.concert(), pedal, "controllerBehavior", behavior);
+        changeTo(patch);
+        if (behavior == Relative)
+            moveOnScreen(pedal, 100 / 127.0F);
+        for (size_t i = 0; i < in.size(); ++i) {
+            turn(midi::Expression, in[i]);
+            deliver();
+            EXPECT_EQ(piano->expression(), expressions[i]) << int(behavior) << ", value " << i;
+            EXPECT_EQ(shown->longValue(), expressions[i]) << int(behavior) << ", value " << i;
+        }
+    }
+}
+
 TEST_F(MappedControllers, anOrganStaysWhereItsPedalHadItWhenTheConcertWasSaved)
 {
     addMapping(*patch, addControl(21), valueOf(piano, kPnExpression));

@@ -129,6 +129,7 @@ TEST_F(Parts, aSplitAndAConcertWideLayerPlayInEveryPatch)
     EXPECT_EQ(play({0xB0, 1, 50}), "0:b0 1 50, 1:b0 1 50, 2:b0 1 50");
     EXPECT_EQ(play({0x80, 60, 33}), "0:80 60 33, 2:80 60 33");
     perform(*second);
+    EXPECT_EQ(take(), "3:b0 1 50");
     EXPECT_EQ(play({0x90, 60, 1}), "0:90 60 1, 3:90 60 1");
     perform(*concert);
     EXPECT_EQ(play({0x90, 61, 1}), "0:90 61 1");
@@ -559,7 +560,7 @@ TEST_F(Parts, aSustainPedalMadeByTheTransformComesUpInItsOwnPatch)
     }
 }
 
-TEST_F(Parts, channelsThatTheExpressionPedalHadMovedTakeItsLastValue)
+TEST_F(Parts, channelsBeginWithTheLastValueOfTheExpressionPedal)
 {
     add(*first, 1);
     const auto filtering = add(*first, 2);
@@ -568,11 +569,11 @@ TEST_F(Parts, channelsThatTheExpressionPedalHadMovedTakeItsLastValue)
     EXPECT_EQ(play({0xB0, 11, 0}), "1:b0 11 0, 2:b0 11 0");
     filtering->shouldFilterExpression = true;
     perform(*second);
-    EXPECT_EQ(take(), "") << "it never moved this one";
+    EXPECT_EQ(take(), "3:b0 11 0");
     play({0xB0, 11, 127});
     add(*first, 4);
     perform(*first);
-    EXPECT_EQ(take(), "2:b0 11 127, 1:b0 11 127");
+    EXPECT_EQ(take(), "2:b0 11 127, 1:b0 11 127, 4:b0 11 127");
     perform(*second);
     EXPECT_EQ(take(), "") << "it has the last value";
 
@@ -704,7 +705,7 @@ TEST_F(Parts, aKeyboardThatReplacesAnotherIsNotSilencedByThePedalOfTheFormer)
     player.forgetPedals(upper);
     EXPECT_EQ(take(), "1:b0 11 127, 1:b0 11 90") << "the other keyboard has a pedal, too";
     perform(*second);
-    EXPECT_EQ(take(), "2:b0 11 127");
+    EXPECT_EQ(take(), "2:b0 11 127, 2:b0 11 90");
     play({0xB0, 11, 30});
     perform(*first);
     EXPECT_TRUE(take().ends_with("1:b0 11 30")) << "it has come back";

@@ -31,6 +31,8 @@ int32_t actionValue(const Record& record, Position position)
     return int32_t(part * CEv::fromValue7(midi::highestValue));
 }
 
+bool passes(const Record& record) { return record.target.kind == Target::Kind::PassThrough; }
+
 // Such a control goes on where it was left, perhaps under other mappings.
 bool isFollowedInParts(const Control& control, const Target& target)
 {
@@ -55,7 +57,7 @@ bool followsHardware(const Control& control, const Record& record, Position posi
     // A message that was never sent has no value to save, and must not get one here.
     const bool isReleased = control.tellsRelease() && position == 0 && record.isMomentary && record.parameter
         && (!record.target.isMessage() || record.parameter->currentValueToSave() >= 0);
-    return isReleased || isFollowedInParts(control, record.target) || record.target.kind == Target::Kind::PassThrough;
+    return isReleased || isFollowedInParts(control, record.target) || passes(record);
 }
 
 bool haveSameMappings(const Control& a, const Control& b)
@@ -199,6 +201,8 @@ void MappingEngine::takeOver(const Control& control, const Control* before, bool
             control.shownValues[index] = before->shownValues[index].load();
         if (hardware && followsHardware(control, record, *hardware))
             takeOverHardware(control, record, *hardware);
+        else if (isNew && control.behavior != ControllerBehavior::Jump && passes(record))
+            state.position = positionOfValue(record, record.parameter->longValue());
         // The values of other records are compared at the next tick.
         if (index == control.leader)
             takeOverValue(control, record, isNew);
@@ -250,16 +254,18 @@ void MappingEngine::showInstruments(const Table& table, const Performance& perfo
     for (const auto& control : table.controls()) {
         for (const auto& record : control->records) {
             const auto& target = record.target;
-            const bool passes = target.kind == Target::Kind::PassThrough && control->controller;
-            if ((!passes && target.kind != Target::Kind::Parts) || midi::kindOf(target.status) != midi::ControlChange)
+            const bool isPassing = passes(record) && control->controller;
+            if ((!isPassing && target.kind != Target::Kind::Parts)
+                || midi::kindOf(target.status) != midi::ControlChange)
                 continue;
-            const int32_t number = passes ? control->controller->midiByte1() : target.index;
+            const int32_t number = isPassing ? control->controller->midiByte1() : target.index;
             // Strips follow a pedal that has moved. Until then, it shows how the concert was saved.
-            const bool isFollowed = !passes || control->state->hasMoved || control->state->hardware >= 0;
+            const bool hasHardware = control->state->hardware >= 0 && control->behavior == ControllerBehavior::Jump;
+            const bool isFollowed = !isPassing || control->state->hasMoved || hasHardware;
             if (number == midi::Expression && isFollowed)
                 continue;
-            const auto input = passes ? MappingPlayer::inputOf(*control->controller, &performance)
-                                      : MIDIInput::forKeyboard(target.keyboardIndex, target.destination.channel);
+            const auto input = isPassing ? MappingPlayer::inputOf(*control->controller, &performance)
+                                         : MIDIInput::forKeyboard(target.keyboardIndex, target.destination.channel);
             const auto value = valueOfInput(input, number);
             if (!value || *value == record.parameter->longValue())
                 continue;

@@ -121,25 +121,73 @@ std::optional<CEv> MappingPlayer::play(const Performance& performance, WsMIDIPor
     std::optional<MIDIInput> onScreen;  // where the parts hear the control when the mouse moves it
     bool passes = false;
     const Record* passing = nullptr;
+    std::optional<Position> position = Position(double(top) * message->value() / message->maxValue());
     for (const auto& control : performance.mappings->controlsForControllerID(message->controllerID())) {
         if (!hears(*control->controller, *message))
             continue;
         onScreen = inputOf(*control->controller);
         passes = passes || control->passesWithoutMappings;
-        for (const auto& record : control->records)
-            passing = record.target.kind == Target::Kind::PassThrough ? &record : passing;
-        if (const auto move = takeMessage(*control, *message, microsecondsNow()))
+        const auto move = takeMessage(*control, *message, microsecondsNow());
+        if (move)
             run(control, *move, *message, event.frame);
+        for (const auto& record : control->records) {
+            if (record.target.kind != Target::Kind::PassThrough)
+                continue;
+            passing = &record;
+            if (control->behavior != ControllerBehavior::Jump && PartPlayer::follows(event))
+                position = move ? move->position : std::nullopt;
+        }
         if (control->hasNewType())
             report();
     }
     if (!onScreen)
         return event;
-    const auto passed = passing ? passThrough(*passing, *message, event) : passes ? std::optional(event) : std::nullopt;
+    if (!position)  // a pedal that has yet to reach the value
+        return {};
+    const auto passed = passing ? passThrough(*passing, *position, *message, event)
+        : passes                ? std::optional(event)
+                                : std::nullopt;
     // What the mouse has moved or holds in another patch follows the hardware from now on.
     if (*onScreen != inputOf(*message))
         m_parts.letGo(*onScreen, passed.value_or(event));
+    if (!passed && event.isChannelMessage())
+        m_parts.letGo({port, event.channel()}, event);
     return passed;
+}
+
+bool MappingPlayer::drivesParts(const Performance& performance, const MIDIInput& input, const CEv& event)
+{
+    if (!performance.mappings)
+        return true;
+    const auto passes = [](const Control& control) {
+        return control.passesWithoutMappings || std::ranges::any_of(control.records, [](const Record& record) {
+            return record.target.kind == Target::Kind::PassThrough;
+        });
+    };
+    if (!input.isFromMapping()) {
+        const auto message = WsController::controllerWithPortMidiEvent(input.port, event);
+        bool isHeard = false;
+        for (const auto& control : performance.mappings->controlsForControllerID(event.data1)) {
+            if (!message || !hears(*control->controller, *message))
+                continue;
+            if (passes(*control))
+                return true;
+            isHeard = true;
+        }
+        return !isHeard;
+    }
+    return std::ranges::any_of(performance.mappings->controls(), [&](const auto& control) {
+        const auto& controller = control->controller;
+        if (controller && controller->controllerID() == event.data1 && inputOf(*controller, &performance) == input
+            && passes(*control))
+            return true;
+        return std::ranges::any_of(control->records, [&](const Record& record) {
+            const auto& target = record.target;
+            return target.kind == Target::Kind::Parts && target.status == midi::ControlChange
+                && event.isController(target.index)
+                && MIDIInput::forKeyboard(target.keyboardIndex, target.destination.channel) == input;
+        });
+    });
 }
 
 void MappingPlayer::run(
@@ -171,14 +219,15 @@ void MappingPlayer::run(
     reportMove(*control);
 }
 
-std::optional<CEv> MappingPlayer::passThrough(const Record& record, const WsController& message, CEv event)
+std::optional<CEv> MappingPlayer::passThrough(
+    const Record& record, Position position, const WsController& message, CEv event)
 {
     if (!event.isChannelMessage())
         return {};
     int32_t value = message.value();
     // The layout's mapping may have been created for another message than the current one.
     if (message.type() != WsController::Note && record.maxLongValue == message.maxValue()) {
-        value = record.output(Position(double(top) * value / message.maxValue()));
+        value = record.output(position);
         const auto frame = event.frame;
         event = passingOn(message).event(value);
         event.frame = frame;

@@ -66,7 +66,10 @@ public:
 
     // ---- The MIDI thread
 
-    // Returns the event to pass on, or nullopt if a mapping consumed it.
+    // Whether an event from there could reach the parts; mappings may use the control otherwise. For the input of
+    // mappings: whether a control still sends this event.
+    static bool drivesParts(const Performance& performance, const MIDIInput& input, const CEv& event);
+    // Returns the event to pass on, or nullopt if a mapping consumed it. Then it has told the parts.
     std::optional<CEv> play(const Performance& performance, WsMIDIPortReference port, const CEv& event);
     void runRequests(const Performance* performance);
     // Releases notes, pedals and wheels that mappings hold for this port (default: all ports), and moves the screen
@@ -86,7 +89,8 @@ private:
     void bringToRest(const mapping::Control& control, bool resetsStrips);
     void reportMove(const mapping::Control& control);
     void report();
-    std::optional<CEv> passThrough(const mapping::Record& record, const WsController& message, CEv event);
+    std::optional<CEv> passThrough(
+        const mapping::Record& record, mapping::Position position, const WsController& message, CEv event);
     void endWhatIsMappedNoMore(const mapping::Table& table, const WsController& message);
     void sendAndHold(const mapping::Message& message);
     void send(const mapping::Message& message);

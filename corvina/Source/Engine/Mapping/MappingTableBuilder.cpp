@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "corvina/Source/Engine/LiveMIDI.h"
+#include "corvina/Source/Engine/PartPlayer.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsNodeEngine.h"
 #include "corvina/Source/Foundation/WsColorSource.h"
@@ -117,7 +118,8 @@ std::shared_ptr<const Control> TableBuilder::makeControl(
 
     if (controller && control->records.empty())
         control->passesWithoutMappings = WsMIDIControllerPassesThrough(controller->port(), *controller);
-    if (control->type() == WsController::Absolute && control->leader < control->records.size()) {
+    if (control->type() == WsController::Absolute
+        && (control->leader < control->records.size() || PartPlayer::follows(controller->controllerID()))) {
         const auto own = m_node.dictForIdentity(identity)->effectiveObjectForKey("controllerBehavior").toInt();
         control->behavior = own == int(ControllerBehavior::Preference) ? m_preferredBehavior : ControllerBehavior(own);
     }
