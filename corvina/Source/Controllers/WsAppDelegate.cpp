@@ -422,20 +422,39 @@ void WsAppDelegate::didAwakeFromSleep()
 
 namespace {
 
-// Whether anything in the concert is played or controlled by this input.
-bool hears(const WsDocument& document, WsMIDIPortReference port)
+// How the concert uses an input: not at all, like any other one that somebody plays, or because it was chosen.
+enum class InputUse { None, OneOfAll, Chosen };
+
+InputUse useOfInput(const WsDocument& document, WsMIDIPortReference port)
 {
     const auto includes = [=](WsMIDIPortReference ports) { return MIDIInput {ports}.includes({port}); };
     // Pedals and wheels are often assigned to all ports, so that does not count.
-    const auto comesFrom = [=](const WsController& controller) {
-        return controller.type() == WsController::KeyboardRange ? includes(controller.port()) : controller.port() == port;
+    const auto isChosenFor = [=](const WsController& controller) { return controller.port() == port; };
+    const auto isHeardBy = [=](const WsController& controller) {
+        return controller.type() == WsController::KeyboardRange && includes(controller.port());
     };
     const auto& setup = document.hardwareSetup();
-    if (!setup || setup->playsFromAllInputs() || std::ranges::any_of(setup->controllers(), comesFrom))
-        return true;
     const auto& concert = document.concert();
-    return concert
-        && (concert->programChangePort() == port || (concert->followMIDITempo() && includes(concert->midiClockPort())));
+    if ((setup && std::ranges::any_of(setup->controllers(), isChosenFor))
+        || (concert
+            && (concert->programChangePort() == port
+                || (concert->followMIDITempo() && includes(concert->midiClockPort())))))
+        return InputUse::Chosen;
+    const bool isHeard = !setup || setup->playsFromAllInputs() || std::ranges::any_of(setup->controllers(), isHeardBy);
+    return isHeard && WsMIDIUseOfInput(port) != MIDIInputUse::None ? InputUse::OneOfAll : InputUse::None;
+}
+
+// Whether the performer has to know at once. A guest's keyboard may go when its keys are released, as long as there is
+// another one that has played.
+bool isMissedOnStage(const WsDocument& document, WsMIDIPortReference port)
+{
+    if (useOfInput(document, port) == InputUse::Chosen || WsMIDIUseOfInput(port) == MIDIInputUse::Held)
+        return true;
+    WsMIDIPortReference other;
+    for (int32_t slot = 1; WsMIDIGetPortAtIndex(slot, &other); ++slot)
+        if (!WsMIDIPortIsOffline(other) && WsMIDIUseOfInput(other) != MIDIInputUse::None)
+            return false;
+    return true;
 }
 
 }  // namespace
@@ -454,7 +473,7 @@ void WsAppDelegate::midiObjectRemovedWarning()
     auto missing = std::exchange(m_removedPorts, {});
     // After a loose contact, ports may be back already.
     missing.removeIf([&](auto port) {
-        return !document || !WsMIDIPortIsOffline(port) || !hears(*document, port)
+        return !document || !WsMIDIPortIsOffline(port) || useOfInput(*document, port) == InputUse::None
             || m_portsMissingAtOpening.contains(port) || m_missingPorts.contains(port);
     });
     if (missing.isEmpty() || !WsApplication::mainWindowController())
@@ -464,13 +483,14 @@ void WsAppDelegate::midiObjectRemovedWarning()
     m_missingInputAlert.close();
     m_missingPorts = ports;
     m_missingInputAlert = missingInputAlert(ports);
+    const bool isUrgent = std::ranges::any_of(ports, [=](auto port) { return isMissedOnStage(*document, port); });
     const auto end = [self = QPointer<WsAppDelegate>(this), ports](auto) {
         if (self && self->m_missingPorts == ports)
             self->m_missingPorts.clear();
     };
     if (m_connectionWatch)
         m_connectionWatch->remember();
-    showStageMessage(m_missingInputAlert, end, InFullScreen::EndsIt);
+    showStageMessage(m_missingInputAlert, end, isUrgent ? InFullScreen::EndsIt : InFullScreen::Waits);
 }
 
 void WsAppDelegate::closeWarningOfReturnedInputs()

@@ -158,6 +158,11 @@ void WsMIDISetPortInputSuspended(WsMIDIPortReference port, bool isOnline)
         g_layer->suspend(port.index, !isOnline);
 }
 
+MIDIInputUse WsMIDIUseOfInput(WsMIDIPortReference port)
+{
+    return g_layer && WsMIDIPortToIndex(port) >= 0 ? g_layer->useOfInput(port.index) : MIDIInputUse::None;
+}
+
 bool WsMIDISendEvent(WsMIDIPortReference port, const CEv& event)
 {
     auto* ports = WsMIDIPorts();

@@ -99,6 +99,14 @@ void MidiLayer::suspend(int32_t slot, bool isSuspended)
         end(*source);
 }
 
+MIDIInputUse MidiLayer::useOfInput(int32_t slot) const
+{
+    const auto source = m_inputs.at(slot);
+    if (!source || !source->hasPlayed)
+        return MIDIInputUse::None;
+    return source->wasHeld ? MIDIInputUse::Held : MIDIInputUse::Played;
+}
+
 void MidiLayer::panic()
 {
     m_inputs.liftSuspensions();
@@ -281,7 +289,8 @@ void MidiLayer::endIfAsked(int32_t slot, MidiInput& source)
 {
     if (!playedEngine() || !source.hasEnded || !source.hasEnded.exchange(false))
         return;
-    endPort(MidiInputs::portInSlot(slot));
+    if (endPort(MidiInputs::portInSlot(slot)))
+        source.wasHeld = true;
     if (source.isReplaced.exchange(false))
         playedEngine()->partPlayer().forgetPedals(MidiInputs::portInSlot(slot));
     auto* route = source.route.load();
@@ -290,9 +299,11 @@ void MidiLayer::endIfAsked(int32_t slot, MidiInput& source)
 }
 
 // Also releases keys held on the screen, and in the recording.
-void MidiLayer::endPort(WsMIDIPortReference port)
+bool MidiLayer::endPort(WsMIDIPortReference port)
 {
-    m_held.letGo(port, [this](WsMIDIPortReference from, const CEv& event) {
+    bool wasHeld = false;
+    m_held.letGo(port, [&](WsMIDIPortReference from, const CEv& event) {
+        wasHeld = true;
         m_recorder.add(from, event, timeOfEvent());
         const auto* handler = m_handler.get();
         if (handler && event.isNoteOff())
@@ -300,11 +311,16 @@ void MidiLayer::endPort(WsMIDIPortReference port)
     });
     if (auto* engine = playedEngine())
         engine->partPlayer().endPort(port);
+    return wasHeld;
 }
 
 // Events go through the script of the port, if it has one. MIDI clock does not: the delay would disturb the tempo.
 void MidiLayer::arrive(WsMIDIPortReference port, MidiInput& source, const CEv& event)
 {
+    if (event.isChannelMessage()) {
+        source.hasPlayed = true;
+        source.wasHeld = false;
+    }
     auto* route = source.route.load();
     const bool isPulse = event.status == midi::Clock || event.status == midi::ActiveSensing;
     if (!route || isPulse)

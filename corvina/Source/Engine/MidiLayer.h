@@ -54,6 +54,7 @@ public:
     // Not real-time safe.
     void inject(const InjectedEvent& event);
     void suspend(int32_t slot, bool isSuspended);
+    MIDIInputUse useOfInput(int32_t slot) const;
     // Resumes all inputs, except those that turn out to be in a loop.
     void panic();
     // Wakes the MIDI thread. Any thread.
@@ -101,7 +102,8 @@ private:
     uint64_t playedTimeOf(uint32_t frame) const;
     void runRequests();
     void endIfAsked(int32_t slot, MidiInput& source);
-    void endPort(WsMIDIPortReference port);
+    // Returns whether anything was held there.
+    bool endPort(WsMIDIPortReference port);
     void arrive(WsMIDIPortReference port, MidiInput& source, const CEv& event);
     void run(WsMIDIPortReference port, const CEv& event, bool isRecorded = true);
     void followClock(WsMIDIPortReference port, const CEv& event);

@@ -214,6 +214,7 @@ TEST_F(AppDelegate, pilesUpNoWarnings)
 {
     delegate.applicationDidFinishLaunching();
     chooseTemplate(documents);
+    chooseKeyboard(*documents.currentDocument());
     qsizetype most = 0;
     std::optional<QDeadlineTimer> endOfReading;
     QTimer reader;

@@ -4,6 +4,7 @@
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/SoundOutputLabel.h"
 #include "corvina/Source/Controllers/WsAppDelegate.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/LiveMIDI.h"
 #include "corvina/Source/Engine/PartPlayer.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
@@ -186,12 +187,8 @@ TEST_F(LiveInput, theShowGoesOnUnderTheAlertOfAnUnpluggedKeyboard)
 {
     int changes = 0;
     {
-        const TimedDesk other(server.name());
-        const auto isConnected = [&] {
-            return server.run("jack_lsp -c Keys-01:out").find("Corvina") != std::string::npos;
-        };
-        ASSERT_TRUE(eventually(isConnected));
-        deliverEvents();
+        TimedDesk other(server.name());
+        ASSERT_TRUE(isHeard(other, *piano, [] {}));
     }
     QTimer underAlert;
     QObject::connect(&underAlert, &QTimer::timeout, [&] {
@@ -230,6 +227,39 @@ TEST_F(LiveInput, theAlertOfAnUnpluggedKeyboardClosesWhenItIsPluggedInAgain)
     underAlert.start(10);
     desk.reset();
     EXPECT_TRUE(eventually([&] { return hasClosed; }));
+}
+
+TEST_F(LiveInput, aGuestsKeyboardMayGoInFullScreen)
+{
+    const auto& window = *concert->mainWindowController();
+    concert->mainWindowController()->setWindowMode(WsWindowMode::FullScreen);
+    ASSERT_EQ(window.windowMode(), WsWindowMode::FullScreen);
+    const AlertAnswer answer("OK");
+    const auto unplugs = [&](bool hasPlayed, bool isHeld) {
+        TimedDesk guest(server.name());
+        const auto isConnected = [&] {
+            return server.run("jack_lsp -c Keys-01:out").find("Corvina") != std::string::npos;
+        };
+        EXPECT_TRUE(eventually(isConnected));
+        if (hasPlayed)
+            EXPECT_TRUE(isHeard(guest, *piano, [] {}));
+        if (isHeld)
+            EXPECT_TRUE(eventually([&] {
+                guest.play({{0, {0x90, 60, 100}}});
+                return within(1s, [&] { return isHolding(); });
+            }));
+    };
+    unplugs(false, false);
+    EXPECT_TRUE(staysTrue([&] { return answer.messages().isEmpty(); }, 700ms)) << "nobody has played it";
+    unplugs(true, false);
+    EXPECT_TRUE(staysTrue([&] { return window.windowMode() == WsWindowMode::FullScreen; }, 700ms));
+    unplugs(true, true);
+    EXPECT_TRUE(eventually([&] { return window.windowMode() != WsWindowMode::FullScreen; })) << "its note was cut off";
+    const auto isOpen = [](const QWidget* window) {
+        return window->isVisible() && qobject_cast<const QMessageBox*>(window);
+    };
+    EXPECT_TRUE(eventually(
+        [&] { return !answer.messages().isEmpty() && std::ranges::none_of(QApplication::topLevelWidgets(), isOpen); }));
 }
 
 TEST_F(LiveInput, aLooseContactLeavesNoAlertThatTheKeyboardIsMissing)
