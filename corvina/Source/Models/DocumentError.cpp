@@ -1,6 +1,7 @@
 #include "corvina/Source/Models/DocumentError.h"
 
 #include <QCoreApplication>
+#include <system_error>
 
 #include "kxfiles/Source/FileStatus.h"
 #include "platform/model/archives/Coder.h"
@@ -22,16 +23,28 @@ QString textForFileStatus(int status)
     }
 }
 
+namespace {
+
+// Whether it is the place that cannot be written to, like a stick with a lock.
+bool isOfPlace(std::error_code problem)
+{
+    return problem == std::errc::read_only_file_system || problem == std::errc::permission_denied
+        || problem == std::errc::no_space_on_device;
+}
+
+}  // namespace
+
 std::optional<QString> writePackage(const QString& path, const std::function<std::shared_ptr<FileWrapper>()>& make,
     const std::function<void(const QString&, int)>& progress)
 {
     try {
         QString failed;
         if (const auto problem = make()->write(path, &failed, progress)) {
+            const auto tr = [](const char* text) { return QCoreApplication::translate("DocumentError", text); };
             const auto reason = QString::fromStdString(problem.message());
-            return failed.isEmpty()
-                ? reason
-                : QCoreApplication::translate("DocumentError", "\"%1\" could not be copied: %2").arg(failed, reason);
+            if (!failed.isEmpty())
+                return tr("\"%1\" could not be copied: %2").arg(failed, reason);
+            return isOfPlace(problem) ? reason + ". " + tr("Save it elsewhere.") : reason;
         }
     } catch (const ArchiveError& problem) {
         return problem.text();

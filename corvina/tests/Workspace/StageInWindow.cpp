@@ -408,6 +408,11 @@ TEST_F(StageInWindow, layoutModeSelectsAndDoesNotPlay)
     mouse.press(centreOf(*other), Qt::ShiftModifier);
     release(centreOf(*other), Qt::ShiftModifier);
     EXPECT_EQ(window().standardWorkspaceController()->numberOfSelectedObjects(), 2);
+    mouse.click(centreOf(*control));
+    EXPECT_EQ(window().standardWorkspaceController()->numberOfSelectedObjects(), 1) << "a click selects only this one";
+    EXPECT_EQ(stage().activePluginIdentity(), control->identity());
+    mouse.press(centreOf(*other), Qt::ShiftModifier);
+    release(centreOf(*other), Qt::ShiftModifier);
     mouse.press(centreOf(*control), Qt::ShiftModifier);
     release(centreOf(*control), Qt::ShiftModifier);
     EXPECT_EQ(stage().activePluginIdentity(), other->identity());

@@ -180,8 +180,8 @@ void WsPerformanceView::mousePressEvent(QMouseEvent* press)
     const auto event = mouseEvent(WsInputEvent::from(*press), press->position());
     if (isInLayoutState() && press->modifiers() & (Qt::ShiftModifier | option | command))
         pressWithModifierInLayout(event);
-    else if (invokeMouseEvent(event))
-        beginMouseDrag(event);
+    else
+        pressWithoutModifier(event);
     if (!m_controller.inMouseDrag())
         m_dragScrollTimer.start();
 }
@@ -197,6 +197,14 @@ void WsPerformanceView::pressWithModifierInLayout(const Event& event)
     m_press->wasSelected = control->isSelectedPlugin();
     if (!m_press->wasSelected)
         workspace()->smartAddRemoveKeyPluginElement(control);
+    if (invokeMouseEvent(event))
+        beginMouseDrag(event);
+}
+
+void WsPerformanceView::pressWithoutModifier(const Event& event)
+{
+    const auto control = isInLayoutState() ? controlOf(event->targetObjectInStandardWorkspace(*workspace())) : nullptr;
+    m_press->wasSelected = control && control->isSelectedPlugin();
     if (invokeMouseEvent(event))
         beginMouseDrag(event);
 }
@@ -270,8 +278,19 @@ void WsPerformanceView::mouseReleaseEvent(QMouseEvent* release)
     if (release->button() != Qt::LeftButton || !m_press)
         return;
     m_press->position = release->position();
+    if (m_press->wasSelected && !m_press->startedEvent && !m_press->modifierFlags && !release->modifiers())
+        selectClicked();
     endPress(WsInputEvent::from(*release));
     updateCursor(release->position());
+}
+
+// Several controls were selected, which a drag would have moved together.
+void WsPerformanceView::selectClicked()
+{
+    const auto event = mouseEvent({.type = WsEventType::LeftMouseUp}, m_press->position);
+    const auto control = controlOf(event->targetObjectInStandardWorkspace(*workspace()));
+    if (control && workspace()->keyPluginElementsSet().size() > 1)
+        workspace()->setKeyPluginElement(control);
 }
 
 void WsPerformanceView::endPress(const WsInputEvent& input)

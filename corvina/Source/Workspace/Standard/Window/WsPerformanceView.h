@@ -81,7 +81,7 @@ private:
         WsEvent::Target playedControl {};        // receives the rest of the press, whatever happens meanwhile
         bool sendCurrentMouseSequence = false;   // the stage has taken the press
         bool startedEvent = false;               // the mouse has moved
-        bool wasSelected = false;                // the control that was pressed with a modifier key
+        bool wasSelected = false;                // in Layout: the control that was pressed
     };
 
     WsStandardWorkspace* workspace() const;
@@ -90,9 +90,11 @@ private:
     Event mouseEvent(const WsInputEvent& input, const QPointF& position) const;
     bool invokeMouseEvent(const Event& event);
     void pressWithModifierInLayout(const Event& event);
+    void pressWithoutModifier(const Event& event);
     void beginMouseDrag(const Event& event);
     void startCopy(const Event& event);
     void continuePress(const Event& event);
+    void selectClicked();
     void endPress(const WsInputEvent& input);
     void dragScroll();
     void updateCursor(const QPointF& position);
