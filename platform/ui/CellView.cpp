@@ -45,6 +45,7 @@ protected:
             finish(false);
         else
             QLineEdit::keyPressEvent(event);
+        event->accept();  // QLineEdit passes Return on to the view, which would open the field again
     }
 
     // Tab ends editing like Return. It must not lead to another pane, where the next key would act on something else.

@@ -63,8 +63,10 @@ public:
     std::shared_ptr<ColorCell> halo = addOverlay(std::make_shared<ColorCell>(Qt::yellow));
     QList<Click> clicks;
     int margin = 10;
+    int numKeys = 0;
 
 protected:
+    void keyPressEvent(QKeyEvent*) override { ++numKeys; }
     void layoutCells() override
     {
         button->setFrame(QRectF(margin, 10, 60, 30));
@@ -290,6 +292,7 @@ TEST_F(Cells, EditTextInPlace)
     neighbour.show();
     view->setFocusPolicy(Qt::StrongFocus);
     view->setFocus();
+    view->numKeys = 0;
     for (const auto& test : cases) {
         taken.clear();
         const QPointer<TextField> field = edit();
@@ -301,6 +304,7 @@ TEST_F(Cells, EditTextInPlace)
         EXPECT_TRUE(view->hasFocus());
         settle();
         EXPECT_FALSE(field);
+        EXPECT_EQ(view->numKeys, 0) << "a key of the text must not open the field again";
         EXPECT_TRUE(isUpToDate(*view));
     }
 }
