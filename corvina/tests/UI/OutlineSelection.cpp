@@ -34,6 +34,11 @@ TEST(OutlineSelection, isSetAndReadAsTheObjectsOfTheRows)
     outline.expandAll();
     selectItemsByExtendingSelection(outline, {object("inner")}, true);
     EXPECT_EQ(allSelectedItems(outline), (QVariantList {object("inner"), object("patch")}));
+    selectItemsByExtendingSelection(outline, {object("inner")}, false);
+    EXPECT_EQ(allSelectedItems(outline), QVariantList {object("inner")});
+    outline.collapseAll();
+    EXPECT_EQ(allSelectedItems(outline), QVariantList()) << "it does not show any more";
+    outline.expandAll();
     selectItemsByExtendingSelection(outline, {object("set")}, false);
     EXPECT_EQ(selectedItem(outline), object("set"));
     outline.selectAll();

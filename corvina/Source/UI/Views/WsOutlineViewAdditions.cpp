@@ -27,8 +27,16 @@ QVariant selectedItem(const QTreeView& outline)
 
 QVariantList allSelectedItems(const QTreeView& outline)
 {
+    const auto selection = outline.selectionModel() ? outline.selectionModel()->selection() : QItemSelection();
+    if (selection.isEmpty())
+        return {};
+    // Inspectors ask for each of their values, so a single row, if it is visible, is found without looking at all
+    // others.
+    const bool isOneRow = selection.size() == 1 && selection.first().height() == 1;
+    const auto single = isOneRow ? QModelIndex(selection.first().topLeft()).siblingAtColumn(0) : QModelIndex();
+    const auto rows = outline.visualRect(single).isValid() ? QModelIndexList {single} : shownRows(outline);
     QVariantList items;
-    for (const auto& row : shownRows(outline)) {
+    for (const auto& row : rows) {
         const auto item = row.data(rowObjectRole);
         if (item.isValid() && outline.selectionModel()->isSelected(row))
             items.append(item);
