@@ -434,6 +434,23 @@ TEST_F(StageInWindow, layoutModeSelectsAndDoesNotPlay)
     EXPECT_FALSE(stage().isDrawingPaused());
 }
 
+TEST_F(StageInWindow, tabStopsAtPlatesOnlyInLayoutMode)
+{
+    const auto plate = WsPluginFactory::pluginWithRectInShelfStandardWorkspace<WsPBackgroundPlugin>(
+        {10, 10, 60, 60}, stage().shelfManager()->backingShelf(), stage());
+    stage().addViewItems({plate});
+    for (const auto mode : {Layout, Edit}) {
+        setMode(mode);
+        QList<Key> stops;
+        for (int step = 0; step < 4; ++step) {
+            stage().setSelectionToNextObject(true);
+            stops.append(stage().activePluginIdentity());
+        }
+        EXPECT_TRUE(stops.contains(control->identity()));
+        EXPECT_EQ(stops.contains(plate->identity()), mode == Layout);
+    }
+}
+
 TEST_F(StageInWindow, whatInterruptsADragLeavesItAsAStepOfUndo)
 {
     setMode(Layout);

@@ -225,7 +225,7 @@ void WsStandardWorkspace::setSelectionToNextObject(bool forwards)
 {
     const auto shelves = m_shelfManager->orderedShelves();
     const auto rank = [&](const Control& control) { return std::ranges::find(shelves, control->shelf()); };
-    auto order = selectableViewItems();
+    auto order = viewState()->isInLayoutState() ? selectableViewItems() : viewObjects();
     std::ranges::stable_sort(order, [&](const Control& a, const Control& b) {
         return rank(a) == rank(b) ? a->sortByRenderLocation(*b) < 0 : rank(a) < rank(b);
     });
