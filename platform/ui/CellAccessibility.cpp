@@ -51,6 +51,8 @@ public:
         case QAccessible::Description: {
             // Begins with the value, because Qt does not pass QAccessible::Value on to screen readers on Linux.
             QStringList parts {cell()->accessibleValue()};
+            if (cell()->isSelected() && !cell()->isTab)  // screen readers do not tell it of buttons
+                parts.append(CellView::tr("selected"));
             if (cell()->toolTip != text(QAccessible::Name))
                 parts.append(cell()->toolTip);
             parts.removeAll(QString());

@@ -243,8 +243,10 @@ FormRow& Form::checkBox(const QString& title, const QString& key)
 FormRow& Form::popUp(const QString& label, const QString& key, const QString& listKey)
 {
     auto* box = new QComboBox;
-    bind(listKey, [this, key, box](const QVariant& titles) {
-        fill(*box, firstOf(titles).toStringList());
+    bind(listKey, [this, key, box, shown = QStringList()](const QVariant& value) mutable {
+        const auto titles = firstOf(value).toStringList();
+        if (std::exchange(shown, titles) != titles)  // screen readers are told of each change
+            fill(*box, titles);
         m_keysToShow.insert(key);
     });
     return popUp(label, key, box);

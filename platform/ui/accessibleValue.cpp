@@ -6,6 +6,8 @@
 #include <QCoreApplication>
 #include <algorithm>
 
+#include "platform/ui/notifyScreenReader.h"
+
 namespace {
 
 constexpr const char* valueProperty = "accessibleValue";
@@ -18,11 +20,18 @@ public:
 
     QString text(QAccessible::Text kind) const override
     {
+        const auto value = button()->property(valueProperty).toString();
         // Like Qt's combo boxes on Linux: a button without a name of its own uses its value as name, and screen readers
         // find its label through the relation between both.
-        const bool isNameless = kind == QAccessible::Name && button()->accessibleName().isEmpty();
-        return kind == QAccessible::Value || isNameless ? button()->property(valueProperty).toString()
-                                                        : QAccessibleWidget::text(kind);
+        if (kind == QAccessible::Value || (kind == QAccessible::Name && button()->accessibleName().isEmpty()))
+            return value;
+        const auto text = QAccessibleWidget::text(kind);
+        if (kind != QAccessible::Description)
+            return text;
+        // Begins with the value, because Qt does not pass QAccessible::Value on to screen readers on Linux.
+        QStringList parts {value, text};
+        parts.removeAll(QString());
+        return parts.join(", ");
     }
     QStringList actionNames() const override { return {pressAction()}; }
     void doAction(const QString& name) override
@@ -52,6 +61,8 @@ void setAccessibleValue(QAbstractButton& button, const QString& value)
     button.setProperty(valueProperty, value);
     QAccessibleValueChangeEvent event(&button, value);
     QAccessible::updateAccessibility(&event);
+    if (button.hasFocus())
+        notifyScreenReader(value);
 }
 
 QString colorName(const QColor& color)

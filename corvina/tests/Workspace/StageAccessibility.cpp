@@ -9,6 +9,7 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
+#include "corvina/Source/Patchlist/WsPatchListOutlineView.h"
 #include "corvina/Source/Workspace/Controls/Tuner/SpokenPitch.h"
 #include "corvina/Source/Workspace/Standard/Window/StageAnnouncements.h"
 #include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
@@ -124,9 +125,12 @@ TEST_F(StageAccessibility, readsOutThePatchThatIsChosenWhilePerforming)
     const auto& read = notifications.texts;
     const auto next = WsPatch::patchWithNameAndDocument("Lead", &document);
     document.concert()->addPatch(next);
+    auto* list = document.mainWindowController()->window()->findChild<WsPatchListOutlineView*>();
+    list->setFocus();
     select(next);
     EXPECT_EQ(read, QStringList()) << "the patch list tells it";
     select(patch);
+    view().setFocus();
     document.mainWindowController()->setWindowMode(Perform);
     select(next);
     EXPECT_EQ(read, QStringList {"Lead"});

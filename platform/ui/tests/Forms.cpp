@@ -328,6 +328,16 @@ TEST_F(Forms, ShowARowOnlyWhileAllItsKeysAreTrue)
     }
 }
 
+TEST_F(Forms, FillAMenuAnewOnlyWithOtherItems)
+{
+    edit({piano});
+    int numFillings = 0;
+    QObject::connect(device->model(), &QAbstractItemModel::rowsInserted, &form, [&] { ++numFillings; });
+    edit({organ});
+    EXPECT_EQ(numFillings, 0) << "screen readers are told of each item";
+    EXPECT_EQ(device->currentIndex(), 1);
+}
+
 TEST_F(Forms, GiveRowsThatTakeTurnsTheirFullHeight)
 {
     QList<QWidget*> menus, numbers;

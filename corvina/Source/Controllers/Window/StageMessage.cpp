@@ -28,8 +28,12 @@ void showStageMessage(Alert alert, const std::function<void(Alert::Answer)>& end
             each(answer);
     };
     if (controller && isPerforming(controller->windowMode())) {
-        if (!alert.isSilenced())  // a window that gets no keys is not read out
-            notifyScreenReaders(*controller->standardWorkspaceController()->insertView()->performanceView(), text);
+        // A window that gets no keys is not read out. What has happened comes first.
+        if (!alert.isSilenced()) {
+            const auto advice = text.indexOf(". ") + 1;
+            notifyScreenReaders(*controller->standardWorkspaceController()->insertView()->performanceView(),
+                advice ? text.left(advice) : text, advice ? text.mid(advice + 1) : QString());
+        }
         return alert.showBeside(controller->window(), close);
     }
     close(alert.runModal());

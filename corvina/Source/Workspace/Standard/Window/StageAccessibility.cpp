@@ -1,8 +1,6 @@
 #include "corvina/Source/Workspace/Standard/Window/StageAccessibility.h"
 
 #include <QPointer>
-#include <algorithm>
-#include <array>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Mappings/WsController.h"
@@ -15,11 +13,13 @@
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannel.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"
 #include "corvina/Source/Workspace/Controls/Tuner/SpokenPitch.h"
+#include "corvina/Source/Workspace/Standard/Window/SpokenTexts.h"
 #include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "platform/ui/AccessibleWithParts.h"
+#include "platform/ui/notifyScreenReader.h"
 
 namespace {
 
@@ -171,34 +171,9 @@ private:
     QPointer<WsPerformanceView> m_view;
 };
 
-// Screen readers read a notification out when it is shown, whatever has the keyboard focus.
-class AccessibleNotification : public AccessiblePart {
-public:
-    explicit AccessibleNotification(WsPerformanceView* view) : m_view(view) {}
-
-    void setMessage(const QString& message) { m_message = message; }
-
-    bool isValid() const override { return m_view; }
-    QAccessible::Role role() const override { return QAccessible::Notification; }
-    QAccessible::State state() const override { return {}; }
-    QRect rect() const override { return {}; }
-    QString text(QAccessible::Text kind) const override { return kind == QAccessible::Name ? m_message : QString(); }
-
-private:
-    QWidget* view() const override { return m_view; }
-
-    QPointer<WsPerformanceView> m_view;
-    QString m_message;
-};
-
 class AccessibleStage : public AccessibleWithParts<Key> {
 public:
-    explicit AccessibleStage(WsPerformanceView* view) : AccessibleWithParts(view, QAccessible::Grouping)
-    {
-        for (auto& notification : m_notifications)
-            notification = QAccessible::registerAccessibleInterface(new AccessibleNotification(view));
-    }
-    ~AccessibleStage() override { std::ranges::for_each(m_notifications, &QAccessible::deleteAccessibleInterface); }
+    explicit AccessibleStage(WsPerformanceView* view) : AccessibleWithParts(view, QAccessible::Grouping) {}
 
     QString text(QAccessible::Text kind) const override
     {
@@ -227,19 +202,10 @@ public:
         const auto& stage = view()->standardWorkspaceController();
         const auto control = stage.standardWorkspace()->pluginForIdentity(stage.activePluginIdentity());
         if (stage.windowMode() == WsWindowMode::Edit && control && !control->isMappedToParameter())
-            notify(WsPerformanceView::tr("Moves nothing in this patch"));  // what its mark tells those who see it
+            texts().add(WsPerformanceView::tr("Moves nothing in this patch"));  // what its mark tells those who see it
     }
 
-    void notify(const QString& text)
-    {
-        std::ranges::rotate(m_notifications, m_notifications.begin() + 1);
-        auto* notification = QAccessible::accessibleInterface(m_notifications.front());
-        static_cast<AccessibleNotification*>(notification)->setMessage(text);
-        for (const auto type : {QAccessible::NameChanged, QAccessible::ObjectShow}) {  // some cache names
-            QAccessibleEvent event(notification, type);
-            QAccessible::updateAccessibility(&event);
-        }
-    }
+    SpokenTexts& texts() { return m_texts; }
 
 private:
     WsPerformanceView* view() const { return static_cast<WsPerformanceView*>(widget()); }
@@ -263,8 +229,7 @@ private:
     }
     bool listsWidgets() const override { return false; }  // they only draw the controls
 
-    // Used in turn: screen readers fetch the text a little later, when there may already be another message.
-    std::array<QAccessible::Id, 4> m_notifications;
+    SpokenTexts m_texts {notifyScreenReader};
     QAccessible::Id m_toldOf = 0;
 };
 
@@ -295,8 +260,14 @@ void tellScreenReadersOfSelection(WsPerformanceView& view)
         stage->tellOfSelection();
 }
 
-void notifyScreenReaders(WsPerformanceView& view, const QString& text)
+void notifyScreenReaders(WsPerformanceView& view, const QString& text, const QString& more)
 {
     if (auto* stage = accessibleStage(view))
-        stage->notify(text);
+        stage->texts().add(text, more);
+}
+
+void tellScreenReadersOfPatch(WsPerformanceView& view, const QString& name)
+{
+    if (auto* stage = accessibleStage(view))
+        stage->texts().addPatch(name);
 }

@@ -122,7 +122,9 @@ QList<std::pair<QString, QString>> StageAnnouncements::states(WsDocument& docume
         {"transport", configuration.isPlaying() ? tr("Playing") : tr("Stopped")},
         {"metronome", hasMetronome ? tr("Metronome on") : tr("Metronome off")},
         {"master", configuration.isMasterMuted() ? tr("All muted") : tr("All no longer muted")},
-        {"file", document.isDocumentEdited() ? QString() : tr("Saved")},
+        // Undoing all changes since the file was saved is not saving.
+        {"file " + QString::number(document.undoManager()->state()),
+            document.isDocumentEdited() ? QString() : tr("Saved")},
         {"tuner", configuration.isTunerActive() ? tr("Tuner on") : tr("Tuner off")},
     };
     if (const auto node = document.currentNode()) {

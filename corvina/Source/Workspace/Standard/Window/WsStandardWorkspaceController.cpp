@@ -1,5 +1,7 @@
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 
+#include <QAbstractItemView>
+#include <QApplication>
 #include <QDebug>
 #include <QScreen>
 
@@ -25,6 +27,7 @@
 #include "platform/base/Log.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/ClearedScreen.h"
+#include "platform/ui/ancestorOfType.h"
 
 namespace {
 
@@ -74,12 +77,14 @@ WsStandardWorkspaceController::WsStandardWorkspaceController(WsMainWindowControl
             if (standardWorkspace())
                 standardWorkspace()->setShowingHUD(tuner.state);
         });
-    // In the other modes the patch list tells them.
+    // While the patch list or a library has the keys, it tells what the user chooses there.
     m_nodeObservation = NotificationCenter::defaultCenter().addObserver(
         WsCorvinaEngine::currentNodeChangedNotification, document()->corvinaEngine(), [this] {
-            const auto node = isPerforming(windowMode()) ? document()->corvinaEngine()->currentNode() : nullptr;
+            const bool isTold =
+                !isPerforming(windowMode()) && ancestorOfType<const QAbstractItemView>(QApplication::focusWidget());
+            const auto node = isTold ? nullptr : document()->corvinaEngine()->currentNode();
             if (node && m_insertView)
-                notifyScreenReaders(*m_insertView->performanceView(), titleOf(*node));
+                tellScreenReadersOfPatch(*m_insertView->performanceView(), titleOf(*node));
         });
     m_patchesObservation = NotificationCenter::defaultCenter().addObserver(
         WsDocument::patchlistHasMultipleSelectionNotification, document(), [this] {

@@ -1,0 +1,36 @@
+// Texts for a screen reader, which reads one after the other. Passes each on at the right time, so that the name of a
+// patch need not wait until older texts have been read. Main thread only.
+#pragma once
+
+#include <QObject>
+#include <QStringList>
+#include <QTimer>
+#include <chrono>
+#include <functional>
+
+class SpokenTexts : public QObject {
+public:
+    // `say` passes a text to the screen reader.
+    explicit SpokenTexts(std::function<void(const QString&)> say);
+
+    // Says `text` at once, and `more` when there is nothing else to say.
+    void add(const QString& text, const QString& more = {});
+    // Says the name when the former text has probably been read. By then only the latest name counts: a pedal steps
+    // through patches faster than their names are read.
+    void addPatch(const QString& name);
+
+protected:
+    // A key silences the screen reader.
+    bool eventFilter(QObject* receiver, QEvent* event) override;
+
+private:
+    using Clock = std::chrono::steady_clock;
+    void sayNow(const QString& text);
+    void sayNext();
+
+    std::function<void(const QString&)> m_say;
+    QString m_patch;          // not yet said
+    QStringList m_more;       // the same
+    Clock::time_point m_end;  // when all that was said has probably been read
+    QTimer m_timer;
+};
