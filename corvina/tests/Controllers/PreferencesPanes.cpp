@@ -27,8 +27,10 @@
 #include "platform/model/application/EngineServices.h"
 #include "platform/model/values/NoteFormatter.h"
 #include "platform/testing/Eventually.h"
+#include "platform/testing/Screen.h"
 #include "platform/testing/TemporaryFolder.h"
 #include "platform/ui/NumberField.h"
+#include "platform/ui/ancestorOfType.h"
 
 namespace {
 
@@ -224,6 +226,29 @@ TEST_F(PreferencesPanes, renameTheNotesInAllFields)
     EXPECT_EQ(field.text(), "C4");
     settings.remove("MiddleC");
     EXPECT_EQ(field.text(), "C3");
+}
+
+TEST_F(PreferencesPanes, areAllReachedByKeys)
+{
+    begin("Stage Box");
+    auto& window = WsPreferencesController::sharedPreferencesController();
+    showOnScreen(window);
+    const std::tuple<Qt::Key, Qt::KeyboardModifiers, const char*> steps[] {
+        {Qt::Key_PageDown, Qt::ControlModifier, "Audio"},
+        {Qt::Key_Tab, Qt::ControlModifier, "MIDI"},
+        {Qt::Key_PageDown, Qt::ControlModifier, "Display"},
+        {Qt::Key_PageDown, Qt::ControlModifier, "Global"},
+        {Qt::Key_PageUp, Qt::ControlModifier, "Display"},
+        {Qt::Key_Backtab, Qt::ControlModifier | Qt::ShiftModifier, "MIDI"},
+    };
+    for (const auto& [key, modifiers, name] : steps) {
+        QTest::keyClick(window.windowHandle(), key, modifiers);
+        settle();
+        const auto* pane = ancestorOfType<PreferencesPane>(QApplication::focusWidget());
+        ASSERT_TRUE(pane) << name;
+        EXPECT_EQ(pane->accessibleName(), name);
+    }
+    WsPreferencesController::releaseSharedInstance();
 }
 
 TEST(MenuDefinitions, makeItemsThatLeadSomewhere)

@@ -4,6 +4,7 @@
 #include <QBoxLayout>
 #include <QComboBox>
 #include <QEventLoopLocker>
+#include <QKeyEvent>
 #include <QListView>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
@@ -21,6 +22,7 @@
 #include "platform/ui/ToolBar.h"
 #include "platform/ui/closeByKey.h"
 #include "platform/ui/ignoreUndoKeys.h"
+#include "platform/ui/notifyScreenReader.h"
 #include "platform/ui/stayAbove.h"
 
 namespace {
@@ -31,6 +33,20 @@ template <typename Pane>
 PreferencesPane* make()
 {
     return new Pane;
+}
+
+// 1 or -1 if the key leads to the next or previous pane, else 0.
+int directionOf(const QKeyEvent& event)
+{
+    if (!(event.modifiers() & Qt::ControlModifier))
+        return 0;
+    switch (event.key()) {
+    case Qt::Key_PageDown:
+    case Qt::Key_Tab: return 1;
+    case Qt::Key_PageUp:
+    case Qt::Key_Backtab: return -1;
+    default: return 0;
+    }
 }
 
 constexpr std::pair<const char*, PaneMaker> panes[] {
@@ -64,6 +80,7 @@ WsPreferencesController::WsPreferencesController() : m_toolBar(new ToolBar("WsPr
     m_observations.push_back(center.addObserver(WsDocument::didBecomeMainNotification, nullptr, changed));
     m_observations.push_back(center.addObserver(WsDocument::didResignMainNotification, nullptr, changed));
     connect(this, &QDialog::finished, this, &WsPreferencesController::windowWillClose);
+    qApp->installEventFilter(this);
     selectPreferencesPane(m_toolBar->actions().first()->data().toString());
 }
 
@@ -111,7 +128,12 @@ void WsPreferencesController::selectPreferencesPane(const QString& identifier)
     if (!satisfied(found != std::end(panes), "PrefPane a subclass of PreferencesPane"))
         return;
     m_identifier = identifier;
-    switchToPane(found->second());
+    auto* pane = found->second();
+    for (const auto* item : m_toolBar->actions()) {
+        if (item->data() == identifier)
+            pane->setAccessibleName(item->text());
+    }
+    switchToPane(pane);
     Commands::validateToolBars();
 }
 
@@ -133,6 +155,35 @@ void WsPreferencesController::switchToPane(PreferencesPane* pane)
     layout()->addWidget(pane);
     setFocus();  // the previous pane may have had the focus, which also directs the tool bar's commands to this window
     pane->awakeFromNib();
+}
+
+void WsPreferencesController::selectPaneBeside(int direction)
+{
+    QStringList identifiers;
+    for (const auto* item : m_toolBar->actions()) {
+        if (item->isVisible())
+            identifiers.append(item->data().toString());
+    }
+    const auto count = identifiers.size();
+    selectPreferencesPane(identifiers[(identifiers.indexOf(m_identifier) + direction + count) % count]);
+    notifyScreenReader(m_pane->accessibleName());
+    m_pane->show();  // the layout would only do so later
+    focusNextChild();
+}
+
+// Takes the keys before the control that has the focus, such as a slider, and before the main window's menus.
+bool WsPreferencesController::eventFilter(QObject* receiver, QEvent* event)
+{
+    const bool isPress = event->type() == QEvent::KeyPress;
+    const auto* widget =
+        isPress || event->type() == QEvent::ShortcutOverride ? qobject_cast<QWidget*>(receiver) : nullptr;
+    const int direction = widget && widget->window() == this ? directionOf(static_cast<QKeyEvent&>(*event)) : 0;
+    if (!direction)
+        return QDialog::eventFilter(receiver, event);
+    event->accept();
+    if (isPress)
+        selectPaneBeside(direction);
+    return true;
 }
 
 bool WsPreferencesController::validate(const QString&, QAction& item)

@@ -1,5 +1,6 @@
 // The preferences window. Its tool bar, WsPreferences.toolbar, selects one of the panes. Each is a subclass of
-// PreferencesPane and is identified by its class name. Main thread only.
+// PreferencesPane and is identified by its class name. Ctrl+Page Down and Ctrl+Tab lead to the next pane, because the
+// tool bar takes no keys. Main thread only.
 //
 //     WsPreferencesController::sharedPreferencesController().showWindow();
 //
@@ -45,6 +46,8 @@ public:
 
     bool validate(const QString& command, QAction& item) override;
 
+    bool eventFilter(QObject* receiver, QEvent* event) override;
+
 public slots:
     // The name of the pane's class is in the sender's data().
     void selectPreferencesPaneUsingToolbar(QObject* sender);
@@ -53,6 +56,8 @@ private:
     friend class JxSingleton<WsPreferencesController>;
     WsPreferencesController();
     void switchToPane(PreferencesPane* pane);
+    // Selects the next pane in that direction (1 or -1), wrapping around, and gives the keys to its first control.
+    void selectPaneBeside(int direction);
     void windowWillClose(int result);
 
     ToolBar* m_toolBar;

@@ -71,6 +71,7 @@ void WsPreferencesGlobal::addTuning(Form& form)
         slider->setValue(cents);
         hertz->setText(
             tr("A = %1 Hz").arg(WsCentToHertzTransformer().transformedValue(cents).toDouble(), 0, 'f', 1));
+        slider->setAccessibleDescription(hertz->text());
     });
 }
 
