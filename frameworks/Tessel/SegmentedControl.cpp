@@ -244,6 +244,8 @@ void SegmentedControl::readOutKeySegment()
 
 void SegmentedControl::focusInEvent(QFocusEvent*)
 {
+    if (m_keySegment + 1 < segmentCount() && segment(m_keySegment).isTitle)
+        ++m_keySegment;  // the first button is what one comes for
     update();
     // After this event, Qt announces the control itself.
     QMetaObject::invokeMethod(this, &SegmentedControl::readOutKeySegment, Qt::QueuedConnection);

@@ -20,6 +20,8 @@
 #include "corvina/Source/Mixer/Models/WsConcreteChannel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
+#include "corvina/Source/Workspace/Standard/Window/StageAccessibility.h"
+#include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "pelionpro/core/PnApplication.h"
@@ -30,6 +32,7 @@
 #include "platform/model/observing/NotificationCenter.h"
 #include "platform/ui/ToolBar.h"
 #include "platform/ui/returnKeyboard.h"
+#include "platform/ui/screenReaderEvents.h"
 
 namespace {
 
@@ -56,6 +59,7 @@ QStringList concertOf(const QString& command, const QObject* sender)
 WsApplication::WsApplication(int& argc, char** argv) : QApplication(argc, argv)
 {
     returnKeyboardAfterDialogs(*this);
+    correctScreenReaderEvents();
     Commands::setGate([](const QString& command, QObject* sender) {
         if (const auto* window = mainWindowController())
             window->standardWorkspaceController()->finishLayoutDrag();
@@ -241,7 +245,13 @@ void WsApplication::korvanRemoteButtonPressedDown(int button, bool isPressed)
 
 // ---- Finding a patch -----------------------------------------------------------------------------------------------
 
-void WsApplication::performBeginFindPatch(QObject*) { setFindText({}); }
+void WsApplication::performBeginFindPatch(QObject*)
+{
+    setFindText({});
+    if (const auto* controller = mainWindowController())
+        notifyScreenReaders(
+            *controller->standardWorkspaceController()->insertView()->performanceView(), tr("Find Patch"));
+}
 
 void WsApplication::performEndFindPatch(QObject*)
 {

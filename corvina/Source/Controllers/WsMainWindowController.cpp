@@ -47,6 +47,17 @@
 #include "platform/ui/IdleInhibition.h"
 #include "platform/ui/ToolBar.h"
 
+namespace {
+
+// Has screen readers say the item's title, such as "Undo Move Plug-in".
+void announceItem(const QObject* sender, const WsStandardWorkspaceController& stage)
+{
+    if (const auto* item = qobject_cast<const QAction*>(sender))
+        notifyScreenReaders(*stage.insertView()->performanceView(), item->text());
+}
+
+}  // namespace
+
 using enum WsWindowMode;
 
 WsMainWindowController::WsMainWindowController()
@@ -433,8 +444,18 @@ void WsMainWindowController::didCreateNewChannel()
 
 void WsMainWindowController::didCancelCreateNewChannel() { outlineController()->didCancelCreateChannel(); }
 
-void WsMainWindowController::undo(QObject*) { document()->undoManager()->undo(); }
-void WsMainWindowController::redo(QObject*) { document()->undoManager()->redo(); }
+void WsMainWindowController::undo(QObject* sender)
+{
+    document()->undoManager()->undo();
+    announceItem(sender, *m_standardWorkspaceController);
+}
+
+void WsMainWindowController::redo(QObject* sender)
+{
+    document()->undoManager()->redo();
+    announceItem(sender, *m_standardWorkspaceController);
+}
+
 void WsMainWindowController::performClose(QObject*) { window()->close(); }
 void WsMainWindowController::addPatch(QObject* sender) { m_patchListPane->controller().addPatch(sender); }
 void WsMainWindowController::addSet(QObject* sender) { m_patchListPane->controller().addSet(sender); }

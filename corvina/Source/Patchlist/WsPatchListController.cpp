@@ -48,8 +48,12 @@ WsPatchListController::WsPatchListController(
         return node->isPatch() || node->disabled();
     };
     m_model.dataFor = [](const QVariant& object, int, int role) {
-        const bool isText = role == Qt::DisplayRole || role == Qt::ToolTipRole;
-        return isText ? QVariant(titleOf(*objectIn<WsAbstractNode>(object))) : QVariant();
+        const auto node = objectIn<WsAbstractNode>(object);
+        if (role == Qt::DisplayRole || role == Qt::ToolTipRole)
+            return QVariant(titleOf(*node));
+        const auto parent = node->parent();  // whose rows are indented
+        const bool isInSet = role == Qt::AccessibleDescriptionRole && parent && parent->isSet();
+        return isInSet ? QVariant(tr("in %1").arg(titleOf(*parent))) : QVariant();
     };
     m_model.flagsFor = [](const QVariant& object, int) {
         const auto node = objectIn<WsAbstractNode>(object);

@@ -117,9 +117,8 @@ TEST_F(PaneHeaders, areATextAndButtonsToScreenReaders)
 TEST_F(PaneHeaders, canBeUsedWithTheKeyboard)
 {
     header.setFocus();
-    for (const auto key : {Qt::Key_Right, Qt::Key_Space})
-        QTest::keyClick(window.windowHandle(), key);
-    EXPECT_EQ(added, 1);
+    QTest::keyClick(window.windowHandle(), Qt::Key_Space);
+    EXPECT_EQ(added, 1) << "the first button has the keys, not the title";
     for (const auto key : {Qt::Key_Right, Qt::Key_Right, Qt::Key_Space})
         QTest::keyClick(window.windowHandle(), key);
     EXPECT_TRUE(menu.isVisible());
