@@ -6,6 +6,7 @@
 
 #include "kxaudioengine/Sampler/Instrument/CSamplerFile.h"
 #include "kxaudioengine/Sampler/Instrument/SamplerText.h"
+#include "platform/base/EquivalentFile.h"
 
 namespace fs = std::filesystem;
 
@@ -44,14 +45,14 @@ struct Match {
 
 std::optional<CFileRef> findSampleNear(const CFileRef& instrument, const CSamplerFile& sample)
 {
-    const auto name = sample.fileName();
+    const auto name = composed(sample.fileName());
     const auto folders = oldFolders(sample);
     const auto matchAt = [&](const fs::directory_entry& entry) {
         std::error_code ignored;
         Match match { entry.path(), entry.file_size(ignored) == uintmax_t(sample.data.fileEnd) };
         auto folder = entry.path().parent_path();
         for (const auto& old : folders) {
-            if (compareIgnoringCase(folder.filename().string(), old) != 0)
+            if (compareIgnoringCase(composed(folder.filename().string()), composed(old)) != 0)
                 break;
             ++match.numFolders;
             folder = folder.parent_path();
@@ -71,7 +72,8 @@ std::optional<CFileRef> findSampleNear(const CFileRef& instrument, const CSample
             if (entry.depth() >= kDeepestFolder)
                 entry.disable_recursion_pending();
             std::error_code ignored;
-            if (compareIgnoringCase(entry->path().filename().string(), name) != 0 || !entry->is_regular_file(ignored))
+            if (compareIgnoringCase(composed(entry->path().filename().string()), name) != 0
+                || !entry->is_regular_file(ignored))
                 continue;
             if (const auto match = matchAt(*entry); !best || match.isBetterThan(*best))
                 best = match;

@@ -60,6 +60,8 @@ TEST(Samples, areFoundWhenTheyMoveWithTheirInstrument)
     const std::string longName = "Piano, close microphones, sustained, velocity 100 to 127, key C sharp 3 left.wav";
     MovedInstrument moved({ "Set/Soft/C3.wav", "Set/Loud/C3.wav", "Other/ü.wav", "Set/" + longName,
                             "Set/" + longName.substr(0, 70) + "right.wav" });
+    // A Mac's disk has changed the form of its accent.
+    fs::rename(moved.folder() / "Other/ü.wav", moved.folder() / "Other/u\u0308.wav");
     // A file of the same name and size that was never meant.
     writeSound(moved.folder() / "Set/C3.wav", samplesOf(100, 1));
     CSamplerInst instrument(true);

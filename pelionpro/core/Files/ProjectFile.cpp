@@ -7,7 +7,9 @@
 
 #include "frameworks/KxCore/core/Checksum.h"
 #include "frameworks/KxDSP/SettingsFiles.h"
+#include "pelionpro/core/Files/ProjectFolder.h"
 #include "platform/base/Bytes.h"
+#include "platform/base/EquivalentFile.h"
 #include "platform/base/Folders.h"
 #include "platform/base/HangingDisks.h"
 
@@ -249,14 +251,17 @@ try {
 }
 
 // Returns the file relative to the concert's folder if it exists there, otherwise the old path. Files that came with
-// the program are found in its current location.
+// the program are found in its current location. A file that is missing in a project belongs to the project's present
+// folder, which the user is told.
 std::string readPath(ChunkReader& from, const std::filesystem::path& folder)
 {
     const std::string path = from.text();
     const std::string relative = from.text();
     if (!folder.empty() && !relative.empty()) {
-        const auto moved = (folder / relative).lexically_normal();
-        if (isThere(moved))
+        const auto moved = findEquivalent((folder / relative).lexically_normal());
+        const auto copies = ProjectFolder(folder).ofCopies();
+        const auto isMissingCopy = [&](const auto& copied) { return isWithin(moved, copied) && isThere(copied); };
+        if (isThere(moved) || (!isThere(path) && std::ranges::any_of(copies, isMissingCopy)))
             return moved.string();
     }
     constexpr std::string_view resources = "/share/corvina/";

@@ -16,6 +16,7 @@
 #include "platform/base/ReadFile.h"
 #include "platform/base/ReplaceFile.h"
 #include "platform/testing/EnvironmentVariable.h"
+#include "platform/testing/Eventually.h"
 #include "platform/testing/FileSizeLimit.h"
 
 namespace fs = std::filesystem;
@@ -136,6 +137,35 @@ TEST_F(ProjectFolders, soundTheSameElsewhereWithoutTheOriginals)
     EXPECT_NEAR(stage.measure().frequency, 330, 1);
     ASSERT_TRUE(save(home / "Show/Show.concert"));
     EXPECT_EQ(filesIn(home / "Show").size(), 3U) << "what is there is not copied again";
+}
+
+// As on the way by a Mac's disk.
+TEST_F(ProjectFolders, areCompleteWhenTheAccentsInTheirNamesAreStoredDifferently)
+{
+    const int32_t track = stage.addPlugIn(kPnPlayback);
+    load(track, makeSound(stage.folder, "library/\u00C9t\u00E9.wav", "synth 2 sine 330 sine 330 gain -6"));
+    ASSERT_TRUE(save(concert));
+    const auto present = stage.folder.path() / "Mac";
+    fs::rename(show, present);
+    fs::remove_all(library);
+    fs::rename(present / "Audio Files/\u00C9t\u00E9.wav", present / "Audio Files/E\u0301te\u0301.wav");
+    open(present / "Show.concert");
+    stage.set(track, Playback::Play, 1);
+    stage.play(1);
+    EXPECT_NEAR(stage.measure().frequency, 330, 1);
+    ASSERT_TRUE(save(present / "Show.concert"));
+    EXPECT_EQ(filesIn(present), Files({"Audio Files/E\u0301te\u0301.wav"}));
+
+    // The user is told where to look for what is missing.
+    fs::rename(present / "Audio Files/E\u0301te\u0301.wav", stage.folder.path() / "away.wav");
+    fs::rename(present, show);
+    std::string told;
+    PnApplicationSetAlertHandler([&](const PnAlert& alert) { return told += alert.text, false; });
+    open(concert);
+    EXPECT_TRUE(eventually([&] { return told.find((show / "Audio Files").string()) != std::string::npos; },
+        [&] { PnApplicationIdle(stage.document); }))
+        << told;
+    PnApplicationSetAlertHandler(nullptr);
 }
 
 TEST_F(ProjectFolders, areNotNeededByAConcertThatIsSavedBesideThem)
