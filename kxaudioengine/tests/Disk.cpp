@@ -494,6 +494,28 @@ TEST_F(LiveRecording, leavesAValidFileOnAFullDisk)
     EXPECT_GT(samplesOf(folder.path() / "full.aif").size(), 10'000U);
 }
 
+TEST_F(LiveRecording, isCompleteWhereverItsFileIsMoved)
+{
+    MDFile* target = create("before.aif", fourCC("AIFF"), 24);
+    begin(target);
+    play(10'000);
+    std::filesystem::rename(folder.path() / "before.aif", folder.path() / "after.aif");
+    play(10'000);
+    EXPECT_EQ(end(target), 0);
+    EXPECT_GE(samplesOf(folder.path() / "after.aif").size(), 2 * 20'000U);
+}
+
+// Linux writes on into a file without a name.
+TEST_F(LiveRecording, endsWhenItsFileIsDeleted)
+{
+    MDFile* target = create("gone.aif", fourCC("AIFF"), 24);
+    begin(target);
+    play(10'000);
+    std::filesystem::remove(folder.path() / "gone.aif");
+    EXPECT_TRUE(eventually([&] { return !engine->FileRecordEnabled(target); }, [&] { play(10'000); }));
+    EXPECT_EQ(engine->SetBounceRegion(kOutputStream, 0, nullptr), kFileNotFound);
+}
+
 TEST_F(LiveRecording, endsWhereItsRegionEnds)
 {
     MDFile* target = create("short.wav");

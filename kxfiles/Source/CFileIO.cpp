@@ -263,6 +263,12 @@ int32_t CFileIO::GetEOF(int64_t* length) const
     return kFileOk;
 }
 
+int64_t CFileIO::numLinks() const
+{
+    struct stat info {};
+    return isOpen() && ::fstat(m_file, &info) == 0 ? int64_t(info.st_nlink) : 0;
+}
+
 int32_t CFileIO::SetEOF(int64_t length)
 {
     if (!isWritable())

@@ -72,6 +72,9 @@ public:
     // The file's length, including data in the write cache.
     int64_t GetEOF() const;
     int32_t GetEOF(int64_t* length) const;
+    // The number of names that the open file has on its disk: 0 when it has been deleted, and on the file systems that
+    // don't count them.
+    int64_t numLinks() const;
 
     // Sets the file's length; a current position beyond it moves to the end. Disk space is allocated immediately, so
     // that a full disk is reported here.

@@ -53,15 +53,16 @@ TEST_F(Recording, isNamedAfterConcertAndTimeAndNeverReplacesAnother)
     }
 }
 
-TEST_F(Recording, leavesTheExtensionOfTheConcertOutOfItsName)
+// Of the concert's name, without its extension.
+TEST_F(Recording, hasANameThatUSBSticksAccept)
 {
     DocumentError error;
-    document.setFilePath("/tours/Tour 2.5.concert");
+    document.setFilePath("/tours/Tour 2.5: Berlin?.concert");
     ASSERT_TRUE(controller.startRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
     play(0.2);
     ASSERT_TRUE(controller.stopRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
     ASSERT_EQ(files().size(), 1);
-    EXPECT_TRUE(files().first().startsWith("Tour 2.5 2")) << files().first().toStdString();
+    EXPECT_TRUE(files().first().startsWith("Tour 2.5_ Berlin_ 2")) << files().first().toStdString();
 }
 
 TEST_F(Recording, saysWhatIsMissing)
@@ -110,6 +111,37 @@ TEST_F(Recording, continuesInAnotherFileWhenOneIsFull)
     EXPECT_TRUE(controller.isRecording());
     EXPECT_TRUE(controller.stopRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
     EXPECT_GT(measureSound((folder + '/' + files().first()).toStdString()).frames, kRate);
+}
+
+TEST_F(Recording, continuesInAnotherFileWhenSomebodyDeletesIt)
+{
+    QStringList problems;
+    controller.showProblem = [&](const DocumentError& problem) { problems += problem.message; };
+    DocumentError error;
+    ASSERT_TRUE(controller.startRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
+    pass(1);
+    ASSERT_TRUE(QFile::remove(folder + '/' + files().value(0)));
+    for (int seconds = 0; problems.isEmpty() && seconds < 60; ++seconds)
+        pass(1);
+    EXPECT_EQ(problems, QStringList("The file of the recording has been deleted."));
+    EXPECT_TRUE(controller.isRecording());
+    EXPECT_EQ(files().size(), 1);
+
+    ASSERT_TRUE(QDir(folder).removeRecursively());
+    EXPECT_FALSE(controller.stopRecordingOutErrorFromMapping(&error, nullptr));
+    EXPECT_EQ(error.message, problems.value(0));
+}
+
+TEST_F(Recording, staysWholeWhenItsFolderIsRenamed)
+{
+    DocumentError error;
+    ASSERT_TRUE(controller.startRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
+    pass(1);
+    const QString name = files().value(0), next = folder + " 2027";
+    ASSERT_TRUE(QDir().rename(folder, next));
+    pass(1);
+    EXPECT_TRUE(controller.stopRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
+    EXPECT_GT(measureSound((next + '/' + name).toStdString()).frames, 1.5 * kRate);
 }
 
 TEST_F(Recording, staysOnWhileItsFilesFollowOneAnother)

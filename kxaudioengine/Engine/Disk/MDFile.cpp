@@ -151,6 +151,7 @@ Long MDFile::beginRecording()
         return error;
     }
     setElastic({});
+    m_isLinked = m_target.numLinks() > 0;
     m_framesInHeader = m_numFrames;
     m_isRecording = true;
     return kNoErr;
@@ -164,10 +165,10 @@ Long MDFile::endRecording()
     m_isRecording = false;
     if (!m_target.isOpen())
         return kNoErr;
-    const Long header = m_framesInHeader == m_numFrames ? kNoErr : writeHeader();
+    const Long header = m_framesInHeader != m_numFrames || isDeleted() ? writeHeader() : kNoErr;
     const Long closed = m_target.Close();
-    const Long opened = openForPlaying();
-    return header != 0 ? header : closed != 0 ? closed : opened;
+    openForPlaying();
+    return header != 0 ? header : closed;
 }
 
 Long MDFile::write(const float* samples, Long start, Long frames)
@@ -203,9 +204,11 @@ Long MDFile::SetEOF(Long frames)
     return writeHeader();
 }
 
-// Only a header of the same size can be replaced.
+// Only a header of the same size can be replaced. Writing to a deleted file would succeed.
 Long MDFile::writeHeader()
 {
+    if (isDeleted())
+        return kFileNotFound;
     m_framesInHeader = m_info.numFrames = m_numFrames;
     std::array<char, kMaxAudioFileHeaderSize> header;
     const auto size = BuildAudioFileHeader(header.data(), m_info.fileType, m_info.numFrames, m_info.sampleRate,

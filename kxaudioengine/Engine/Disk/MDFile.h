@@ -37,14 +37,16 @@ public:
     // Opens the file for writing. Returns 0 or a FileStatus; fails for compressed files. This and the next one: host
     // thread.
     Long beginRecording();
-    // Completes the header and reopens the file for playback.
+    // Completes the header and reopens the file for playback, unless it has been moved. Returns kFileNotFound if it has
+    // been deleted meanwhile.
     Long endRecording();
     // Also false if the recording has stopped by itself, because the disk is full or the file has reached its maximum
     // size.
     bool isRecording() const { return m_isRecording; }
     void stopRecording() { m_isRecording = false; }
 
-    // Writes interleaved floats with the file's channel count. The file grows as needed.
+    // Writes interleaved floats with the file's channel count. The file grows as needed. Notices within seconds that it
+    // has been deleted, and then returns kFileNotFound.
     Long write(const float* samples, Long start, Long frames);
     // Sets the file's length, including its header.
     Long SetEOF(Long frames);
@@ -77,6 +79,7 @@ public:
 
 private:
     Long openForPlaying();
+    bool isDeleted() const { return m_isLinked && m_target.numLinks() == 0; }
     Long writeHeader();
     Elastic loadElastic(const UserFileInfo* userInfo) const;
     void setElastic(Elastic elastic);
@@ -95,6 +98,7 @@ private:
     CFileIO m_target;      // open for recording
     std::vector<char> m_packed;
     Long m_framesInHeader = 0;
+    bool m_isLinked = false;  // the file system counted the links of m_target when it was opened
     std::unique_ptr<MDOverview> m_overview;
 };
 

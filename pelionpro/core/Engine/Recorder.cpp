@@ -129,7 +129,8 @@ PnRecordError Recorder::conclude()
     const Long written = m_engine->SetBounceRegion(kOutputStream, m_output, nullptr);
     const Long closed = m_engine->FileRecordDisable(file);
     m_engine->DisposeFile(file, 0);
-    return errorOf(written != kFileOk ? written : closed);
+    const Long error = written != kFileOk ? written : closed;
+    return error == kFileNotFound ? PnRecordError::Deleted : errorOf(error);
 }
 
 void Recorder::idle()
@@ -160,7 +161,9 @@ void Recorder::engineDidStart(CDriver* engine)
         return;
     m_engine = engine;
     const auto [sampleRate, since] = *std::exchange(m_pause, std::nullopt);
-    if (engine->GetSampleRate() != sampleRate || m_output >= engine->DrvGetInfo(kDrvNumOutputs)) {
+    std::error_code ignored;
+    if (engine->GetSampleRate() != sampleRate || m_output >= engine->DrvGetInfo(kDrvNumOutputs)
+        || !std::filesystem::exists(m_path, ignored)) {
         m_untold = PnRecordError::None;
         return;
     }

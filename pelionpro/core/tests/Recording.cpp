@@ -100,6 +100,20 @@ TEST(Recording, endsInOrderWhenTheSampleRateChanges)
     EXPECT_GT(measureSound(file).frames, Stage::kRate / 5);
 }
 
+TEST(Recording, endsInOrderWhenItsFileIsNotWhereTheNextEngineLooks)
+{
+    Stage stage;
+    std::optional<PnRecordError> ended;
+    ASSERT_EQ(PnRecordStart(stage.folder.path() / "a.aif", 0, [&](PnRecordError error) { ended = error; }),
+        PnRecordError::None);
+    stage.pass(0.3);
+    std::filesystem::rename(stage.folder.path() / "a.aif", stage.folder.path() / "b.aif");
+    PnRuntime::shared().audio.restart(pelion::AudioHost::Choice(PnRuntime::shared().audio.choice()));
+    EXPECT_TRUE(eventually([&] { return ended.has_value(); }, [&] { PnApplicationIdle(stage.document); }));
+    EXPECT_EQ(ended, PnRecordError::None);
+    EXPECT_GT(measureSound(stage.folder.path() / "b.aif").frames, Stage::kRate / 5);
+}
+
 TEST(Recording, returnsAFailureThatWasNotToldYetWhenItIsStopped)
 {
     Stage stage;

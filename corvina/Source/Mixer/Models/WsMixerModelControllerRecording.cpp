@@ -11,6 +11,8 @@
 #include "pelionpro/core/Engine/PnRecord.h"
 #include "platform/base/Log.h"
 #include "platform/model/application/UserSettings.h"
+#include "platform/model/files/FileNameLength.h"
+#include "platform/model/files/FileWrapper.h"
 
 namespace {
 
@@ -32,6 +34,7 @@ DocumentError describeStart(PnRecordError error, const QString& folder)
             tr("Make room on that disk, or choose another folder in the audio preferences.")};
     case PnRecordError::TooSlow:
     case PnRecordError::TooLong:
+    case PnRecordError::Deleted:
     case PnRecordError::NotWritten:
         return {tr("A recording cannot be written to the folder \"%1\".").arg(folder),
             tr("Choose another folder in the audio preferences.")};
@@ -50,6 +53,8 @@ DocumentError describeEnd(PnRecordError error, const QString& folder)
     case PnRecordError::TooSlow: return {tr("The recording has ended, because the disk is too slow."), rest};
     case PnRecordError::TooLong:
         return {tr("The recording has become as long as a file can be."), tr("Begin another one.")};
+    case PnRecordError::Deleted:
+        return {tr("The file of the recording has been deleted."), tr("What was recorded until then is lost.")};
     default: return {tr("The recording has ended, because its file cannot be written any more."), rest};
     }
 }
@@ -66,8 +71,8 @@ QString folderForRecordings()
 // "Concert 2024-05-31 20.15.00.aif", with a number if the file exists.
 QString newFile(const QString& folder, const QString& concert)
 {
-    constexpr qsizetype longestName = 60;
-    const QString name = QString(concert).replace('/', '-').left(longestName) + ' '
+    constexpr qsizetype longestName = 120;
+    const QString name = shortened(FileWrapper::fileName(concert), longestName) + ' '
         + QDateTime::currentDateTime().toString("yyyy-MM-dd hh.mm.ss");
     QString path = folder + '/' + name + ".aif";
     for (int number = 2; QFileInfo::exists(path); ++number)
@@ -112,11 +117,12 @@ bool WsMixerModelController::startRecordingOutErrorFromMapping(
     const auto hasEnded = [this, folder](PnRecordError reason) {
         setRecording(false, nullptr);
         // The engine was restarted, for example because a sound server has returned with another sample rate, or the
-        // file is full and the next one could not be created in time. Continue with a new file.
-        const bool continues = reason == PnRecordError::TooLong || reason == PnRecordError::None;
+        // file is full and the next one could not be created in time, or it has been deleted. Continue with a new file.
+        const bool isDeleted = reason == PnRecordError::Deleted;
+        const bool continues = reason == PnRecordError::TooLong || reason == PnRecordError::None || isDeleted;
         DocumentError error = continues ? DocumentError() : describeEnd(reason, folder);
-        if (continues)
-            startRecordingOutErrorFromMapping(&error, nullptr);
+        if (continues && startRecordingOutErrorFromMapping(&error, nullptr) && isDeleted)
+            error = {tr("The file of the recording has been deleted."), tr("The recording goes on in a new one.")};
         if (error)
             showProblem(error);
     };
