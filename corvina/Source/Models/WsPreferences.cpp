@@ -15,6 +15,7 @@
 #include "platform/base/Machine.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/files/DiskWork.h"
+#include "platform/model/files/FileWrapper.h"
 #include "platform/model/files/PropertyListFile.h"
 #include "platform/model/observing/NotificationCenter.h"
 
@@ -165,10 +166,13 @@ QStringList WsPreferences::channelSettingsFolders(WsChannelType type)
 
 QString WsPreferences::userChannelSettingPath(const QString& name, WsChannelType type)
 {
-    auto fileName = QString(name).replace('/', ':').remove(QChar(0));
-    while (fileName.startsWith('.'))
-        fileName.remove(0, 1);
-    return userChannelSettingsFolder(type) + "/" + fileName + ".cst";
+    auto visible = name;
+    while (visible.startsWith('.'))
+        visible.remove(0, 1);
+    const QString folder = userChannelSettingsFolder(type) + '/', extension = ".cst";
+    // A setting that has been saved under a name which USB sticks refuse keeps it.
+    const QString known = folder + QString(visible).replace('/', ':').remove(QChar(0)) + extension;
+    return QFileInfo(known).isFile() ? known : folder + FileWrapper::fileName(visible) + extension;
 }
 
 QString WsPreferences::velvoChannelSettingsFolderName(WsChannelType type)

@@ -171,7 +171,11 @@ TEST_F(Preferences, rememberSettingsOfChannelStrips)
 
     const auto users = WsPreferences::userChannelSettingsFolder(instrument);
     EXPECT_EQ(WsPreferences::userChannelSettingPath("Lead 2.5", instrument), users + "/Lead 2.5.cst");
-    EXPECT_EQ(WsPreferences::userChannelSettingPath("../../AC/DC", instrument), users + "/:..:AC:DC.cst");
+    EXPECT_EQ(WsPreferences::userChannelSettingPath("../../AC/DC", instrument), users + "/_.._AC_DC.cst");
+    EXPECT_EQ(WsPreferences::userChannelSettingPath("Who?", instrument), users + "/Who_.cst");
+    const auto earlier = users + "/Who?.cst";
+    ASSERT_TRUE(QDir().mkpath(users) && QFile(earlier).open(QFile::WriteOnly));
+    EXPECT_EQ(WsPreferences::userChannelSettingPath("Who?", instrument), earlier);
 }
 
 TEST_F(Preferences, rememberWhereFilePanelsWere)
