@@ -328,22 +328,36 @@ Long CSamplerFile::LoadAudioData(const CSamplerInst& instrument)
     if ((lacksFormat || lacksSpeakers) && embeddedAt == 0 && ReadAudioInfo()
         && std::pair(data.dataFormat, data.speakers) != before)
         markMoved();
-    auto status = loadOnce(instrument);
+    const auto length = data.length;
+    auto status = loadOnce(instrument, length);
     if (status == kFileEnd && embeddedAt == 0 && ReadAudioInfo()) {  // the file was replaced by a different one
         markMoved();
-        status = loadOnce(instrument);
+        status = loadOnce(instrument, length);
     }
     return status;
 }
 
-Long CSamplerFile::loadOnce(const CSamplerInst& instrument)
+// Zones and loops that ended with the file end with it again, as a new recording can be longer.
+void CSamplerFile::fitZones(const CSamplerInst& instrument, int32_t formerLength) const
+{
+    for (auto& zone : instrument.all<CSamplerZone>()) {
+        for (int32_t* end : {&zone.data.sampleEnd, &zone.data.loopEnd}) {
+            if (zone.file == this && *end == formerLength)
+                *end = data.length;
+        }
+    }
+}
+
+Long CSamplerFile::loadOnce(const CSamplerInst& instrument, int32_t formerLength)
 {
     if (data.fileChannels > kMostChannels)
         return kFileOk;
     CFileIO file;
     int64_t position = 0;
+    m_written = timeOfFile();
     if (const auto status = openSamples(instrument, file, position); status != kFileOk)
         return status;
+    fitZones(instrument, formerLength);
 
     const int64_t size = int64_t(data.length) * data.fileChannels * int64_t(sizeof(float));
     if (!data.isDecoded && embeddedAt == 0 && MDStreamsSample(size)) {
@@ -404,12 +418,26 @@ void CSamplerFile::DisposeAudioData()
     m_audio = nullptr;
 }
 
-void CSamplerFile::takeAudioData(CSamplerFile& other)
+std::filesystem::file_time_type CSamplerFile::timeOfFile()
+{
+    CFileRef file;
+    std::error_code error;
+    const bool hasFile = embeddedAt == 0 && GetFileRef(file);
+    const auto time = hasFile ? std::filesystem::last_write_time(std::string(file), error) : m_written;
+    return error ? m_written : time;
+}
+
+bool CSamplerFile::isOutdated() { return m_audio && timeOfFile() != m_written; }
+
+void CSamplerFile::takeAudioData(CSamplerFile& other, const CSamplerInst& instrument)
 {
     DisposeAudioData();
+    const auto formerLength = data.length;
     data = other.data;
     m_file = other.m_file;
+    m_written = other.m_written;
     m_audio = std::exchange(other.m_audio, nullptr);
+    fitZones(instrument, formerLength);
 }
 
 Long CSamplerFile::ReadAudioData(const CSamplerInst& instrument, float* samples)

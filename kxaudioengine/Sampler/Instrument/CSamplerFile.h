@@ -6,6 +6,7 @@
 #pragma once
 
 #include <atomic>
+#include <filesystem>
 #include <memory>
 
 #include "frameworks/KxCore/core/SampleConverters.h"
@@ -81,8 +82,12 @@ public:
     // Loads the samples if any zone of the instrument uses them. Returns 0 or an error code.
     Long LoadAudioData(const CSamplerInst& instrument);
     void DisposeAudioData();
+    // Whether the file was written anew since its samples were loaded.
+    bool isOutdated();
+    // Whether both have loaded the file before, or both after it was written anew.
+    bool hasSamplesOf(const CSamplerFile& other) const { return m_written == other.m_written; }
     // Takes the samples of the same file in another copy of the instrument.
-    void takeAudioData(CSamplerFile& other);
+    void takeAudioData(CSamplerFile& other, const CSamplerInst& instrument);
     // Reads the samples as interleaved floats into a buffer for length × fileChannels values.
     Long ReadAudioData(const CSamplerInst& instrument, float* samples);
     // The loaded samples, or null.
@@ -115,7 +120,9 @@ private:
     std::vector<CFileRef> storedPlaces() const;
     std::string storedVolume() const;
     void markMoved() { header.flags |= kObjectModified | kFileMoved; }
-    Long loadOnce(const CSamplerInst& instrument);
+    Long loadOnce(const CSamplerInst& instrument, int32_t formerLength);
+    void fitZones(const CSamplerInst& instrument, int32_t formerLength) const;
+    std::filesystem::file_time_type timeOfFile();
     Long openSamples(const CSamplerInst& instrument, CFileIO& file, int64_t& position);
     Long readFloats(CFileIO& file, int64_t position, float* samples) const;
     std::shared_ptr<SampleAudio> leaveOnDisk(const CSamplerInst& instrument, const CFileRef& place, int64_t position);
@@ -125,6 +132,7 @@ private:
     int64_t packedSize() const { return int64_t(data.length) * data.fileChannels * bytesPerSample(); }
 
     CFileRef m_file;  // actual location
+    std::filesystem::file_time_type m_written {};  // time of the file whose samples are loaded
     bool m_isSine = false;
     std::shared_ptr<const SampleAudio> m_audio;
 };

@@ -118,8 +118,13 @@ Walk WAVEReader::takeChunk()
         break;
     }
     case fourCC("inst"):
-        if (!m_instrument && held.dataSize >= 2)
-            m_instrument = {m_chunk.field<uint8_t>(0), m_chunk.field<int8_t>(1)};
+        if (m_instrument || held.dataSize < 2)
+            break;
+        m_instrument = {m_chunk.field<uint8_t>(0), m_chunk.field<int8_t>(1)};
+        if (held.dataSize >= 7 && m_chunk.field<uint8_t>(6) > 0) {
+            m_info.lowVelocity = m_chunk.field<uint8_t>(5);
+            m_info.highVelocity = m_chunk.field<uint8_t>(6);
+        }
         break;
     case fourCC("smpl"):
         takeSampler();

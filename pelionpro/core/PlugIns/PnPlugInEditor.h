@@ -73,7 +73,8 @@ struct PnNewInstrument {
     std::vector<std::string> unreadableFiles;
 };
 // Creates and saves a user instrument with one zone for each readable file. Key ranges meet halfway between root keys;
-// files without a root key, such as drum hits, get one key each, from note 36. If the name is taken, a number is
-// appended. `lowestOctave` is that of note 0 in the files' names: -2 if middle C is called C3.
+// files without a root key, such as drum hits, get one key each, from note 36. Files of one root key share its
+// velocities. If the name is taken, a number is appended. `lowestOctave` is that of note 0 in the files' names: -2 if
+// middle C is called C3.
 PnNewInstrument PnSamplerMakeInstrument(
     int32_t plugIn, const std::vector<std::string>& audioFiles, int lowestOctave = -2);

@@ -31,18 +31,26 @@ bool lacksSamples(const CSamplerInst& instrument)
         instrument.all<CSamplerFile>(), [&](const CSamplerFile& file) { return isMissing(instrument, file); });
 }
 
-// `again` was loaded from the same file. Samplers that play the instrument keep their settings.
-void addMissingSamples(CSamplerInst& instrument, const CSamplerInst& again)
+bool hasEditedSamples(const CSamplerInst& instrument)
 {
-    auto found = again.all<CSamplerFile>();
-    for (auto& file : instrument.all<CSamplerFile>()) {
-        if (!isMissing(instrument, file))
+    return std::ranges::any_of(instrument.all<CSamplerFile>(), [](CSamplerFile& file) {
+        CFileRef place;
+        return file.GetFileRef(place) && isThere(std::string(place)) && file.isOutdated();
+    });
+}
+
+// Takes samples that were missing or have been edited. `again` was loaded from the same file, so it has them in the
+// same order. Samplers that play the instrument keep their settings.
+void takeNewSamples(CSamplerInst& instrument, const CSamplerInst& again)
+{
+    const auto files = instrument.all<CSamplerFile>();
+    const auto found = again.all<CSamplerFile>();
+    for (size_t i = 0; i < std::min(files.size(), found.size()); ++i) {
+        CSamplerFile& file = files[i];
+        if ((file.audio() && file.hasSamplesOf(found[i])) || !found[i].audio() || !instrument.firstZoneWith(file)
+            || found[i].fileName() != file.fileName())
             continue;
-        const auto same = std::ranges::find_if(
-            found, [&](const CSamplerFile& other) { return other.audio() && other.fileName() == file.fileName(); });
-        if (same == found.end())
-            continue;
-        file.takeAudioData(*same);
+        file.takeAudioData(found[i], instrument);
         instrument.firstZoneWith(file)->CheckUpdateLoop();
     }
     instrument.CompileMatrix();
@@ -61,11 +69,12 @@ SamplerInstruments::~SamplerInstruments() { stopLoading(); }
 
 // ---- Opening -------------------------------------------------------------------------------------------------------
 
-void SamplerInstruments::open(const std::string& path)
+void SamplerInstruments::open(const std::string& path, bool looksAgain)
 {
     const auto index = indexOf(path);
-    const bool isWhole = index && !lacksSamples(*GetInstrumentAt(*index));
-    if (isWhole || std::ranges::find(m_onTheirWay, path) != m_onTheirWay.end())
+    const auto* known = index ? GetInstrumentAt(*index) : nullptr;
+    const bool isComplete = known && !lacksSamples(*known) && !(looksAgain && hasEditedSamples(*known));
+    if (isComplete || std::ranges::find(m_onTheirWay, path) != m_onTheirWay.end())
         return;
     m_onTheirWay.push_back(path);
     m_wanted.add(path);
@@ -135,7 +144,7 @@ void SamplerInstruments::idle(const std::function<void(const std::string& path)>
         std::erase(m_onTheirWay, loaded->path);
         const auto index = indexOf(loaded->path);
         if (loaded->isReady && index) {
-            addMissingSamples(*GetInstrumentAt(*index), *loaded->instrument);
+            takeNewSamples(*GetInstrumentAt(*index), *loaded->instrument);
         } else if (loaded->isReady) {
             RegisterInstrument(loaded->instrument.get());
             m_open.push_back(std::move(loaded->instrument));

@@ -36,8 +36,9 @@ public:
     SamplerInstruments();
     ~SamplerInstruments() override;
 
-    // Starts loading an instrument file, unless it is already loaded with all its samples, or loading.
-    void open(const std::string& path);
+    // Starts loading an instrument file, unless it is already loaded with all its samples, or loading. With
+    // `looksAgain` also loads samples whose files have been edited since.
+    void open(const std::string& path, bool looksAgain = false);
     // Stops the loading thread and drops pending files. Call it before the program exits.
     void stopLoading();
     // Keeps these instruments loaded (now or once they have been loaded) until the returned token is destroyed.

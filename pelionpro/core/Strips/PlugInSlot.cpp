@@ -238,6 +238,7 @@ bool PlugInSlot::takesInstruments() const { return dynamic_cast<MDSampler*>(plug
 void PlugInSlot::playInstrument(const std::string& path)
 {
     m_failedInstrument.clear();
+    PnRuntime::shared().instruments.open(path, true);
     choose(path);
 }
 

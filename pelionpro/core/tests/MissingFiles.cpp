@@ -1,4 +1,5 @@
 // Instrument files that are not where or what they should be, and alerts that come up while the framework idles.
+#include <cmath>
 #include <fstream>
 
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
@@ -98,6 +99,24 @@ TEST_F(MissingFiles, anInstrumentSoundsAsSoonAsItsSamplesAreBack)
     fs::rename(away, sample);
     EXPECT_TRUE(idleUntil([&] { return whatPlays() == "the instrument"; }));
     EXPECT_EQ(alerts.size(), 2);
+}
+
+TEST_F(MissingFiles, anInstrumentThatIsChosenAgainPlaysItsEditedSamples)
+{
+    ASSERT_TRUE(loads(path));
+    EXPECT_EQ(whatPlays(), "the instrument");
+    const auto sample = library / "Samples/Square.wav";
+    std::vector<float> lower(88200);  // two seconds, so twice as long as before
+    for (size_t i = 0; i < lower.size(); ++i)
+        lower[i] = float(std::sin(double(i) * 0.03)) / 2;
+    fs::remove(sample);
+    writeSound(sample, lower);
+    fs::last_write_time(sample, fs::last_write_time(sample) + std::chrono::hours(1));
+    EXPECT_EQ(PnPlugInLoadFile(document, strip, 0, path), 0);
+    EXPECT_TRUE(idleUntil([&] { return whatPlays() == "the sine"; }));
+    auto& instruments = PnRuntime::shared().instruments;
+    for (const auto& zone : instruments.GetInstrumentAt(*instruments.indexOf(path))->all<CSamplerZone>())
+        EXPECT_EQ(zone.data.sampleEnd, int32_t(lower.size()));
 }
 
 TEST_F(MissingFiles, aDamagedInstrumentIsReportedAndAnotherOneCanBeChosen)

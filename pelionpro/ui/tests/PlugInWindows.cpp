@@ -22,6 +22,7 @@
 #include "pelionpro/ui/CPnPluginWindow.h"
 #include "pelionpro/ui/PlugInCurveView.h"
 #include "pelionpro/ui/PlugInForm.h"
+#include "platform/testing/AudioChunks.h"
 #include "platform/testing/Benchmark.h"
 #include "platform/testing/Command.h"
 #include "platform/testing/EnvironmentVariable.h"
@@ -447,6 +448,41 @@ TEST_F(PlugInWindows, soundsWithoutARootKeyGetAKeyEach)
     EXPECT_EQ(rangesOf({"Kick", "Snare 1", "Snare 2"}), Ranges({"36-36 whole", "37-37 whole", "38-38 whole"}));
     EXPECT_EQ(rangesOf({"Kick", "Bass_36", "Bass_60"}), Ranges({"37-37 whole", "0-36", "38-127"}));
     EXPECT_EQ(rangesOf({"Voice"}), Ranges({"0-127"}));
+    EXPECT_EQ(rangesOf({"Take 20", "Take 21", "Take 60"}), Ranges({"36-36 whole", "37-37 whole", "38-38 whole"}))
+        << "counted";
+    EXPECT_EQ(rangesOf({"Pad 18 C3", "Pad 19 C4"}), Ranges({"0-66", "67-127"})) << "counted, but with keys";
+    EXPECT_EQ(rangesOf({"Pad 30", "Pad 36"}), Ranges({"0-33", "34-127"}));
+}
+
+// As "low-high", in the order of the files.
+TEST_F(PlugInWindows, recordingsOfOneKeyShareItsVelocities)
+{
+    struct Recording {
+        std::string name;
+        int16_t peak;
+        uint8_t lowVelocity = 0, highVelocity = 0;  // 0: the file does not name them
+    };
+    const auto rangesOf = [this](const std::vector<Recording>& recordings) {
+        std::vector<std::string> files, ranges;
+        for (const auto& [name, peak, low, high] : recordings) {
+            const auto instrument =
+                low == 0 ? "" : waveChunk("inst", little(uint8_t(60), zeros(2), uint8_t(0), uint8_t(127), low, high));
+            const auto sound = waveChunk("data", little(int16_t(0), peak, int16_t(-peak), int16_t(0)));
+            files.push_back(
+                stage.folder.write(name + ".wav", waveFile(waveFormat(1, 1, 16, 44100) + instrument + sound)));
+        }
+        CSamplerInst instrument(false);
+        EXPECT_EQ(instrument.Load(CFileRef(PnSamplerMakeInstrument(plugIn("SAX2"), files).path.c_str())), 0);
+        for (const auto& zone : instrument.all<CSamplerZone>())
+            ranges.push_back(!(zone.data.flags & kZoneVelocityOn)
+                    ? "all"
+                    : std::to_string(zone.data.velocityLow) + "-" + std::to_string(zone.data.velocityHigh));
+        return ranges;
+    };
+    using Ranges = std::vector<std::string>;
+    EXPECT_EQ(rangesOf({{"Loud C3", 20000}, {"Soft C3", 2000}, {"C4", 9000}}), Ranges({"64-127", "0-63", "all"}));
+    EXPECT_EQ(rangesOf({{"a", 20000, 81, 127}, {"b", 30000, 1, 80}}), Ranges({"81-127", "0-80"}));
+    EXPECT_EQ(rangesOf({{"c", 20000, 1, 80}}), Ranges({"all"})) << "alone";
 }
 
 TEST_F(PlugInWindows, aHybridSamplerIsOfferedOnceItHasInstruments)

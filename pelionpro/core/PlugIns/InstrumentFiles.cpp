@@ -1,0 +1,243 @@
+// The files of sampler instruments: lists them, and makes new ones of the user's recordings.
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <filesystem>
+#include <iterator>
+#include <map>
+#include <set>
+
+#include "kxaudioengine/Engine/PlugIns/PlugInSoundFiles.h"
+#include "kxaudioengine/Sampler/MDSampler.h"
+#include "kxfiles/Source/AudioFileInfo.h"
+#include "pelionpro/core/PlugIns/PnPlugInEditor.h"
+#include "pelionpro/core/PnRuntime.h"
+#include "platform/base/Folders.h"
+
+using namespace pelion;
+using std::filesystem::path;
+
+namespace {
+
+constexpr const char* kInstrumentExtension = ".ovt";
+
+path supportFolder(Domain domain) { return applicationSupportFolder(domain) / "Pelion"; }
+
+path instrumentFolder(const path& support, const PnPlugInRecord& sampler)
+{
+    const path all = support / "Sampler/Sampler Instruments";
+    return sampler.isForCategory ? all / sampler.menuName : all;
+}
+
+constexpr int8_t kUnknownKey = 0;
+constexpr int8_t kMiddleC = 60;
+constexpr int8_t kFirstKey = 36;  // of sounds without a root key: the bass drum of General MIDI
+constexpr int8_t kHighestKey = 127;
+constexpr int8_t kHighestVelocity = 127;
+constexpr int kLowestKeyInNames = 21;  // see rootKeyOfName()
+
+// A hit plays on when its key is let go, as those of drum pads are at once. Longer sounds, such as rain, end with it.
+bool isHit(const CSamplerFile& sample)
+{
+    constexpr int kLongestHit = 10;  // seconds
+    return sample.data.length / kLongestHit < sample.data.sampleRate;
+}
+
+// The highest sample of the beginning, where the hammer, pick or bow strikes.
+float peakOf(CSamplerFile& sample)
+{
+    constexpr int64_t kSeconds = 3;
+    CFileRef file;
+    const auto sound = sample.GetFileRef(file) ? openSoundFile(std::string(file), sample.data.sampleRate) : nullptr;
+    if (!sound)
+        return 0;
+    std::vector<float> left(size_t(std::min(sound->numFrames, kSeconds * sample.data.sampleRate))), right = left;
+    const auto level = [](float value) { return std::abs(value); };
+    if (left.empty() || !sound->read(0, left, right))
+        return 0;
+    return std::max(level(std::ranges::max(left, {}, level)), level(std::ranges::max(right, {}, level)));
+}
+
+// Recordings of one key share its velocities: as their files say, or else the loudest one above. One alone has them
+// all.
+void shareVelocities(std::vector<CSamplerZone*> zones)
+{
+    const auto lowOf = [](const CSamplerZone* zone) { return int(zone->data.velocityLow); };
+    std::ranges::stable_sort(zones, {}, lowOf);
+    if (std::ranges::adjacent_find(zones, {}, lowOf) != zones.end()) {
+        std::map<const CSamplerZone*, float> peaks;
+        for (CSamplerZone* zone : zones)
+            peaks[zone] = peakOf(*zone->file);
+        std::ranges::stable_sort(zones, {}, [&](const CSamplerZone* zone) { return peaks[zone]; });
+        for (size_t i = 0; i < zones.size(); ++i)
+            zones[i]->data.velocityLow = int8_t(1 + i * kHighestVelocity / zones.size());
+    }
+    for (size_t i = 0; i < zones.size(); ++i) {
+        auto& own = zones[i]->data;
+        own.velocityLow = i == 0 ? int8_t(0) : own.velocityLow;
+        own.velocityHigh = i + 1 < zones.size() ? int8_t(lowOf(zones[i + 1]) - 1) : kHighestVelocity;
+        own.flags = uint8_t(zones.size() > 1 ? own.flags | kZoneVelocityOn : own.flags & ~kZoneVelocityOn);
+    }
+}
+
+// Zones with the same root key share a key range. If there are several, those without a root key get one key each.
+void spreadOverKeys(const std::vector<CSamplerZone*>& zones)
+{
+    if (zones.size() == 1 && zones.front()->data.rootKey == kUnknownKey)
+        zones.front()->data.rootKey = kMiddleC;
+
+    std::array<CSamplerZone*, kHighestKey + 1> atKey {};  // a zone with this root key
+    std::vector<CSamplerZone*> notes;
+    for (CSamplerZone* zone : zones) {
+        if (zone->data.rootKey == kUnknownKey)
+            continue;
+        atKey[size_t(zone->data.rootKey)] = zone;
+        notes.push_back(zone);
+    }
+    int8_t next = kFirstKey;
+    for (CSamplerZone* zone : zones) {
+        auto& own = zone->data;
+        if (own.rootKey != kUnknownKey)
+            continue;
+        while (next < kHighestKey && atKey[size_t(next)])
+            ++next;
+        own.rootKey = own.keyLow = own.keyHigh = next;
+        atKey[size_t(next)] = zone;
+        if (isHit(*zone->file))
+            own.flags |= kZoneOneShot;
+    }
+
+    // Notes share the keys up to the next note, or have all of them up to a single key.
+    for (CSamplerZone* note : notes) {
+        auto& own = note->data;
+        const auto end = [&](int step) {
+            int key = own.rootKey + step;
+            while (key >= 0 && key <= kHighestKey && !atKey[size_t(key)])
+                key += step;
+            if (key < 0 || key > kHighestKey || std::ranges::find(notes, atKey[size_t(key)]) == notes.end())
+                return int8_t(key - step);
+            const int halfway = (own.rootKey + key) / 2;
+            return int8_t(step > 0 ? halfway : halfway + 1);
+        };
+        own.keyLow = end(-1);
+        own.keyHigh = end(1);
+    }
+
+    std::map<int8_t, std::vector<CSamplerZone*>> recordings;  // by root key
+    for (CSamplerZone* zone : zones)
+        recordings[zone->data.rootKey].push_back(zone);
+    for (const auto& [key, ofKey] : recordings)
+        shareVelocities(ofKey);
+}
+
+// The last number in a file's name, and the name without it.
+struct NumberedName {
+    explicit NumberedName(const path& file) : rest(file.stem())
+    {
+        constexpr const char* digits = "0123456789";
+        const auto last = rest.find_last_of(digits);
+        if (last == std::string::npos)
+            return;
+        const auto first = rest.find_last_not_of(digits, last) + 1;
+        constexpr size_t kMostDigits = 9;
+        if (last - first >= kMostDigits)
+            return;
+        number = std::atoi(rest.substr(first, last + 1 - first).c_str());
+        rest.replace(first, last + 1 - first, "#");
+    }
+    std::string rest;
+    int number = -1;
+};
+
+// Numbers that count files, as in "Hit 01" to "Hit 24", are no keys. They are told by two that follow each other below
+// the lowest key. Returns the files with such numbers.
+std::set<std::string> countedFiles(const std::vector<std::string>& audioFiles)
+{
+    std::map<std::string, std::set<int>> series;
+    for (const auto& file : audioFiles)
+        series[NumberedName(file).rest].insert(NumberedName(file).number);
+    std::set<std::string> counted;
+    std::ranges::copy_if(audioFiles, std::inserter(counted, counted.end()), [&](const auto& file) {
+        const auto& numbers = series[NumberedName(file).rest];
+        return std::ranges::any_of(numbers,
+            [&](int number) { return number >= 0 && number < kLowestKeyInNames && numbers.contains(number + 1); });
+    });
+    return counted;
+}
+
+// Uses the name of the files' folder or, for a single file, its own name.
+std::string instrumentNameFor(const std::vector<std::string>& audioFiles)
+{
+    const path first = audioFiles.front();
+    const std::string name = audioFiles.size() == 1 ? first.stem() : first.parent_path().filename();
+    return name.empty() || name.starts_with('.') ? "Instrument" : name;
+}
+
+path unusedPath(const path& folder, const std::string& name)
+{
+    path file = folder / (name + kInstrumentExtension);
+    std::error_code error;
+    for (int number = 2; exists(symlink_status(file, error)); ++number)
+        file = folder / (name + " " + std::to_string(number) + kInstrumentExtension);
+    return file;
+}
+
+}  // namespace
+
+std::vector<std::string> PnSamplerInstrumentPaths(int32_t plugIn)
+{
+    std::vector<std::string> paths;
+    const auto* record = PnPlugInRecordAt(plugIn);
+    if (!record)
+        return paths;
+    for (const path& support : {supportFolder(Domain::User), supportFolder(Domain::Machine), resourceFolder()}) {
+        std::error_code error;
+        std::filesystem::recursive_directory_iterator entry(
+            instrumentFolder(support, *record), std::filesystem::directory_options::skip_permission_denied, error);
+        for (std::error_code ignored; !error && entry != end(entry); entry.increment(error)) {
+            if (entry->path().extension() == kInstrumentExtension && entry->is_regular_file(ignored))
+                paths.push_back(entry->path());
+        }
+    }
+    std::ranges::stable_sort(paths, {}, [](const path& file) { return file.stem(); });
+    return paths;
+}
+
+PnNewInstrument PnSamplerMakeInstrument(int32_t plugIn, const std::vector<std::string>& audioFiles, int lowestOctave)
+{
+    PnNewInstrument result;
+    CSamplerInst instrument(false);
+    std::vector<CSamplerZone*> zones;
+    const auto counted = countedFiles(audioFiles);
+    for (const auto& audioFile : audioFiles) {
+        const CFileRef file(audioFile.c_str());
+        AudioFileInfo info;
+        const bool hasSound = GetAudioFileInfo(file, &info) == 0 && !info.isRaw && info.numFrames > 0;
+        auto sample = std::make_unique<CSamplerFile>(&file);
+        auto zone = std::make_unique<CSamplerZone>(instrument.GetNextIndex(kSamplerZone));
+        zone->data.rootKey = kUnknownKey;
+        if (!hasSound || !sample->SearchInstrument(zone->data, true, false, lowestOctave)) {
+            result.unreadableFiles.push_back(audioFile);
+            continue;
+        }
+        if (info.rootKey == 0 && counted.contains(audioFile) && zone->data.rootKey == NumberedName(audioFile).number)
+            zone->data.rootKey = kUnknownKey;
+        zone->file = instrument.AddObject(std::move(sample));
+        zones.push_back(instrument.AddObject(std::move(zone)));
+    }
+    const auto* record = PnPlugInRecordAt(plugIn);
+    if (zones.empty() || !record)
+        return result;
+    spreadOverKeys(zones);
+    // So that the instrument does not sound with the settings of the one that the sampler played before.
+    MDSampler().StoreParamToInstrument(false, &instrument);
+
+    const path folder = instrumentFolder(supportFolder(Domain::User), *record);
+    std::error_code error;
+    create_directories(folder, error);
+    const path target = unusedPath(folder, instrumentNameFor(audioFiles));
+    instrument.setName(target.stem().string());
+    if (const CFileRef file(target.c_str()); instrument.Save(&file) == 0)
+        result.path = target;
+    return result;
+}
