@@ -25,8 +25,9 @@ namespace HostRequest {
 enum : int32_t {
     MetronomeOff = -10000,
     MetronomeOn = -9999,
-    TakeTempo = -9995,    // stores the song's new tempo (control 14, 40 to 240), which the song clock already has
-    KeepSettings = -9990  // settings that are not controls have changed and must be saved
+    TakeTempo = -9995,      // stores the song's new tempo (control 14, 40 to 240), which the song clock already has
+    KeepSettings = -9990,   // settings that are not controls have changed and must be saved
+    FileHasChanged = -9989  // the plug-in plays the new contents of a file that was written anew
 };
 }
 

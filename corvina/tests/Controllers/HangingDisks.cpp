@@ -1,6 +1,7 @@
 // Concerts on a disk that stops to answer, as a network folder does whose server hangs.
 #include <gtest/gtest.h>
 
+#include <QDir>
 #include <QFileInfo>
 #include <cstdio>
 #include <fstream>
@@ -271,6 +272,25 @@ struct HangingServersOfProjects : HangingServers {
 
     AudioDevices devices {nullptr};
 };
+
+TEST_F(HangingServersOfProjects, doNotKeepAConcertOpenThatHasCopiesOfTheirSongs)
+{
+    const auto song = server.path + "/song.wav";
+    outputOf("sox -n -r 44100 -b 16 -c 2 '" + song + "' trim 0 1");
+    const auto strip = PnStripCreate(concert->pelionDocument(), kPnInstStrip, 99);
+    ASSERT_TRUE(PnInsertSet(concert->pelionDocument(), strip, 0, plugInWithID(kPnPlayback)));
+    ASSERT_EQ(PnPlugInLoadFile(concert->pelionDocument(), strip, 0, song), 0);
+    concert->setProject(true);
+    concert->setShouldCopyLoopPlaybackFiles(true);
+    const auto local = QString::fromStdString((folder.path() / "Show/Local.concert").string());
+    ASSERT_TRUE(QDir().mkpath(QFileInfo(local).path()));
+    ASSERT_TRUE(concert->saveToURLForSaveOperation(local, SaveOperation::SaveAs));
+    server.hang();
+    const AlertAnswer answer("Cancel");
+    EXPECT_TRUE(concert->canClose());
+    EXPECT_EQ(answer.messages(), QStringList());
+    server.answer();
+}
 
 TEST_F(HangingServersOfProjects, canStopWhileFilesAreCollected)
 {

@@ -6,6 +6,7 @@
 #include <QSignalSpy>
 
 #include "corvina/Source/Controllers/Document/AutosavedConcerts.h"
+#include "corvina/Source/Controllers/Document/ChangedFiles.h"
 #include "corvina/Source/Controllers/Document/RecentConcerts.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
@@ -20,6 +21,7 @@
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "pelionpro/core/tests/Catalogue.h"
 #include "platform/audio/AudioDevices.h"
+#include "platform/base/ReadFile.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Command.h"
@@ -45,7 +47,8 @@ struct ProjectsOnDisk : testing::Test {
     {
         for (auto* document : documents.documents())
             document->close();
-        for (const char* key : {"RecentConcerts", "project_isProject", "project_copyOVTFiles", "project_copyOVTSamples"})
+        for (const char* key : {"RecentConcerts", "project_isProject", "project_copyOVTFiles", "project_copyOVTSamples",
+                 "project_copyLoopPlaybackFiles"})
             UserSettings::standard().remove(key);
     }
 
@@ -187,6 +190,36 @@ TEST_F(ProjectsWithPlugIns, takeTheirBackingTracksWhenConsolidated)
     EXPECT_FALSE(copies());
     ASSERT_TRUE(consolidate(kPnCopyFiles));
     EXPECT_TRUE(copies());
+}
+
+TEST_F(ProjectsWithPlugIns, takeANewMixAlongThatWasHeardSinceTheyWereSaved)
+{
+    QDir().mkpath(pathOf(""));
+    addSong("Encore.wav");
+    concert->setProject(true);
+    concert->setShouldCopyLoopPlaybackFiles(true);
+    ASSERT_TRUE(save("Show/Show.concert"));
+    const auto mix = pathOf("Encore.wav").toStdString();
+    const auto exportMix = [&](int frequency) {
+        outputOf("sox -n -r 44100 -b 16 -c 2 '" + mix + "' synth 2 sine " + std::to_string(frequency));
+    };
+    exportMix(500);
+    lookForChangedFiles(*concert);  // as when its window comes to the front
+    EXPECT_TRUE(eventually([&] { return concert->isDirty(); }));
+    ASSERT_TRUE(save("Show/Show.concert"));
+    EXPECT_FALSE(concert->isDirty());
+
+    exportMix(600);
+    {
+        const AlertAnswer answer("Save");
+        EXPECT_TRUE(concert->canClose());
+        EXPECT_EQ(answer.messages().size(), 1);
+        EXPECT_TRUE(concert->canClose());
+        EXPECT_EQ(answer.messages().size(), 1) << "it is saved";
+    }
+    reopen("Show/Show.concert");
+    EXPECT_EQ(QFileInfo(QString::fromStdString(song())).absolutePath(), pathOf("Show/Audio Files"));
+    EXPECT_EQ(readFile(song()), readFile(mix));
 }
 
 TEST_F(ProjectsWithPlugIns, findABackingTrackInTheFolderOfAPatchThatHasANewName)

@@ -137,10 +137,12 @@ void Playback::Idle()
     m_stream.collect();
     tellFailures();
     if (m_reading->isOutdated.exchange(false) && !m_path.empty()) {
-        if (auto stream = open(m_path))
+        if (auto stream = open(m_path)) {
             play(std::move(stream));
-        else
+            request(HostRequest::FileHasChanged);
+        } else {
             host()->SoundFileFails(m_path);
+        }
     }
     if (!m_isMissed.exchange(false) || m_path.empty() || m_stream.newest())
         return;

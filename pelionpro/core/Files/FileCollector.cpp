@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <ranges>
 
+#include "frameworks/KxCore/core/Checksum.h"
 #include "kxaudioengine/Engine/PlugIns/PlugInSoundFiles.h"
 #include "kxaudioengine/Sampler/Instrument/CSamplerInst.h"
 #include "kxaudioengine/Sampler/Samples/SampleSearch.h"
@@ -16,6 +17,7 @@
 #include "platform/base/CopyFile.h"
 #include "platform/base/HangingDisks.h"
 #include "platform/base/MovedFiles.h"
+#include "platform/base/ReadFile.h"
 
 namespace fs = std::filesystem;
 
@@ -25,25 +27,9 @@ namespace {
 
 CFileRef reference(const fs::path& path) { return CFileRef(path.c_str()); }
 
-// The current state of the file; the path is empty if it does not exist.
-FileCopy stateOf(const fs::path& file, const fs::path& copy)
-{
-    std::error_code error;
-    const auto size = fs::file_size(file, error);
-    const auto time = error ? fs::file_time_type() : fs::last_write_time(file, error);
-    return error ? FileCopy() : FileCopy {copy.string(), size, time.time_since_epoch().count()};
-}
-
 fs::path numbered(const fs::path& name, int number)
 {
     return number == 1 ? name : fs::path(name.stem().string() + ' ' + std::to_string(number) + name.extension().string());
-}
-
-bool haveSameContents(const fs::path& a, const fs::path& b)
-{
-    std::error_code error;
-    return fs::is_regular_file(fs::symlink_status(b, error)) && fs::file_size(a, error) == fs::file_size(b, error)
-        && !error && CFileUtilEquals(reference(a), reference(b));
 }
 
 // Whether neither the original nor the copy in that folder has changed since.
@@ -51,7 +37,7 @@ bool isCurrent(const FileCopy& copy, const fs::path& source, const fs::path& fol
 {
     const fs::path path = copy.path;
     std::error_code error;
-    return path.parent_path() == folder && copy == stateOf(source, path) && fs::is_regular_file(path, error);
+    return path.parent_path() == folder && isAsCopied(source, copy) && fs::is_regular_file(path, error);
 }
 
 void removeWithResources(const fs::path& file)
@@ -104,6 +90,8 @@ void FileCollector::begin(const fs::path& file)
 
 int32_t FileCollector::run(const UsedFiles& files)
 {
+    for (auto& [original, copy] : copies)
+        copy.isUsed = false;
     const auto count = double(files.instruments.size() + files.sounds.size());
     double done = 0;
     const auto takeAll = [&](const std::set<std::string>& paths, int32_t (FileCollector::*take)(const std::string&)) {
@@ -199,9 +187,8 @@ int32_t FileCollector::takeSound(const std::string& path)
     if (!source || isInside(*source))
         return kFileOk;
     int32_t status = kFileOk;
-    const auto copied = copySound(*source, m_folder.sounds(), status);
-    if (!copied.empty())
-        copies[path] = stateOf(*source, copied);
+    if (!copySound(*source, m_folder.sounds(), status).empty())
+        copies[path] = FileCopy(copies[source->string()]);
     return status;
 }
 
@@ -214,6 +201,7 @@ int32_t FileCollector::takeInstrument(const std::string& path)
     begin(*source);
 
     int32_t status = kFileOk;
+    auto state = stateOf(*source, {});  // before it is read, as it may just be being written
     CSamplerInst instrument(false);
     bool isChanged = false;
     if (instrument.Load(reference(*source)) != kFileOk) {
@@ -231,21 +219,24 @@ int32_t FileCollector::takeInstrument(const std::string& path)
         return kFileOk;
 
     const auto known = copies.find(path);
-    if (known != copies.end() && !m_hasNewCopy && isCurrent(known->second, *source, m_folder.instruments()))
+    if (known != copies.end() && !m_hasNewCopy && isCurrent(known->second, *source, m_folder.instruments())) {
+        known->second.isUsed = true;
         return kFileOk;
+    }
     if (!isChanged || !instrument.isWhole() || instrument.hasEmbeddedSamples()) {
         // Instruments that cannot be saved without loss are copied unchanged. They find their samples by the names of
         // the folders.
-        const auto copied = copy(*source, m_folder.instruments(), status);
-        if (!copied.empty())
-            copies[path] = stateOf(*source, copied);
+        if (!copy(*source, m_folder.instruments(), status).empty())
+            copies[path] = FileCopy(copies[source->string()]);
         return status;
     }
     const auto former = known == copies.end() ? fs::path() : fs::path(known->second.path);
     const bool keepsName = former.parent_path() == m_folder.instruments();
-    const auto copied = saveInstrument(instrument, *source, keepsName ? former : *source, status);
-    if (!copied.empty())
-        copies[path] = stateOf(*source, copied);
+    const auto contents = readFile(*source);
+    state.path = saveInstrument(instrument, *source, keepsName ? former : *source, status);
+    state.checksum = contents ? checksumOf(*contents) : 0;
+    if (!state.path.empty())
+        copies[path] = state;
     return status;
 }
 
@@ -363,7 +354,7 @@ fs::path FileCollector::copy(const fs::path& source, const fs::path& folder, int
         return {};
     fs::path name;
     if (place.isOpen()) {
-        const auto state = stateOf(source, {});
+        auto state = stateOf(source, {});
         // If neither the original nor its copy has changed, they are not read again.
         const auto known = copies.find(source.string());
         const bool isKnown = known != copies.end() && isCurrent(known->second, source, folder);
@@ -377,7 +368,8 @@ fs::path FileCollector::copy(const fs::path& source, const fs::path& folder, int
             status = addMissingResources(place.path() / name, source);
         if (status != kFileOk)
             return {};
-        copies[source.string()] = {folder / name, state.size, state.time};
+        state.path = folder / name;
+        copies[source.string()] = state;
     }
     failedFile.clear();
     return name.empty() ? fs::path() : folder / name;

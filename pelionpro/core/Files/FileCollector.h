@@ -15,6 +15,7 @@
 #include <string>
 #include <vector>
 
+#include "pelionpro/core/Files/FileCopies.h"
 #include "pelionpro/core/Files/ProjectFolder.h"
 #include "pelionpro/core/Files/UsedFiles.h"
 #include "platform/base/HeldFolder.h"
@@ -23,15 +24,6 @@ class CSamplerFile;
 class CSamplerInst;
 
 namespace pelion {
-
-// A copy, and the state of the original when it was copied.
-struct FileCopy {
-    std::string path;
-    uintmax_t size = 0;
-    int64_t time = 0;
-    friend bool operator==(const FileCopy&, const FileCopy&) = default;
-};
-using FileCopies = std::map<std::string, FileCopy>;  // key: path of the original
 
 class FileCollector {
 public:

@@ -34,6 +34,15 @@ int32_t PnDocumentPrepareSave(PNDOCUMENT document, PnSaveKind kind, const std::s
 // the concert stays where it was. Returns what deletes the copies, for another thread.
 std::function<void()> PnDocumentLeaveSave(PNDOCUMENT document, const PnSaveToken& token);
 
+// Finds out whether files have changed that a project has copied, such as a song of which there is a new mix. Until it
+// is opened again, the project plays the originals, so save it to hear the same next time.
+struct PnFileCheck {
+    std::function<void()> work;  // run it on another thread, as disks can hang; null if there is nothing to compare
+    // Call it when the work has ended, or if it takes too long. Returns true once for each change.
+    std::function<bool(PNDOCUMENT document)> hasFoundChange;
+};
+PnFileCheck PnDocumentCheckFiles(PNDOCUMENT document);
+
 // Renames the concert on disk, its folder, or both, without interrupting the sound.
 enum PnRenameMode : int32_t { kPnRenameBoth = 1, kPnRenameConcert = 2, kPnRenameFolder = 3 };
 int32_t PnDocumentRenameProject(PNDOCUMENT document, const std::string& name, int32_t mode);

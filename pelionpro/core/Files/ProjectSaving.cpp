@@ -189,3 +189,11 @@ int32_t PnDocumentConcludeSave(PNDOCUMENT document, bool wasWritten, const PnSav
     }
     return 0;
 }
+
+PnFileCheck PnDocumentCheckFiles(PNDOCUMENT document)
+{
+    if (!document || document->copies.empty())
+        return {};
+    const auto changes = std::make_shared<ChangedOriginals>(document->copies);
+    return {[=] { changes->find(); }, [=](PNDOCUMENT project) { return project && changes->markIn(project->copies); }};
+}

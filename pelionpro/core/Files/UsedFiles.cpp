@@ -76,6 +76,15 @@ std::vector<std::string> samplesOfInstrument(const std::string& path, bool* isRe
     return samples;
 }
 
+void replaceSounds(PlugInData& plugIn, const std::function<std::string(const std::string& path)>& present)
+{
+    auto sounds = filesInSettings(plugIn.settings);
+    if (sounds.empty())
+        return;
+    std::ranges::transform(sounds, sounds.begin(), present);
+    plugIn.settings = settingsWithFiles(plugIn.settings, sounds);
+}
+
 void replaceFiles(ProjectData& project, const std::function<std::string(const std::string& path)>& present)
 {
     for (auto& strip : project.strips) {
@@ -84,11 +93,7 @@ void replaceFiles(ProjectData& project, const std::function<std::string(const st
                 continue;
             plugIn->instrumentPath = present(plugIn->instrumentPath);
             plugIn->settingPath = present(plugIn->settingPath);
-            auto sounds = filesInSettings(plugIn->settings);
-            if (sounds.empty())
-                continue;
-            std::ranges::transform(sounds, sounds.begin(), present);
-            plugIn->settings = settingsWithFiles(plugIn->settings, sounds);
+            replaceSounds(*plugIn, present);
         }
     }
 }

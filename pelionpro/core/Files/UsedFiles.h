@@ -27,5 +27,7 @@ std::vector<std::string> samplesOfInstrument(const std::string& path, bool* isRe
 
 // Replaces the paths in samplers, Playbacks and Loopbacks by the results of `present`.
 void replaceFiles(ProjectData& project, const std::function<std::string(const std::string& path)>& present);
+// The same for a single Playback or Loopback.
+void replaceSounds(PlugInData& plugIn, const std::function<std::string(const std::string& path)>& present);
 
 }  // namespace pelion

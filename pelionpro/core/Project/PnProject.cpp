@@ -34,6 +34,8 @@ std::string PnProject::storedPath(const std::string& file) const
     const auto& copy = known->second.path;
     if (copy.starts_with(path + '/'))
         return copy;  // in the concert itself, which may just be being written
+    if (known->second.isOutdated && isThere(presentPath(file)))
+        return presentPath(file);  // for a backup copy of a concert that was not saved since
     const auto folderOfCopies = std::filesystem::path(copy).parent_path();
     std::error_code error;
     const bool isCopyThere = isThere(copy);

@@ -4,6 +4,8 @@
 #include <algorithm>
 
 #include "pelionpro/core/PnRuntime.h"
+#include "platform/base/HangingDisks.h"
+#include "platform/base/MovedFiles.h"
 
 using namespace pelion;
 
@@ -36,8 +38,14 @@ void PnProject::setActiveProject(bool isActive)
 
 void PnProject::engineDidStart()
 {
+    // The user can have deleted songs of which the project has copies.
+    const auto present = [this](const std::string& file) {
+        return copies.contains(file) && !isThere(presentPath(file)) ? storedPath(file) : file;
+    };
     for (const auto& [instance, strip] : m_strips) {
         for (size_t slot = 0; slot < strip->slots.size(); ++slot) {
+            if (strip->slots[slot])
+                strip->slots[slot]->findSounds(present);
             if (strip->slots[slot] && make(*strip, strip->channelsAt(slot), *strip->slots[slot]))
                 play(*strip, slot);
         }

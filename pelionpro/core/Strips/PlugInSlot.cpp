@@ -8,6 +8,7 @@
 #include "kxaudioengine/Engine/Host/PlugInSettings.h"
 #include "kxaudioengine/Engine/PlugIns/MDPlugTovel.h"
 #include "kxaudioengine/Sampler/MDSampler.h"
+#include "pelionpro/core/Files/UsedFiles.h"
 #include "pelionpro/core/PlugIns/SlotEditing.h"
 #include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnRuntime.h"
@@ -104,6 +105,11 @@ void PlugInSlot::unload()
     m_engine->DisposePlug(&m_live->node);
     m_live = nullptr;
     m_engine = nullptr;
+}
+
+void PlugInSlot::findSounds(const std::function<std::string(const std::string& path)>& present)
+{
+    replaceSounds(m_data, present);
 }
 
 void PlugInSlot::playOn(Transport& transport)

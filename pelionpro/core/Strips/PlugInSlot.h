@@ -2,6 +2,7 @@
 // installed, the plug-in itself. Main thread only.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 
@@ -32,6 +33,8 @@ public:
     int32_t outputChannels() const { return m_outputChannels; }
     // Saves the settings and destroys the plug-in, which must no longer be processing.
     void unload();
+    // Before load(): replaces the paths of songs and loops by the results of `present`.
+    void findSounds(const std::function<std::string(const std::string& path)>& present);
     // After load(): songs and loops that played at unload() play on, and lead the transport again.
     void playOn(Transport& transport);
 

@@ -10,6 +10,7 @@
 #include "pelionpro/core/PlugIns/PnPlugInEditor.h"
 #include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnRuntime.h"
+#include "pelionpro/core/Project/PnProject.h"
 #include "pelionpro/core/tests/Playing.h"
 #include "pelionpro/core/tests/SquareInstrument.h"
 #include "platform/base/Folders.h"
@@ -166,6 +167,73 @@ TEST_F(ProjectFolders, areCompleteWhenTheAccentsInTheirNamesAreStoredDifferently
         [&] { PnApplicationIdle(stage.document); }))
         << told;
     PnApplicationSetAlertHandler(nullptr);
+}
+
+// Until it is opened again, a project plays the originals, so it has to be saved when they change.
+TEST_F(ProjectFolders, areOutdatedWhenAnOriginalHasChanged)
+{
+    const auto hasChanged = [&] {
+        const auto check = PnDocumentCheckFiles(stage.document);
+        check.work();
+        return check.hasFoundChange(stage.document);
+    };
+    const auto square = writeSquareInstrument(library);
+    load(stage.addSampler(1), square);
+    const int32_t track = stage.addPlugIn(kPnPlayback);
+    const auto song = makeSound(stage.folder, "library/Intro.wav", "synth 2 sine 330 gain -6");
+    load(track, song);
+    ASSERT_TRUE(save(concert));
+    EXPECT_FALSE(hasChanged());
+
+    const fs::path sample = library / "Samples/Square.wav";
+    const std::pair<fs::path, std::function<void()>> changes[] = {
+        // none changes the size
+        {song, [&] { makeSound(stage.folder, "library/Intro.wav", "synth 2 sine 350 gain -6"); }},
+        {square, [&] { writeSquareInstrument(library, 2); }},
+        {sample, [&] { fs::remove(sample), writeSound(sample, std::vector<float>(44100, 0.25F)); }},
+    };
+    for (const auto& [file, change] : changes) {
+        fs::last_write_time(file, fs::last_write_time(file) + std::chrono::hours(1));
+        EXPECT_FALSE(hasChanged()) << file << " was only touched";
+        change();
+        fs::last_write_time(file, fs::last_write_time(file) + std::chrono::hours(2));
+        EXPECT_TRUE(hasChanged()) << file;
+        EXPECT_FALSE(hasChanged()) << file << " is reported once";
+        ASSERT_TRUE(save(concert));
+        EXPECT_FALSE(hasChanged()) << file << " is copied again";
+    }
+    fs::remove_all(library);
+    EXPECT_FALSE(hasChanged()) << "the project has its copies";
+    open(concert);
+    ASSERT_EQ(PnPlugInUsedFiles(stage.document, track, 0), std::vector {(show / "Audio Files/Intro 2.wav").string()});
+}
+
+TEST_F(ProjectFolders, replaceADeletedSongWhenTheEngineStartsAnew)
+{
+    const int32_t track = stage.addPlugIn(kPnPlayback);
+    load(track, makeSound(stage.folder, "library/Intro.wav", "synth 2 sine 330 gain -6"));
+    ASSERT_TRUE(save(concert));
+    fs::remove_all(library);
+    stage.document->engineWillStop();
+    stage.document->engineDidStart();
+    stage.set(track, Playback::Play, 1);
+    stage.play(0.5);
+    EXPECT_NEAR(stage.measure().frequency, 330, 1);
+}
+
+TEST_F(ProjectFolders, giveWayToAChangedOriginalInABackupCopy)
+{
+    const int32_t track = stage.addPlugIn(kPnPlayback);
+    const auto song = makeSound(stage.folder, "library/Intro.wav", "synth 2 sine 330 gain -6");
+    load(track, song);
+    ASSERT_TRUE(save(concert));
+    makeSound(stage.folder, "library/Intro.wav", "synth 1 sine 350 gain -6");
+    const auto check = PnDocumentCheckFiles(stage.document);
+    check.work();
+    ASSERT_TRUE(check.hasFoundChange(stage.document));
+    data = PnDocumentGetData(stage.document);
+    open(concert);
+    EXPECT_EQ(PnPlugInUsedFiles(stage.document, track, 0), std::vector {song.string()});
 }
 
 TEST_F(ProjectFolders, areNotNeededByAConcertThatIsSavedBesideThem)

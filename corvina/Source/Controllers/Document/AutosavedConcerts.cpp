@@ -6,10 +6,12 @@
 #include <mutex>
 #include <utility>
 
+#include "corvina/Source/Controllers/Document/ChangedFiles.h"
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/EndOfSession.h"
 #include "corvina/Source/Models/WsPreferences.h"
+#include "platform/base/HangingDisks.h"
 #include "platform/base/Log.h"
 #include "platform/model/archives/PropertyList.h"
 #include "platform/model/files/DiskWork.h"
@@ -120,6 +122,7 @@ bool leaveCopiesOfChanges(const std::vector<WsDocument*>& documents)
     g_lastCopyFailed = false;
     bool areBegun = true;
     for (auto* document : documents) {
+        lookForChangedFiles(*document, diskTimeout);
         if (!document->isDirty())
             continue;
         document->performAutosave();

@@ -2,6 +2,7 @@
 #include <QTimer>
 #include <algorithm>
 
+#include "corvina/Source/Controllers/Document/ChangedFiles.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/WsLoadInfo.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
@@ -18,6 +19,7 @@
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "frameworks/KxCore/ui/ProgressBarManager.h"
+#include "frameworks/KxDSP/CHost.h"
 #include "pelionpro/core/Engine/PnAudio.h"
 #include "pelionpro/core/Listening/PnFeedback.h"
 #include "pelionpro/core/PlugIns/PnPlugIn.h"
@@ -173,6 +175,10 @@ void WsDocument::observeNotifications()
     observe(WsCorvinaEngine::tempoNotification, m_corvinaEngine, letBeSaved);
     observe(WsCorvinaEngine::masterMuteNotification, m_corvinaEngine, letBeSaved);
     observe(MIDIConfChangedNotification, nullptr, [this](const auto&) { midiDeviceChanged(); });
+    observe(WsCorvinaEngine::parameterHintSpecialNotification, m_corvinaEngine, [this](const auto& hint) {
+        if (hint.parameterIndex == HostRequest::FileHasChanged)
+            lookForChangedFiles(*this);
+    });
     observe(tunerChangedNotification, this,
         [this](const TunerState& tuner) { m_corvinaEngine->corvinaConfiguration().setIsTunerActive(tuner.state); });
     m_observations.push_back(UserSettings::standard().observe(

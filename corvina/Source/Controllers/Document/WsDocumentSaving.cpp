@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "corvina/Source/Controllers/Document/ChangedFiles.h"
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
 #include "corvina/Source/Controllers/Document/CopyingProgress.h"
 #include "corvina/Source/Controllers/Document/DiskWaiting.h"
@@ -605,6 +606,8 @@ bool WsDocument::canClose()
     commitEditing();
     if (m_mainWindowController)
         m_mainWindowController->standardWorkspaceController()->finishLayoutDrag();
+    if (!isDirty())
+        lookForChangedFiles(*this, diskTimeout);
     if (!isDirty())
         return confirmEndOfPerformance(*this);
     if (m_isWaitingForDisk)

@@ -1,0 +1,21 @@
+#include "corvina/Source/Controllers/Document/ChangedFiles.h"
+
+#include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "pelionpro/core/Files/PnProjectFiles.h"
+#include "platform/model/files/DiskWork.h"
+
+void lookForChangedFiles(WsDocument& document, std::chrono::milliseconds patience)
+{
+    const auto check = PnDocumentCheckFiles(document.pelionDocument());
+    if (!check.work)
+        return;
+    const auto takeResult = [&document, check] {
+        if (check.hasFoundChange(document.pelionDocument()))
+            document.setDirty(true);
+    };
+    const DiskWork work(check.work);
+    if (patience.count() == 0)
+        return work.then(&document, takeResult);
+    work.hasEnded(patience);
+    takeResult();
+}

@@ -1,0 +1,94 @@
+#include "pelionpro/core/Files/FileCopies.h"
+
+#include <algorithm>
+#include <set>
+
+#include "frameworks/KxCore/core/Checksum.h"
+#include "kxfiles/Source/CFileUtil.h"
+#include "platform/base/HangingDisks.h"
+#include "platform/base/MovedFiles.h"
+#include "platform/base/ReadFile.h"
+
+namespace fs = std::filesystem;
+
+namespace pelion {
+
+namespace {
+
+bool hasContentsOf(const fs::path& original, const FileCopy& copy)
+{
+    if (copy.checksum == 0)
+        return haveSameContents(original, copy.path);
+    const auto contents = readFile(original);
+    return contents && checksumOf(*contents) == copy.checksum;
+}
+
+}  // namespace
+
+FileCopy stateOf(const fs::path& file, const fs::path& copy)
+{
+    std::error_code error;
+    const auto size = fs::file_size(file, error);
+    const auto time = error ? fs::file_time_type() : fs::last_write_time(file, error);
+    return error ? FileCopy()
+                 : FileCopy {.path = copy, .size = size, .time = time.time_since_epoch().count(), .isUsed = true};
+}
+
+bool isAsCopied(const fs::path& file, const FileCopy& copy)
+{
+    const auto now = stateOf(file, copy.path);
+    return now.path == copy.path && now.size == copy.size && now.time == copy.time;
+}
+
+bool haveSameContents(const fs::path& a, const fs::path& b)
+{
+    std::error_code error;
+    return fs::is_regular_file(fs::symlink_status(b, error)) && fs::file_size(a, error) == fs::file_size(b, error)
+        && !error && CFileUtilEquals(CFileRef(a.c_str()), CFileRef(b.c_str()));
+}
+
+void ChangedOriginals::find()
+{
+    std::set<fs::path> folders;
+    for (const auto& [original, copy] : m_copies)
+        folders.insert(fs::path(original).parent_path());
+    const auto hanging = filesThatHang({folders.begin(), folders.end()});
+
+    FileCopies suspects;
+    for (const auto& [original, copy] : m_copies) {
+        if (!copy.isUsed || copy.isOutdated
+            || std::ranges::find(hanging, fs::path(original).parent_path()) != hanging.end())
+            continue;
+        const auto now = stateOf(presentPath(original), copy.path);
+        if (now.path.empty() || (now.size == copy.size && now.time == copy.time))
+            continue;
+        suspects[original] = now;
+        const std::scoped_lock lock(m_mutex);
+        m_found[original] = copy;
+        m_found[original].isOutdated = true;
+    }
+    for (const auto& [original, now] : suspects) {
+        const auto& copy = m_copies.at(original);
+        if (now.size != copy.size || !hasContentsOf(presentPath(original), copy))
+            continue;
+        const std::scoped_lock lock(m_mutex);
+        m_found[original] = copy;
+        m_found[original].time = now.time;
+    }
+}
+
+bool ChangedOriginals::markIn(FileCopies& copies) const
+{
+    const std::scoped_lock lock(m_mutex);
+    bool hasChanged = false;
+    for (const auto& [original, now] : m_found) {
+        const auto copy = copies.find(original);
+        if (copy == copies.end() || copy->second != m_copies.at(original))
+            continue;
+        copy->second = now;
+        hasChanged = hasChanged || now.isOutdated;
+    }
+    return hasChanged;
+}
+
+}  // namespace pelion
