@@ -4,6 +4,8 @@
 #include <QApplication>
 #include <QDir>
 #include <QTest>
+#include <chrono>
+#include <filesystem>
 
 #include "corvina/Source/Controllers/Document/AutosavedConcerts.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
@@ -298,11 +300,25 @@ TEST_F(Autosaving, bringsTheUsersFilesBackToTheirPatches)
 TEST_F(Autosaving, saysThatTheConcertIsNewerThanTheCopy)
 {
     leaveCopy();
-    savedConcert().close();
-    const AlertAnswer answer("Not Now");
-    documents.applicationDidFinishLaunching();
-    EXPECT_EQ(answer.messages(),
-        QStringList("The concert \"Live\" was saved after the copy that Corvina kept of its changes."));
+    auto& mates = savedConcert();
+    mates.concert()->getPatchAtIndex(0)->setName("Mate");
+    ASSERT_TRUE(mates.saveToURLForSaveOperation(path, SaveOperation::Save));
+    mates.close();
+    // As it comes from a computer whose clock is behind.
+    namespace fs = std::filesystem;
+    for (const auto& file : fs::recursive_directory_iterator(path.toStdString()))
+        fs::last_write_time(file, fs::last_write_time(file) - std::chrono::hours(1));
+    {
+        const AlertAnswer answer("Reopen");
+        documents.applicationDidFinishLaunching();
+        EXPECT_EQ(answer.messages(),
+            QStringList("The concert \"Live\" was saved after the copy that Corvina kept of its changes."));
+    }
+    const AlertAnswer answer("Cancel");
+    ASSERT_TRUE(documents.currentDocument());
+    documents.currentDocument()->saveDocument();
+    EXPECT_EQ(answer.messages(), QStringList("\"Live.concert\" has changed since you opened or saved it."));
+    EXPECT_TRUE(QFile::exists(path + "/Nodes/1 Mate"));
 }
 
 TEST_F(Autosaving, takesItsLoopsAlongWhenItGoes)

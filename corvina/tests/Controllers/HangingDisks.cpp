@@ -158,8 +158,13 @@ struct HangingServers : testing::Test {
         for (auto* document : documents.documents())
             document->close();
     }
-    // Stops the server when a part of that file has been copied to it.
+    // Stops the server when a part of a file whose name begins so has been copied to it.
     void hangWhileCopying(const std::string& name) const
+    {
+        waitUntilCopying(name);
+        server.hang();
+    }
+    void waitUntilCopying(const std::string& name) const
     {
         // Other files come and go there.
         const auto isCopying = [&] {
@@ -168,14 +173,13 @@ struct HangingServers : testing::Test {
             for (fs::recursive_directory_iterator item(folder.path() / "real", error); item != fs::end(item);
                  item.increment(error)) {
                 std::error_code gone;
-                if (item->path().filename() == name && item->file_size(gone) > 1 << 20 && !gone)
+                if (item->path().filename().native().starts_with(name) && item->file_size(gone) > 1 << 20 && !gone)
                     return true;
             }
             return false;
         };
         while (!isCopying())
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        server.hang();
     }
 
     void rename(const QString& name) const { concert->concert()->getPatchAtIndex(0)->setName(name); }
@@ -202,7 +206,7 @@ TEST_F(HangingServers, doNotHoldUpWhatLooksForAFile)
 TEST_F(HangingServers, keepTheirConcertsAmongTheRecentOnes)
 {
     addRecentConcert(path);
-    const FoundConcert kept {QString::fromStdString((folder.path() / "Kept.concert").string()), path, {}};
+    const FoundConcert kept {QString::fromStdString((folder.path() / "Kept.concert").string()), path, {}, {}};
     std::filesystem::copy(path.toStdString(), kept.copy.toStdString(), std::filesystem::copy_options::recursive);
     concert->close();
     server.hang();
@@ -270,16 +274,30 @@ struct HangingServersOfProjects : HangingServers {
             UserSettings::standard().remove(key);
     }
 
+    // Takes a while to copy into the project.
+    void addSong()
+    {
+        outputOf("sox -n -r 44100 -b 16 -c 2 '" + song + "' trim 0 900");
+        strip = PnStripCreate(concert->pelionDocument(), kPnInstStrip, 99);
+        ASSERT_TRUE(PnInsertSet(concert->pelionDocument(), strip, 0, plugInWithID(kPnPlayback)));
+        ASSERT_EQ(PnPlugInLoadFile(concert->pelionDocument(), strip, 0, song), 0);
+        concert->setProject(true);
+        concert->setShouldCopyLoopPlaybackFiles(true);
+        rename("Lead");
+    }
+
     AudioDevices devices {nullptr};
+    const std::string song = (folder.path() / "song.wav").string();
+    int32_t strip = -1;
 };
 
 TEST_F(HangingServersOfProjects, doNotKeepAConcertOpenThatHasCopiesOfTheirSongs)
 {
-    const auto song = server.path + "/song.wav";
-    outputOf("sox -n -r 44100 -b 16 -c 2 '" + song + "' trim 0 1");
-    const auto strip = PnStripCreate(concert->pelionDocument(), kPnInstStrip, 99);
+    const auto remote = server.path + "/song.wav";
+    outputOf("sox -n -r 44100 -b 16 -c 2 '" + remote + "' trim 0 1");
+    strip = PnStripCreate(concert->pelionDocument(), kPnInstStrip, 99);
     ASSERT_TRUE(PnInsertSet(concert->pelionDocument(), strip, 0, plugInWithID(kPnPlayback)));
-    ASSERT_EQ(PnPlugInLoadFile(concert->pelionDocument(), strip, 0, song), 0);
+    ASSERT_EQ(PnPlugInLoadFile(concert->pelionDocument(), strip, 0, remote), 0);
     concert->setProject(true);
     concert->setShouldCopyLoopPlaybackFiles(true);
     const auto local = QString::fromStdString((folder.path() / "Show/Local.concert").string());
@@ -292,16 +310,24 @@ TEST_F(HangingServersOfProjects, doNotKeepAConcertOpenThatHasCopiesOfTheirSongs)
     server.answer();
 }
 
+TEST_F(HangingServersOfProjects, keepWhatSomebodyElseSavesWhileFilesAreCollected)
+{
+    addSong();
+    const auto mates = folder.path() / "real/Live.concert/Nodes/base.plist";
+    std::thread save([&] {
+        waitUntilCopying(".copying");
+        std::ofstream(mates) << "changed";
+    });
+    const AlertAnswer answer("Cancel");
+    concert->saveDocument();
+    save.join();
+    EXPECT_EQ(answer.messages(), QStringList("\"Live.concert\" has changed since you opened or saved it."));
+    EXPECT_EQ(std::filesystem::file_size(mates), 7U);
+}
+
 TEST_F(HangingServersOfProjects, canStopWhileFilesAreCollected)
 {
-    const auto song = (folder.path() / "song.wav").string();
-    outputOf("sox -n -r 44100 -b 16 -c 2 '" + song + "' trim 0 900");
-    const auto strip = PnStripCreate(concert->pelionDocument(), kPnInstStrip, 99);
-    ASSERT_TRUE(PnInsertSet(concert->pelionDocument(), strip, 0, plugInWithID(kPnPlayback)));
-    ASSERT_EQ(PnPlugInLoadFile(concert->pelionDocument(), strip, 0, song), 0);
-    concert->setProject(true);
-    concert->setShouldCopyLoopPlaybackFiles(true);
-    rename("Lead");
+    addSong();
     std::thread stop([&] { hangWhileCopying(".copying"); });
     {
         const AlertAnswer answer("Cancel");

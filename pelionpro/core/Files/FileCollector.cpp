@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <ranges>
 
 #include "frameworks/KxCore/core/Checksum.h"
@@ -32,12 +33,35 @@ fs::path numbered(const fs::path& name, int number)
     return number == 1 ? name : fs::path(name.stem().string() + ' ' + std::to_string(number) + name.extension().string());
 }
 
+// Looks for a file with the same contents among others of its name.
+class Twins {
+public:
+    explicit Twins(fs::path file) : m_file(std::move(file)) {}
+    bool isOne(const fs::path& other)
+    {
+        std::error_code error;
+        return fs::file_size(m_file, error) == fs::file_size(other, error) && m_numRead++ < mostRead
+            && haveSameContents(m_file, other);
+    }
+
+private:
+    static constexpr int mostRead = 10;  // a project can come with thousands of large files that are nearly equal
+
+    const fs::path m_file;
+    int m_numRead = 0;
+};
+
 // Whether neither the original nor the copy in that folder has changed since.
 bool isCurrent(const FileCopy& copy, const fs::path& source, const fs::path& folder)
 {
     const fs::path path = copy.path;
     std::error_code error;
     return path.parent_path() == folder && isAsCopied(source, copy) && fs::is_regular_file(path, error);
+}
+
+int64_t timeOfChange(const struct stat& item)
+{
+    return 1'000'000'000 * int64_t(item.st_ctim.tv_sec) + item.st_ctim.tv_nsec;
 }
 
 void removeWithResources(const fs::path& file)
@@ -54,8 +78,14 @@ std::atomic<int> g_numLeft = 0;
 std::mutex g_lock;
 std::set<fs::path> g_found;
 
-// The same in each run of the program, so that incomplete copies that a crash has left are overwritten.
-std::string nameOfUnfinished() { return ".copying" + (g_numLeft > 0 ? std::to_string(g_numLeft) : std::string()); }
+// The same in each run of the program, so that incomplete copies that a crash has left are overwritten. Others may save
+// into the same project meanwhile, from this computer or theirs.
+std::string nameOfUnfinished()
+{
+    std::array<char, 65> computer {};
+    ::gethostname(computer.data(), computer.size() - 1);
+    return ".copying-" + std::to_string(::getuid()) + '-' + computer.data() + '-' + std::to_string(g_numLeft);
+}
 
 // Earlier versions copied files without their resources.
 int32_t addMissingResources(const fs::path& copy, const fs::path& source)
@@ -113,11 +143,25 @@ FileCollector::MadeItem FileCollector::itemAt(const fs::path& place, const fs::p
     struct stat item {};
     if (::lstat(place.c_str(), &item) != 0 || S_ISDIR(item.st_mode))
         return {path};
-    return {path, item.st_ino, 1'000'000'000 * int64_t(item.st_ctim.tv_sec) + item.st_ctim.tv_nsec};
+    return {path, item.st_ino, timeOfChange(item)};
+}
+
+// When somebody has last saved a concert in the project. It may use what was there by then.
+int64_t FileCollector::lastSave() const
+{
+    int64_t last = 0;
+    std::error_code error;
+    for (fs::directory_iterator item(m_held.path(), error); item != fs::end(item); item.increment(error)) {
+        struct stat concert {};
+        if (item->path().extension() == ".concert" && ::lstat(item->path().c_str(), &concert) == 0)
+            last = std::max(last, timeOfChange(concert));
+    }
+    return last;
 }
 
 void FileCollector::takeBack()
 {
+    const auto lastUse = m_made.empty() ? 0 : lastSave();
     for (const auto& made : m_made | std::views::reverse) {
         const auto& path = made.path;
         const auto inside = path.parent_path().lexically_relative(m_folder.path);
@@ -125,7 +169,9 @@ void FileCollector::takeBack()
         const auto folder = isInside ? m_held.folder(inside) : HeldFolder(path.parent_path());
         const std::scoped_lock lock(g_lock);
         const auto place = folder.path() / path.filename();
-        if (!folder.isOpen() || itemAt(place, path) != made || (m_isLeft && g_found.contains(path)))
+        const bool isFile = made.number != 0;
+        if (!folder.isOpen() || itemAt(place, path) != made || (isFile && made.changedAt <= lastUse)
+            || (m_isLeft && g_found.contains(path)))
             continue;
         std::error_code ignored;  // folders are only removed if they are empty
         fs::remove(place, ignored);
@@ -148,9 +194,10 @@ void FileCollector::willUse(const fs::path& item) const
         g_found.insert(item);
 }
 
-void FileCollector::didMake(const fs::path& item)
+// `place` leads to it through the folder that is held, as somebody else may have exchanged folders since.
+void FileCollector::didMake(const fs::path& item, const fs::path& place)
 {
-    m_made.push_back(itemAt(item, item));
+    m_made.push_back(itemAt(place, item));
     const std::scoped_lock lock(g_lock);
     g_found.erase(item);
 }
@@ -299,7 +346,7 @@ bool FileCollector::makeProjectFolder(const fs::path& folder, int32_t& status)
     if (folder.has_parent_path() && folder.parent_path() != folder && !makeProjectFolder(folder.parent_path(), status))
         return false;
     if (fs::create_directory(folder, error))
-        didMake(folder);
+        didMake(folder, folder);
     else
         status = error ? fileStatusFromErrno(error.value()) : int32_t(kFileNotAFolder);
     return status == kFileOk;
@@ -317,7 +364,7 @@ HeldFolder FileCollector::openFolder(const fs::path& folder, int32_t& status)
         path /= name;
         willUse(path);
         if (held.make(name)) {
-            didMake(path);
+            didMake(path, held.path() / name);
         } else if (errno != EEXIST) {
             status = PosixErrorToOSErr();
             return {};
@@ -378,12 +425,13 @@ fs::path FileCollector::copy(const fs::path& source, const fs::path& folder, int
 // The name of an identical file that is there already; empty if there is none.
 fs::path FileCollector::findCopy(const fs::path& source, const HeldFolder& place, const fs::path& folder)
 {
+    Twins twins(source);
     for (int number = 1;; ++number) {
         auto name = numbered(source.filename(), number);
         willUse(folder / name);
         if (!place.has(name))
             return {};
-        if (haveSameContents(source, place.path() / name))
+        if (twins.isOne(place.path() / name))
             return name;
     }
 }
@@ -414,11 +462,12 @@ fs::path FileCollector::publish(const HeldFolder& place, const fs::path& folder,
         status = kFileUserCancelled;
         return {};
     }
+    Twins twins(written);
     for (int number = 1;; ++number) {
         auto freeName = numbered(name, number);
         willUse(folder / freeName);
         if (place.has(freeName)) {
-            if (!haveSameContents(written, place.path() / freeName))
+            if (!twins.isOne(place.path() / freeName))
                 continue;
             removeWithResources(written);
             return freeName;
@@ -430,7 +479,7 @@ fs::path FileCollector::publish(const HeldFolder& place, const fs::path& folder,
             removeWithResources(written);
             return {};
         }
-        didMake(folder / freeName);
+        didMake(folder / freeName, place.path() / freeName);
         return freeName;
     }
 }

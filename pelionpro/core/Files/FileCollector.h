@@ -95,7 +95,8 @@ private:
     bool makeProjectFolder(const std::filesystem::path& folder, int32_t& status);
     void begin(const std::filesystem::path& file);
     void willUse(const std::filesystem::path& item) const;
-    void didMake(const std::filesystem::path& item);
+    void didMake(const std::filesystem::path& item, const std::filesystem::path& place);
+    int64_t lastSave() const;
 
     const ProjectFolder m_folder;
     const Kinds m_kinds;

@@ -22,6 +22,7 @@ namespace {
 
 constexpr const char* pathKey = "path";
 constexpr const char* foldersKey = "folders";
+constexpr const char* versionKey = "version";
 
 // One writer at a time: each deletes leftovers, and must not delete another's new files.
 std::mutex g_writing;
@@ -57,7 +58,7 @@ void AutosavedConcert::perform(std::function<void()> work)
 }
 
 void AutosavedConcert::write(std::shared_ptr<FileWrapper> package, const QString& concertPath,
-    const QVariantMap& folders, std::function<void(std::error_code problem)> end)
+    const QVariantMap& folders, const ConcertVersion& version, std::function<void(std::error_code problem)> end)
 {
     if (m_path.isEmpty()) {
         m_path = pathForCopyOf(concertPath);
@@ -66,7 +67,8 @@ void AutosavedConcert::write(std::shared_ptr<FileWrapper> package, const QString
         QFile::setPermissions(m_path, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
     }
     package->add(concertPackage::autosaveMember,
-        std::make_shared<FileWrapper>(fileOf({{pathKey, concertPath}, {foldersKey, folders}})));
+        std::make_shared<FileWrapper>(
+            fileOf({{pathKey, concertPath}, {foldersKey, folders}, {versionKey, version.checksums()}})));
     ++g_pendingCopies;
     perform([package = std::move(package), path = m_path, end = std::move(end), isWritten = m_isWritten] {
         const std::scoped_lock lock(g_writing);
@@ -148,7 +150,8 @@ QList<FoundConcert> autosavedConcerts()
         if (!QFile::exists(member))
             continue;
         const auto origin = readPropertyListFile(member).toMap();
-        found.append({copy.filePath(), origin[pathKey].toString(), origin[foldersKey].toMap()});
+        found.append({copy.filePath(), origin[pathKey].toString(), origin[foldersKey].toMap(),
+            ConcertVersion(origin[versionKey].toMap())});
     }
     return found;
 }
@@ -156,6 +159,9 @@ QList<FoundConcert> autosavedConcerts()
 bool wasSavedSince(const FoundConcert& found)
 {
     const auto time = [](const QString& package) { return QFileInfo(package + "/concert.plist").lastModified(); };
-    return !found.concertPath.isEmpty() && doesDiskAnswer(found.concertPath)
-        && time(found.concertPath) > time(found.copy);
+    if (found.concertPath.isEmpty() || !isThere(found.concertPath.toStdString()))
+        return false;
+    // Times do not tell of what comes from another computer.
+    return found.version.isKnown() ? !found.version.isIn(found.concertPath.toStdString())
+                                   : time(found.concertPath) > time(found.copy);
 }

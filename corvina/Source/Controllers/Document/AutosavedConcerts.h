@@ -11,15 +11,18 @@
 #include <memory>
 #include <system_error>
 
+#include "corvina/Source/Controllers/Document/ConcertVersion.h"
+
 class FileWrapper;
 
 // The backup copy of an open concert. It stays on disk until remove().
 class AutosavedConcert {
 public:
     // Replaces the previous copy. `concertPath` is the file of the concert itself, empty for an untitled one, and
-    // `folders` come from UserFiles::foldersIn(). Returns at once; `end` is called with the result on another thread.
+    // `folders` come from UserFiles::foldersIn(). `version` is what the program has last read or saved there. Returns
+    // at once; `end` is called with the result on another thread.
     void write(std::shared_ptr<FileWrapper> package, const QString& concertPath, const QVariantMap& folders,
-        std::function<void(std::error_code problem)> end);
+        const ConcertVersion& version, std::function<void(std::error_code problem)> end);
     void remove();
     // Waits until the last copy is written, and leaves it for the next start, which offers it. False if it could not be
     // written.
@@ -43,9 +46,11 @@ struct FoundConcert {
     QString copy;
     QString concertPath;  // empty for an untitled one
     QVariantMap folders;  // see UserFiles::foldersIn(); empty in copies of older programs
+    ConcertVersion version;  // unknown in copies of older programs
 };
 // Newest first.
 QList<FoundConcert> autosavedConcerts();
 void removeAutosavedConcert(const QString& copy);
-// True if the concert was saved after its copy was written, for example if the program ended before removing the copy.
+// True if the concert was saved after its copy was written, by somebody else, or if the program ended before removing
+// the copy.
 bool wasSavedSince(const FoundConcert& found);

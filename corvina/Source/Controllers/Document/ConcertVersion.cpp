@@ -18,6 +18,20 @@ void ConcertVersion::add(const FileWrapper& folder, const QString& path)
     }
 }
 
+ConcertVersion::ConcertVersion(const QVariantMap& checksums)
+{
+    for (const auto& [path, checksum] : checksums.asKeyValueRange())
+        m_files[path] = checksum.toByteArray();
+}
+
+QVariantMap ConcertVersion::checksums() const
+{
+    QVariantMap checksums;
+    for (const auto& [path, checksum] : m_files.asKeyValueRange())
+        checksums[path] = checksum;
+    return checksums;
+}
+
 bool ConcertVersion::isIn(const std::filesystem::path& concert) const
 {
     std::error_code error;

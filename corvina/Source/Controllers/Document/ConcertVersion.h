@@ -6,6 +6,7 @@
 #include <QByteArray>
 #include <QHash>
 #include <QString>
+#include <QVariantMap>
 #include <filesystem>
 
 class FileWrapper;
@@ -18,6 +19,11 @@ public:
 
     // Reads these files of the concert.
     bool isIn(const std::filesystem::path& concert) const;
+    bool isKnown() const { return !m_files.isEmpty(); }
+
+    // As it is stored.
+    explicit ConcertVersion(const QVariantMap& checksums);
+    QVariantMap checksums() const;
 
 private:
     void add(const FileWrapper& folder, const QString& path);

@@ -164,7 +164,9 @@ bool WsDocument::readFromAutosavedConcert(const FoundConcert& found, DocumentErr
     const bool isNewer = wasSavedSince(found);
     const bool hasOriginal = !found.concertPath.isEmpty() && doesDiskAnswer(found.concertPath);
     const auto original = hasOriginal ? concertPackage::read(found.concertPath, ignored) : nullptr;
-    m_version = original && !isNewer ? ConcertVersion(*original) : ConcertVersion();
+    m_version = found.version.isKnown() ? found.version
+        : original && !isNewer          ? ConcertVersion(*original)
+                                        : ConcertVersion();
     if (!found.folders.isEmpty() && !isNewer)
         m_userFiles.moveTo(found.folders);
     else if (original)

@@ -190,6 +190,7 @@ struct WsDocument::Saving {
         QString place;        // the same, but if the concert is saved in its place, behind the links that lead there
         HeldFolder original;  // the concert's folder, from which the user's own files are copied
         std::optional<quint64> replaced;  // numberOfConcert() in its place, if it is saved there
+        ConcertVersion former;  // that was there when the save began, unless the user has agreed to replace another one
         std::shared_ptr<FileWrapper> package;
         std::optional<QString> problem;
         bool isOvertaken = false;  // somebody else has saved the concert meanwhile
@@ -273,7 +274,8 @@ DiskWork WsDocument::Saving::Writing::start(const std::shared_ptr<Writing>& writ
         };
         if (writing->replaced) {
             writing->package->setMayReplace([&] {
-                writing->isOvertaken = numberOfConcert(writing->place) != writing->replaced;
+                writing->isOvertaken = numberOfConcert(writing->place) != writing->replaced
+                    || (writing->former.isKnown() && !writing->former.isIn(writing->place.toStdString()));
                 return !writing->isOvertaken;
             });
         }
@@ -327,6 +329,8 @@ bool WsDocument::startSaving(const QString& path, SaveOperation operation, Docum
     writing.path = path;
     writing.place = place;
     writing.replaced = replaced;
+    if (replaced && !mayDiffer && conflict == Conflict::None)
+        writing.former = m_version;
     writing.original = std::move(original);
     saving->operation = operation;
     if (const auto status = copyProjectFiles(path, int(operation), saving->token)) {
@@ -414,7 +418,7 @@ void WsDocument::writeAutosavedCopy()
     try {
         const auto package = fileWrapperForConcert();
         const auto folders = m_userFiles.foldersIn(*package, m_concert);
-        m_autosavedConcert.write(package, filePath(), folders, [this, end](std::error_code problem) {
+        m_autosavedConcert.write(package, filePath(), folders, m_version, [this, end](std::error_code problem) {
             QMetaObject::invokeMethod(this, [=] { end(problem); }, Qt::QueuedConnection);
         });
     } catch (const ArchiveError& damage) {
