@@ -178,8 +178,12 @@ bool MDCoreAudioDriver::moveToChosenDevices(Move sides)
         return false;
     }
     const auto* devices = AudioDevices::current();
-    if (m_output.id != output.id && output.id != devices->nullDevice().id())
-        m_lostOutput = devices->find(output.id) ? 0 : output.id.get();
+    if (m_output.id != output.id && output.id != devices->nullDevice().id()) {
+        if (devices->find(output.id))
+            m_lostOutput = 0;
+        else if (m_lostOutput == 0 || devices->find(m_lostOutput))  // otherwise its replacement has gone, too
+            m_lostOutput = output.id.get();
+    }
     m_numInputChannels = channelsOf(m_input.device.get(), AudioSide::Input);
     m_blockWanted = preferredBlock();
     readLatencies();

@@ -231,9 +231,12 @@ void AudioHost::use(const Choice& choice)
         restart(Choice(choice));
 }
 
-// Without a device, other programs hear nothing either. An engine that only moves would stay connected to them.
+// If the user chooses no device, other programs hear nothing either. An engine that only moves would stay connected to
+// them. Outputs that have all come loose are only away for a while: held keys sound on.
 bool AudioHost::mustLeaveServer() const
 {
+    if (m_choice.drivers[size_t(AudioSide::Output)] == kSystemDefaultDevice)
+        return false;
     const auto* devices = AudioDevices::current();
     const auto none = devices ? devices->nullDevice().id() : 0;
     return none != 0 && outputOf(m_choice) == none && AudioDeviceId(m_engine->DrvGetInfo(kDrvOutputDevice)) != none;
