@@ -53,6 +53,7 @@ void WaitingSettings::dropWaiting()
 {
     m_settings.reset();
     m_preset.reset();
+    m_sizeTried = 0;
 }
 
 // ---- Presets
@@ -176,7 +177,7 @@ void WaitingSettings::loadFilesThatAreBack(const std::filesystem::path& concertF
         }
         size += bytes;
     }
-    if (std::exchange(m_sizeFound, size) != size)
+    if (std::exchange(m_sizeFound, size) != size || size == m_sizeTried)
         return;
     const auto wanted = current(concertFolder, false);
     const auto isWanted = [&](const MissingFile& missing) {
@@ -186,6 +187,7 @@ void WaitingSettings::loadFilesThatAreBack(const std::filesystem::path& concertF
         load(wanted, concertFolder);
     else
         m_missingFiles.clear();
+    m_sizeTried = size;
 }
 
 // ---- Saving

@@ -73,6 +73,7 @@ private:
     std::vector<MissingFile> m_missingFiles;
     uint64_t m_lastSearch = 0;  // for these files, in microseconds
     uintmax_t m_sizeFound = 0;  // of all of them; 0: some are still missing
+    uintmax_t m_sizeTried = 0;  // the same files are not loaded again if the plug-in refuses them
 };
 
 }  // namespace pelion

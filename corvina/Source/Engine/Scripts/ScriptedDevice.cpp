@@ -238,14 +238,19 @@ bool ScriptedDevice::call(const char* function, const QVariantList& arguments, Q
     if (!returned)
         return fail(m_interpreter.error());
     *result = *returned;
-    // Keys wait while a script writes on the display.
-    constexpr uint64_t longestCall = 50'000;
+    // Keys wait while a script writes on the display. It may take long now and then, but not again and again.
+    constexpr uint64_t longestCall = 50'000, minute = 60'000'000;
     constexpr int mostSlow = 3;
     const bool isForDisplay =
         function == callback::tick || function == callback::feedback || function == callback::patchChanged;
-    if (isForDisplay && m_interpreter.timeOfLastCall() > longestCall && ++m_numSlow == mostSlow)
-        return failIn(function, "too slow");
-    return true;
+    if (!isForDisplay || m_interpreter.timeOfLastCall() <= longestCall)
+        return true;
+    const auto now = microsecondsNow();
+    if (now - m_slowSince > minute) {
+        m_slowSince = now;
+        m_numSlow = 0;
+    }
+    return ++m_numSlow < mostSlow || failIn(function, "too slow");
 }
 
 bool ScriptedDevice::callAndSend(const char* function, const QVariantList& arguments)

@@ -100,7 +100,8 @@ private:
     bool m_showsValues = false;
     bool m_hasTick = false;
     int m_numLate = 0;  // messages in a row
-    int m_numSlow = 0;  // calls during which keys had to wait long
+    int m_numSlow = 0;  // calls during which keys had to wait long, in the minute that began then:
+    uint64_t m_slowSince = 0;
     Semaphore m_isReady;
 
     std::atomic<bool> m_ends = false;
