@@ -394,8 +394,9 @@ void JackPort::connect(const std::vector<std::string>& others)
         connection.takenOff.reset();
         connection.isMade = connection.isMade || (isOnline && m_client.connect(*this, other));
     }
+    // What was taken off may have been connected again by its own program a moment ago.
     for (const auto& connection : before) {
-        if (isOnline && std::ranges::find(others, connection.other) == others.end())
+        if (isOnline && connection.isMade && std::ranges::find(others, connection.other) == others.end())
             m_client.disconnect(*this, connection.other);
     }
 }
