@@ -94,7 +94,10 @@ WsSplitPointView::LayerRects WsSplitPointView::rectsForLayer(const ShownLayer& l
 std::vector<WsSplitPointView::Area> WsSplitPointView::areasOfLayer(const ShownLayer& layer) const
 {
     const auto rects = rectsForLayer(layer);
-    const auto& main = rects.main;
+    // An end that is scrolled out of sight is dragged from the edge of the view.
+    const QRectF visible = visibleRegion().boundingRect();
+    const auto seen = rects.main & QRectF(visible.x(), rects.main.y(), visible.width(), rects.main.height());
+    const auto& main = seen.isEmpty() ? rects.main : seen;
     const auto leftOf = [](const QRectF& rect, double width) {
         return QRectF(rect.topLeft(), QSizeF(width, rect.height()));
     };
@@ -208,6 +211,11 @@ void WsSplitPointView::pressLayer(const Area& area, Qt::KeyboardModifiers modifi
         m_press->mode = SplitPointEditLowNoteSmart;
     if (isAlternate(modifiers) && area.mode == SplitPointEditHighNote)
         m_press->mode = SplitPointEditHighNoteSmart;
+    const auto whole = rectsForLayer(*area.layer).main;
+    if (m_press->mode == SplitPointEditLowNote)
+        m_press->deltaX = area.rect.left() - whole.left();
+    if (m_press->mode == SplitPointEditHighNote)
+        m_press->deltaX = area.rect.right() - whole.right();
     m_press->layer = area.layer->stored;
     m_press->otherEnd = m_press->mode == SplitPointEditLowNote ? m_press->layer->highNote() : m_press->layer->lowNote();
     m_blockSelectionUpdate = true;

@@ -116,6 +116,18 @@ TEST_F(LayerEditor, theEndsOfABarTrimItAndGrowItWithAlternate)
     EXPECT_EQ(high->keyboardLayer()->highNoteSmart(), 3) << "it has an end of its own now";
 }
 
+TEST_F(LayerEditor, anEndThatIsOutOfSightIsDraggedFromTheEdgeOfTheView)
+{
+    inspector->resize(600, 260);
+    low->keyboardLayer()->setNoteRange({0, 128});
+    settle();
+    const auto visible = view->visibleRegion().boundingRect();
+    ASSERT_LT(visible.right(), at(127, low).x());
+    drag({visible.right() - 4, at(59, low).y()}, at(59, low));
+    EXPECT_EQ(low->keyboardLayer()->lowNote(), 0);
+    EXPECT_NEAR(low->keyboardLayer()->highNote(), 59, 1);
+}
+
 TEST_F(LayerEditor, anEndThatIsDraggedTooFarBringsTheOtherOneBack)
 {
     const QPoint outward(4, 0);
