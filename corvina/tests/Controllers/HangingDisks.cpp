@@ -325,6 +325,22 @@ TEST_F(HangingServersOfProjects, keepWhatSomebodyElseSavesWhileFilesAreCollected
     EXPECT_EQ(std::filesystem::file_size(mates), 7U);
 }
 
+TEST_F(HangingServersOfProjects, keepWhatSomebodyElseSavesUnderTheSameNewName)
+{
+    addSong();
+    const auto real = folder.path() / "real", mates = real / "Show.concert";
+    std::thread save([&] {
+        waitUntilCopying(".copying");
+        std::filesystem::copy(real / "Live.concert", mates, std::filesystem::copy_options::recursive);
+    });
+    DocumentError error;
+    const auto path = QString::fromStdString(server.path + "/Show.concert");
+    EXPECT_FALSE(concert->saveToURLForSaveOperation(path, SaveOperation::SaveAs, &error));
+    save.join();
+    EXPECT_TRUE(error.suggestion.contains("another name")) << qPrintable(error.suggestion);
+    EXPECT_FALSE(std::filesystem::exists(mates / "Nodes/1 Lead"));
+}
+
 TEST_F(HangingServersOfProjects, canStopWhileFilesAreCollected)
 {
     addSong();

@@ -81,6 +81,11 @@ QString changedMeanwhile()
                           "to decide what to do, or save yours under another name.");
 }
 
+QString takenMeanwhile()
+{
+    return WsDocument::tr("Somebody else has just saved a concert there. Choose another name.");
+}
+
 // The number of the folder; 0 if no concert lies there.
 quint64 numberOfConcert(const QString& path)
 {
@@ -189,10 +194,11 @@ struct WsDocument::Saving {
         QString path;         // as the user knows it
         QString place;        // the same, but if the concert is saved in its place, behind the links that lead there
         HeldFolder original;  // the concert's folder, from which the user's own files are copied
-        std::optional<quint64> replaced;  // numberOfConcert() in its place, if it is saved there
+        quint64 replaced = 0;   // numberOfConcert() in its place when the save began
         ConcertVersion former;  // that was there when the save began, unless the user has agreed to replace another one
         std::shared_ptr<FileWrapper> package;
         std::optional<QString> problem;
+        bool isElsewhere = false;  // than where it was opened or last saved
         bool isOvertaken = false;  // somebody else has saved the concert meanwhile
 
         Guarded<CopyingProgress> progress;
@@ -272,17 +278,15 @@ DiskWork WsDocument::Saving::Writing::start(const std::shared_ptr<Writing>& writ
         const auto report = [&](const QString& file, int percent) {
             writing->progress = CopyingProgress {file, double(percent)};
         };
-        if (writing->replaced) {
-            writing->package->setMayReplace([&] {
-                writing->isOvertaken = numberOfConcert(writing->place) != writing->replaced
-                    || (writing->former.isKnown() && !writing->former.isIn(writing->place.toStdString()));
-                return !writing->isOvertaken;
-            });
-        }
+        writing->package->setMayReplace([&] {
+            writing->isOvertaken = numberOfConcert(writing->place) != writing->replaced
+                || (writing->former.isKnown() && !writing->former.isIn(writing->place.toStdString()));
+            return !writing->isOvertaken;
+        });
         writing->problem = writePackage(
             writing->place, [&] { return std::move(writing->package); }, report);
         if (writing->isOvertaken)
-            writing->problem = changedMeanwhile();
+            writing->problem = writing->isElsewhere ? takenMeanwhile() : changedMeanwhile();
     });
 }
 
@@ -303,7 +307,7 @@ bool WsDocument::startSaving(const QString& path, SaveOperation operation, Docum
         return false;
     }
     const auto place = path == filePath() && original.isOpen() ? QString::fromStdString(original.place()) : path;
-    const auto replaced = path == filePath() ? std::optional(numberOfConcert(place)) : std::nullopt;
+    const auto replaced = numberOfConcert(place);
     const auto conflict = conflictAt(path, original);
     if (conflict != Conflict::None && pace == Pace::MayEndLater)
         return settle(conflict);
@@ -329,7 +333,8 @@ bool WsDocument::startSaving(const QString& path, SaveOperation operation, Docum
     writing.path = path;
     writing.place = place;
     writing.replaced = replaced;
-    if (replaced && !mayDiffer && conflict == Conflict::None)
+    writing.isElsewhere = path != filePath();
+    if (!mayDiffer && conflict == Conflict::None)
         writing.former = m_version;
     writing.original = std::move(original);
     saving->operation = operation;
@@ -349,7 +354,7 @@ bool WsDocument::startSaving(const QString& path, SaveOperation operation, Docum
             work, tr("Copying Files into the Concert..."), [&] { return writing.progress.get(); },
             [] { return true; })) {
         const bool isSaved = endSaving(*saving, error);
-        if (!writing.isOvertaken || pace != Pace::MayEndLater)
+        if (!writing.isOvertaken || writing.isElsewhere || pace != Pace::MayEndLater)
             return isSaved;
         *error = {};
         m_place = writing.place;
