@@ -15,7 +15,6 @@
 #include "corvina/Source/Mixer/Views/Strip/PlugInDragData.h"
 #include "corvina/tests/Mixer/ShownMixer.h"
 #include "pelionpro/ui/AudioFileProblem.h"
-#include "pelionpro/ui/CPnPluginManager.h"
 #include "platform/testing/Command.h"
 #include "platform/testing/TemporaryFolder.h"
 
@@ -497,7 +496,6 @@ TEST_F(ChannelCommands, anotherBackingTrackNamesItsStripUnlessTheUserHas)
     const auto at = [&](const char* name) { return QString::fromStdString(folder.path() / name); };
     ASSERT_TRUE(pane.importAudioFilePathsAtIndexInNode({at("Waltz.wav")}, 0, patch));
     EXPECT_EQ(undo.undoActionName(), "Import “Waltz”");
-    EXPECT_EQ(document.pluginManager()->pluginControllers().size(), 1) << "which has the song's Play button";
     const auto song = patch->channels().first();
     ASSERT_TRUE(song->loadAudioFileAtPath(at("Ballad.wav")));
     EXPECT_EQ(song->name(), "Waltz");

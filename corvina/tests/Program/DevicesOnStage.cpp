@@ -37,6 +37,7 @@ void begin(ProgramDriver& program, const QString& concert, Desk& keyboard, const
     program.choose({"Channel strip actions", "Import Audio Files…"});
     program.click("Rising.wav");
     program.click("Import");
+    program.doubleClick({"mixer", "Rising", "Instrument"});
     program.click(Control {"Software Instrument [Rising]: Playback", "Play"}.number(-1));
     program.press("ctrl+w");
 

@@ -69,6 +69,7 @@ struct WholeEvening : testing::Test {
         program.choose({"Channel strip actions", "Import Audio Files…"});
         program.click("Track.wav");
         program.click("Import");
+        program.doubleClick({"mixer", "Track", "Instrument"});
         program.find(playTrack);
         program.press("ctrl+3");  // to perform
     }

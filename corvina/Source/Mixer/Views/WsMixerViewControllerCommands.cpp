@@ -19,7 +19,6 @@
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Mixer/Views/ChannelStripMenu.h"
-#include "corvina/Source/Mixer/Views/PlugInWindows.h"
 #include "corvina/Source/Mixer/Views/Strip/WsChannelStripController.h"
 #include "corvina/Source/Mixer/Views/WsMixerView.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
@@ -263,12 +262,11 @@ bool WsMixerViewController::importAudioFilePathsAtIndexInNode(
     const auto playback = QString::fromStdString((resourceFolder() / "Playback.cst").string());
     NewChannelConfiguration configuration;
     QStringList failed, imported;
-    std::shared_ptr<WsAbstractChannel> channelOfSong;
     for (const auto& path : paths) {
         QString error;
         const auto selected = selectedChannels();
         const bool isPlaying = allOrNothing(*m_document->undoManager(), [&] {
-            const auto& channel = channelOfSong = WsNewChannelController::createChannelWithCSTPathAtIndexInNode(
+            const auto channel = WsNewChannelController::createChannelWithCSTPathAtIndexInNode(
                 playback, std::min(index, node->countOfNormalChannels()), *node, true, configuration, error);
             if (!channel)
                 return false;
@@ -292,8 +290,6 @@ bool WsMixerViewController::importAudioFilePathsAtIndexInNode(
     if (!failed.isEmpty())
         Alert(Alert::Warning, tr("Some audio files could not be imported."), failed.join('\n')).runModal();
     tellOfUnheardChannels(imported, window());
-    if (paths.size() == 1 && !imported.isEmpty())
-        openPlugIn(*channelOfSong, 0);  // its window has the song's own Play button
     return failed.size() < paths.size();
 }
 
