@@ -15,6 +15,7 @@
 #include <chrono>
 #include <cmath>
 #include <cstdlib>
+#include <map>
 
 #include "frameworks/KxAudioUnitSupport/AtomURIDs.h"
 #include "frameworks/KxAudioUnitSupport/LilvPointers.h"
@@ -606,6 +607,53 @@ void Instance::restoreControls(const Settings& settings)
     }
 }
 
+namespace {
+
+// The stored state of a plug-in, with the current URIDs. Only what the plug-in asks for is converted: URIDs are never
+// removed, and the state of a stranger could use up all of them.
+class StoredState {
+public:
+    explicit StoredState(const Settings& settings) : m_settings(settings) {}
+
+    struct Value {
+        uint32_t type = 0, flags = 0;
+        size_t size = 0;
+        std::vector<uint64_t> bytes;  // valid as long as the state
+    };
+    // Returns null if there is none, or if it is damaged.
+    const Value* find(uint32_t key)
+    {
+        const char* uri = uris::unmap(key);
+        const auto& stored = m_settings.state;
+        const auto property = uri ? std::ranges::find(stored, uri, &StateProperty::key) : stored.end();
+        if (property == stored.end())
+            return nullptr;
+        const auto [known, isNew] = m_values.try_emplace(key);
+        if (isNew)
+            known->second = converted(*property);
+        return known->second ? &*known->second : nullptr;
+    }
+
+private:
+    std::optional<Value> converted(const StateProperty& property) const
+    {
+        const size_t size = property.value.size();
+        Value value {uris::map(property.type.c_str()), property.flags, size, {}};
+        value.bytes.resize(size / sizeof(uint64_t) + 1);
+        auto* body = reinterpret_cast<uint8_t*>(value.bytes.data());
+        std::ranges::copy(property.value, body);
+        const bool isWhole = replaceURIDs(value.type, {body, size}, NumbersAre::Stored, [&](uint32_t place) {
+            return place <= m_settings.uris.size() ? uris::map(m_settings.uris[place - 1].c_str()) : 0;
+        });
+        return isWhole ? std::optional(std::move(value)) : std::nullopt;
+    }
+
+    const Settings& m_settings;
+    std::map<uint32_t, std::optional<Value>> m_values;  // by their keys
+};
+
+}  // namespace
+
 std::optional<std::vector<std::string>> Instance::restore(
     const Settings& settings, const std::filesystem::path& concertFolder)
 {
@@ -619,28 +667,10 @@ std::optional<std::vector<std::string>> Instance::restore(
         return std::vector<std::string>();
     takeAnswers();
 
-    // Values with the current URIDs. Their memory must stay valid until the plug-in has read them.
-    struct Value {
-        uint32_t key, type, flags;
-        std::vector<uint64_t> bytes;
-        size_t size;
-    };
-    std::vector<Value> values;
-    for (const auto& [key, type, flags, bytes] : settings.state) {
-        Value value {uris::map(key.c_str()), uris::map(type.c_str()), flags, {}, bytes.size()};
-        value.bytes.resize(bytes.size() / sizeof(uint64_t) + 1);
-        auto* body = reinterpret_cast<uint8_t*>(value.bytes.data());
-        std::ranges::copy(bytes, body);
-        const bool isWhole = replaceURIDs(value.type, {body, bytes.size()}, NumbersAre::Stored, [&](uint32_t place) {
-            return place <= settings.uris.size() ? uris::map(settings.uris[place - 1].c_str()) : 0;
-        });
-        if (isWhole)
-            values.push_back(std::move(value));
-    }
+    StoredState state(settings);
     const auto retrieve = [](void* from, uint32_t key, size_t* size, uint32_t* type, uint32_t* flags) -> const void* {
-        const auto& values = *static_cast<const std::vector<Value>*>(from);
-        const auto value = std::ranges::find(values, key, &Value::key);
-        if (value == values.end())
+        const auto* value = static_cast<StoredState*>(from)->find(key);
+        if (!value)
             return nullptr;
         *size = value->size;
         *type = value->type;
@@ -648,7 +678,7 @@ std::optional<std::vector<std::string>> Instance::restore(
         return value->bytes.data();
     };
     Paths paths(settings.files, concertFolder);
-    if (!returnsNormally([&] { interface->restore(m_instance->lv2_handle, retrieve, &values, 0, paths.features()); }))
+    if (!returnsNormally([&] { interface->restore(m_instance->lv2_handle, retrieve, &state, 0, paths.features()); }))
         return std::nullopt;
     return std::move(paths.missing);
 }

@@ -3,6 +3,7 @@
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <spawn.h>
+#include <sys/mman.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -14,6 +15,7 @@
 #include "platform/base/Clock.h"
 #include "platform/base/Descriptor.h"
 #include "platform/base/Log.h"
+#include "platform/base/OpenFile.h"
 
 using namespace remotehost;
 
@@ -30,25 +32,16 @@ std::filesystem::path programPath()
     return std::filesystem::path(library.dli_fname ? library.dli_fname : "").parent_path() / "remotehost";
 }
 
-// Creates a file that only the user can open. Returns an empty path on failure.
-std::filesystem::path makePage()
+// Creates a file without a name: nobody else can open it, and nothing is left of it after a crash.
+Descriptor makePage()
 {
-    const char* runtime = std::getenv("XDG_RUNTIME_DIR");
-    std::error_code error;
-    const std::filesystem::path folder =
-        runtime && access(runtime, W_OK) == 0 ? runtime : std::filesystem::temp_directory_path(error);
-    std::string name = folder / "corvina-remotehost-XXXXXX";
-    const Descriptor page(mkostemp(name.data(), O_CLOEXEC));
-    if (!page.isOpen())
-        return {};
-    const bool isLarge = ftruncate(page.get(), Page::kSize) == 0;
-    if (!isLarge)
-        unlink(name.c_str());
-    return isLarge ? name : std::string();
+    Descriptor page(::memfd_create("corvina-remotehost", MFD_CLOEXEC));
+    return page.isOpen() && ::ftruncate(page.get(), Page::kSize) == 0 ? std::move(page) : Descriptor(-1);
 }
 
-pid_t start(const std::filesystem::path& program, const std::filesystem::path& page, const std::string& bundle)
+pid_t start(const std::filesystem::path& program, const Descriptor& page, const std::string& bundle)
 {
+    constexpr int descriptorOfPage = 3;
     constexpr std::string_view variable = "CORVINA_LV2_BUNDLE=";
     std::string ours = std::string(variable) + bundle;
     std::vector<char*> environment;
@@ -58,7 +51,7 @@ pid_t start(const std::filesystem::path& program, const std::filesystem::path& p
     }
     environment.push_back(ours.data());
     environment.push_back(nullptr);
-    std::string name = program, file = page;
+    std::string name = program, file = pathOf(descriptorOfPage);
     char* arguments[] = {name.data(), file.data(), nullptr};
 
     // Discard the plug-ins' output.
@@ -66,6 +59,7 @@ pid_t start(const std::filesystem::path& program, const std::filesystem::path& p
     posix_spawn_file_actions_init(&actions);
     for (const int output : {STDOUT_FILENO, STDERR_FILENO})
         posix_spawn_file_actions_addopen(&actions, output, "/dev/null", O_WRONLY, 0);
+    posix_spawn_file_actions_adddup2(&actions, page.get(), descriptorOfPage);
     pid_t process = 0;
     const int error = posix_spawn(&process, name.c_str(), &actions, nullptr, arguments, environment.data());
     posix_spawn_file_actions_destroy(&actions);
@@ -77,18 +71,13 @@ pid_t start(const std::filesystem::path& program, const std::filesystem::path& p
 }  // namespace
 
 RemotehostClient::RemotehostClient(const std::filesystem::path& bundle, const std::atomic<bool>& mustStop)
-    : m_file(makePage()), m_page(m_file.empty() ? std::nullopt : Page::map(m_file)), m_mustStop(mustStop)
+    : m_file(makePage()), m_page(Page::map(pathOf(m_file.get()))), m_mustStop(mustStop)
 {
     if (m_page)
         m_process = start(programPath(), m_file, bundle);
 }
 
-RemotehostClient::~RemotehostClient()
-{
-    end();
-    if (!m_file.empty())
-        unlink(m_file.c_str());
-}
+RemotehostClient::~RemotehostClient() { end(); }
 
 void RemotehostClient::end()
 {

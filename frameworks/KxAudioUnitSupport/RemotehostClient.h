@@ -12,6 +12,7 @@
 
 #include "frameworks/KxAudioUnitSupport/PlugInDescription.h"
 #include "frameworks/KxAudioUnitSupport/RemotehostPage.h"
+#include "platform/base/Descriptor.h"
 
 // Reads a property of the open component. The shared page is untrusted, as the other process can write to it at any
 // time. `send` returns false on timeout; then, and on errors, the result is empty.
@@ -46,7 +47,7 @@ private:
     bool send(remotehost::Command command, uint32_t argument);
     void end();
 
-    std::filesystem::path m_file;
+    Descriptor m_file;
     std::optional<remotehost::Page> m_page;
     pid_t m_process = 0;
     const std::atomic<bool>& m_mustStop;

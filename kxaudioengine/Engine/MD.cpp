@@ -101,10 +101,13 @@ Long MD::SetVariPitchDelta(Long delta)
 {
     auto& state = m_parts.state;
     const int64_t rate = int64_t(state.sampleRate) + delta;
-    if (state.scrubEnabled)
+    if (state.scrubEnabled) {
         state.scrubRate = Long(std::clamp<int64_t>(rate, INT32_MIN, INT32_MAX));
-    else
-        state.currentRate = Long(std::clamp<int64_t>(rate, 5000, 192000));
+        return 0;
+    }
+    const auto current = Long(std::clamp<int64_t>(rate, 5000, 192000));
+    DeviceCallback::prepareFilters(current, state.deviceRate);
+    state.currentRate = current;
     return 0;
 }
 

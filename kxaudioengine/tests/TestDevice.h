@@ -21,6 +21,7 @@ public:
     }
 
     std::string deviceName;
+    std::string hardware;              // see hardwareId()
     std::array<uint32_t, 2> channels;  // by AudioSide
     uint32_t transportCode;
     std::vector<double> supportedRates { 44100, 48000 };
@@ -61,6 +62,8 @@ public:
 
     std::string name() const override { return deviceName; }
     std::string uniqueId() const override { return "test " + deviceName; }
+    std::string hardwareId() const override { return hardware; }
+    bool hasHardwareId(const std::string& id) const override { return id == hardware; }
     std::optional<uint32_t> transport() const override { return transportCode; }
     std::vector<AudioDeviceId> subDevices() const override { return parts; }
     uint32_t clockDomain() const override { return clock; }

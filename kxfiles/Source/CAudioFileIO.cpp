@@ -6,6 +6,7 @@
 #include "kxfiles/Source/CFileUtil.h"
 #include "kxfiles/Source/MDOverview.h"
 #include "kxfiles/Source/ResourceFork.h"
+#include "platform/base/HeldFolder.h"
 
 #include <algorithm>
 #include <array>
@@ -48,6 +49,9 @@ int32_t CAudioFileIO::create(const CFileRef& file, int32_t frames, int32_t chann
     int32_t bits, int32_t sampleRate, uint32_t fileType)
 {
     const CFileRef target = file;  // `file` may be this object
+    const std::filesystem::path path(std::string {target});
+    const HeldFolder folder(path.parent_path());
+    const CFileRef held((folder.path() / path.filename()).c_str());
     if (const auto status = Close(); status != kFileOk)
         return status;
     m_info = {};
@@ -56,22 +60,23 @@ int32_t CAudioFileIO::create(const CFileRef& file, int32_t frames, int32_t chann
     const auto headerSize = BuildAudioFileHeader(header.data(), fileType, frames, sampleRate, channels, bits, busFormat);
     if (channels < 1 || channels > INT8_MAX || (headerSize == 0 && fileType != bytes::fourCC("Sd2f")))
         return kFileBadParameter;
-    if (const auto status = CFileUtilCreate(target, 0, fileType, 0644); status != kFileOk)
-        return status;
+    if (const auto status = CFileIO::Create(held, 0644, fileType); status != kFileOk)
+        return folder.isOpen() ? status : int32_t(kFileNoFolder);
 
-    auto status = CFileIO::OpenReadWrite(target, 0);
-    if (status == kFileOk)  // checks whether the disk has enough space
-        status = SetEOF(headerSize + int64_t(std::max(frames, 0)) * channels * ((bits + 7) / 8));
+    // Checks whether the disk has enough space.
+    auto status = SetEOF(headerSize + int64_t(std::max(frames, 0)) * channels * ((bits + 7) / 8));
     if (status == kFileOk)
         status = SetEOF(0);
     if (status == kFileOk)
         status = headerSize > 0 ? CFileIO::Write(header.data(), 0, headerSize)
-                                : WriteResDigiInfos(target, sampleRate, int16_t(channels), int16_t(bits));
+                                : WriteResDigiInfos(held, sampleRate, int16_t(channels), int16_t(bits));
     if (status == kFileOk)
         status = describeNewFile(headerSize);
     if (status != kFileOk) {
         CFileIO::Close();
-        CFileUtilDelete(target);
+        CFileUtilDelete(held);
+    } else {
+        CFileRef::operator=(target);
     }
     return status;
 }

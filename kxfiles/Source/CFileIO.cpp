@@ -11,6 +11,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "kxfiles/Source/FileAttributes.h"
+#include "kxfiles/Source/ResourceFork.h"
 #include "platform/base/OpenFile.h"
 
 namespace {
@@ -79,14 +81,33 @@ CFileIO::CFileIO(const CFileRef& file, uint32_t openMode) { Open(file, openMode)
 
 CFileIO::~CFileIO() { Close(); }
 
+int32_t CFileIO::Create(const CFileRef& file, uint16_t permissions, uint32_t type, uint32_t creator)
+{
+    CFileRef wanted = file;  // `file` may be this object
+    const auto closed = Close();
+    if (!wanted.GetPath())
+        return kFileBadParameter;
+    m_file = ::open(wanted.GetPath(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode_t(permissions));
+    if (m_file < 0)
+        return fileStatusFromErrno(errno);
+    ::unlink(sidecarPath(wanted.GetPath()).c_str());  // left over from an earlier file of that name
+    if (creator != 0 || type != 0)
+        writeFinderInfo(pathOf(m_file), {type, creator, 0});
+    m_openMode = kReadWrite;
+    CFileRef::operator=(std::move(wanted));
+    return closed;
+}
+
 int32_t CFileIO::Open(const CFileRef& file, uint32_t openMode)
 {
     CFileRef wanted = file;  // `file` may be this object
     const auto closed = Close();
     if (!wanted.Exists())
         return kFileNotFound;
+    // CFileRef has followed links. One that is there now was put there since, and could lead anywhere.
+    const int links = isPathOfDescriptor(wanted.GetPath()) ? 0 : O_NOFOLLOW;
     struct stat status {};
-    m_file = openFile(wanted.GetPath(), openMode & kReadWrite ? O_RDWR : O_RDONLY, status);
+    m_file = openFile(wanted.GetPath(), (openMode & kReadWrite ? O_RDWR : O_RDONLY) | links, status);
     if (m_file < 0)
         return errno == EISDIR || errno == ENOTSUP ? int32_t(kFileBadParameter) : fileStatusFromErrno(errno);
     m_openMode = openMode;

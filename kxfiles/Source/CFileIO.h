@@ -25,6 +25,10 @@ public:
     CFileIO(const CFileIO&) = delete;
     CFileIO& operator=(const CFileIO&) = delete;
 
+    // Creates an empty file and opens it for writing; returns kFileExists if the path is taken. Type and creator are
+    // four-character codes; 0: none.
+    int32_t Create(const CFileRef& file, uint16_t permissions, uint32_t type = 0, uint32_t creator = 0);
+
     // Closes the file that is open and opens another. A missing file gives kFileNotFound, a folder kFileBadParameter.
     // If cached data of the old file cannot be written, returns that error, but the new file is open anyway.
     int32_t Open(const CFileRef& file, uint32_t openMode);
@@ -36,6 +40,7 @@ public:
 
     bool isOpen() const { return m_file >= 0; }
     bool isWritable() const { return isOpen() && (m_openMode & kReadWrite); }
+    int descriptor() const { return m_file; }  // see pathOf(); -1 if no file is open
     uint32_t openMode() const { return m_openMode; }
 
     // Reads exactly `count` bytes at an absolute position, without changing the current position. Returns kFileEnd if
@@ -47,6 +52,10 @@ public:
 
     // Reads as many bytes as the file's length, starting at the current position. Call it at position 0.
     int32_t Read(std::vector<uint8_t>* contents);
+
+    // Calculates the CRC-32 of as many bytes as the file's length, starting at the current position, which is advanced.
+    // Returns 0xFFFFFFFF on errors. Call it at position 0.
+    uint32_t CRC();
 
     // The current position, including bytes in the write cache.
     int64_t position() const { return m_position + m_writePending; }
@@ -92,9 +101,6 @@ public:
     // Flushes the write cache and, if that succeeds, replaces it by one of `size` bytes. Close() removes it.
     int32_t SetWCache(int32_t size);
     int32_t SetWCache(std::unique_ptr<char[]> buffer, int32_t size);
-    // Calculates the CRC-32 of as many bytes as the file's length, starting at the current position, which is advanced.
-    // Returns 0xFFFFFFFF on errors. Call it at position 0.
-    uint32_t CRC();
 
 private:
     bool readFromCache(void* buffer, int64_t position, int32_t count);

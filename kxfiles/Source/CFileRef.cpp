@@ -12,6 +12,8 @@
 
 #include "kxfiles/Source/FileAlias.h"
 #include "platform/base/HangingDisks.h"
+#include "platform/base/LinkTraps.h"
+#include "platform/base/OpenFile.h"
 #include "platform/base/PercentCodes.h"
 #include "platform/base/TextEncoding.h"
 
@@ -421,13 +423,16 @@ bool CFileRef::ResolveAlias()
 {
     // The user must not wait for a disk that hangs only because its file is named somewhere.
     struct stat entry {};
+    if (isPathOfDescriptor(m_path))
+        return false;
     if ((isAbsolute() && !doesDiskAnswer(filesystem::parentPath(m_path))) || !readEntry(m_path, entry)
         || !S_ISLNK(entry.st_mode))
         return false;
-    const auto target = filesystem::realPath(m_path);
-    if (target && setLocation(*target, false))
-        m_isFolder = IsFolder();
-    return target.has_value();
+    const auto target = realPathToRead(m_path);
+    if (!target || !setLocation(*target, false))
+        return false;
+    m_isFolder = IsFolder();
+    return true;
 }
 
 plist::Value CFileRef::CreatePList(bool withAlias) const

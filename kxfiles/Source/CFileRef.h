@@ -119,7 +119,7 @@ public:
     bool ReplaceName(const char* name, bool isFolder);
     bool ReplaceName(const CFileRef& other);
     bool SetToParent();
-    // Follows a symbolic link. Returns true if there was one with an existing target.
+    // Follows a symbolic link, but none in a HeldFolder. Returns true if there was one with an existing target.
     bool ResolveAlias();
 
     // ---- Offered: Corvina does not call these ----

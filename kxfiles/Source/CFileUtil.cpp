@@ -1,6 +1,5 @@
 #include "kxfiles/Source/CFileUtil.h"
 
-#include <dirent.h>
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -8,7 +7,6 @@
 #include <cerrno>
 #include <cstdio>
 #include <filesystem>
-#include <memory>
 #include <string>
 #include <utility>
 #include <vector>
@@ -21,6 +19,8 @@
 #include "kxfiles/Source/ResourceFork.h"
 #include "platform/base/CopyFile.h"
 #include "platform/base/Descriptor.h"
+#include "platform/base/HeldFolder.h"
+#include "platform/base/OpenFile.h"
 
 namespace fs = std::filesystem;
 
@@ -50,20 +50,6 @@ bool isFolderAt(const std::string& path)
     return lstat(path.c_str(), &entry) == 0 && S_ISDIR(entry.st_mode);
 }
 
-// The folders directly inside the folder.
-std::vector<std::string> foldersIn(const std::string& path)
-{
-    std::vector<std::string> folders;
-    const std::unique_ptr<DIR, int (*)(DIR*)> folder(opendir(path.c_str()), closedir);
-    for (const dirent* entry = nullptr; folder && (entry = readdir(folder.get()));) {
-        const std::string name = entry->d_name;
-        const auto inner = filesystem::join(path, name);
-        if (name != "." && name != ".." && isFolderAt(inner))
-            folders.push_back(inner);
-    }
-    return folders;
-}
-
 int32_t renameWithoutReplacing(const std::string& from, const std::string& to)
 {
     if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0)
@@ -78,6 +64,8 @@ int32_t renameWithoutReplacing(const std::string& from, const std::string& to)
 
 int32_t moveToOtherVolume(const std::string& from, const std::string& to)
 {
+    const HeldPlace source {HeldFolder(fs::path(from).parent_path()), fs::path(from).filename()};
+    const auto state = source.folder.fileAt(source.name);
     if (const auto problem = copyItem(from, to))
         return fileStatusFromErrno(problem.value());
     std::error_code error;
@@ -92,10 +80,19 @@ int32_t moveToOtherVolume(const std::string& from, const std::string& to)
     if (const Descriptor folder(open(filesystem::parentPath(to).c_str(), O_RDONLY | O_CLOEXEC));
         folder.isOpen() && syncfs(folder.get()) != 0)
         return PosixErrorToOSErr();
-    fs::remove_all(from, error);
+    if (source.folder.fileAt(source.name) != state)
+        return kFileBusy;  // somebody has changed it meanwhile
+    fs::remove_all(source.path(), error);
     if (!error)
-        unlink(sidecarPath(from).c_str());
+        unlink(sidecarPath(source.path()).c_str());
     return fileStatusFromErrno(error.value());
+}
+
+// Permissions are changed for the very file that was looked at.
+Descriptor openToLock(const CFileRef& file, struct stat& entry)
+{
+    Descriptor item(file.GetPath() ? open(file.GetPath(), O_PATH | O_NOFOLLOW | O_CLOEXEC) : -1);
+    return item.isOpen() && fstat(item.get(), &entry) == 0 ? std::move(item) : Descriptor(-1);
 }
 
 std::optional<struct stat> entryOf(const CFileRef& item)
@@ -203,16 +200,7 @@ int32_t CFileUtilCreateDir(const CFileRef& folder, uint16_t permissions)
 
 int32_t CFileUtilCreate(const CFileRef& file, uint32_t creator, uint32_t type, uint16_t permissions)
 {
-    const auto* path = file.GetPath();
-    if (!path)
-        return kFileBadParameter;
-    Descriptor created(open(path, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode_t(permissions)));
-    if (!created.isOpen())
-        return fileStatusFromErrno(errno);
-    unlink(sidecarPath(path).c_str());  // left over from an earlier file of that name
-    if (creator != 0 || type != 0)
-        writeFinderInfo(path, { type, creator, 0 });
-    return kFileOk;
+    return CFileIO().Create(file, permissions, type, creator);
 }
 
 int32_t CFileUtilDelete(const CFileRef& file, const std::function<int16_t(const CFileRef&)>& isInUse,
@@ -225,9 +213,11 @@ int32_t CFileUtilDelete(const CFileRef& file, const std::function<int16_t(const 
         return kFileOk;
     if (const int32_t refusal = isInUse ? isInUse(file) : 0)
         return refusal;
-    if ((file.IsFolder() ? rmdir(path) : unlink(path)) != 0)
+    const HeldPlace place {HeldFolder(fs::path(path).parent_path()), fs::path(path).filename()};
+    const auto held = place.path();
+    if (!place.folder.isOpen() || (file.IsFolder() ? rmdir(held.c_str()) : unlink(held.c_str())) != 0)
         return fileStatusFromErrno(errno);
-    unlink(sidecarPath(path).c_str());
+    unlink(sidecarPath(held).c_str());
     if (wasDeleted)
         wasDeleted(file);
     return kFileOk;
@@ -237,12 +227,15 @@ int32_t CFileUtilDeleteDirIfEmpty(const CFileRef& folder, bool withEmptyFolders)
 {
     if (!folder.IsFolder())
         return kFileOk;
-    const std::string path(folder);
+    const fs::path path(std::string {folder});
+    const HeldFolder above(path.parent_path());
     if (withEmptyFolders) {
-        for (const auto& inner : foldersIn(path))
-            rmdir(inner.c_str());
+        std::error_code error;
+        const auto inside = above.folder(path.filename());
+        for (const auto& member : inside.members(error))
+            inside.removeEmpty(member);
     }
-    if (rmdir(path.c_str()) == 0)
+    if (above.removeEmpty(path.filename()))
         return kFileOk;
     return errno == ENOTEMPTY || errno == EEXIST ? int32_t(kFileFolderNotEmpty) : fileStatusFromErrno(errno);
 }
@@ -326,10 +319,10 @@ int32_t CFileUtilMove(const CFileRef& destination, const CFileRef& source, CFile
 int32_t CFileUtilLock(const CFileRef& file)
 {
     struct stat entry {};
-    const auto* path = file.GetPath();
-    if (!path)
+    if (!file.GetPath())
         return kFileBadParameter;
-    if (stat(path, &entry) != 0 || chmod(path, entry.st_mode & 07777 & ~kWriteModes) != 0)
+    const auto item = openToLock(file, entry);
+    if (!item.isOpen() || chmod(pathOf(item.get()).c_str(), entry.st_mode & 07777 & ~kWriteModes) != 0)
         return fileStatusFromErrno(errno);
     return kFileOk;
 }
@@ -337,7 +330,7 @@ int32_t CFileUtilLock(const CFileRef& file)
 bool CFileUtilUnLock(const CFileRef& file)
 {
     struct stat entry {};
-    const auto* path = file.GetPath();
-    const bool isLocked = path && stat(path, &entry) == 0 && !(entry.st_mode & kWriteModes);
-    return isLocked && chmod(path, (entry.st_mode & 07777) | S_IWUSR) == 0;
+    const auto item = openToLock(file, entry);
+    const bool isLocked = item.isOpen() && !(entry.st_mode & kWriteModes);
+    return isLocked && chmod(pathOf(item.get()).c_str(), (entry.st_mode & 07777) | S_IWUSR) == 0;
 }

@@ -143,8 +143,10 @@ int32_t CFileUtilMoveToTrash(const CFileRef& item, const std::function<int16_t(c
 {
     if (const int32_t refusal = isInUse ? isInUse(item) : 0)
         return refusal;
-    const bool isThrownAway = item.GetPath() && !item.IsRoot() && throwAway(item.GetPath(), item.GetPath()) == kFileOk;
-    return isThrownAway ? kFileOk : kFileNoFolder;
+    if (!item.GetPath() || item.IsRoot())
+        return kFileNoFolder;
+    const fs::path path(item.GetPath());
+    return CFileUtilMoveToTrash(HeldFolder(path.parent_path()), path) == kFileOk ? kFileOk : kFileNoFolder;
 }
 
 int32_t CFileUtilMoveToTrash(const HeldFolder& folder, const fs::path& item)

@@ -2,26 +2,26 @@
 
 #include <unistd.h>
 
+#include <cerrno>
+
 #include "kxfiles/Source/FileStatus.h"
 #include "kxfiles/Source/ResourceFork.h"
 #include "platform/base/CopyFile.h"
+#include "platform/base/HeldFolder.h"
 
 int32_t copyFileData(const std::string& to, const std::string& from, const std::function<void(int)>& progress)
 {
-    if (const auto error = copyFile(from, to, progress))
-        return fileStatusFromErrno(error.value());
-    // The copy of a locked file is not locked.
-    std::error_code ignored;
-    std::filesystem::permissions(
-        to, std::filesystem::perms::owner_write, std::filesystem::perm_options::add, ignored);
-    return kFileOk;
+    return fileStatusFromErrno(copyFile(from, to, progress).value());
 }
 
 int32_t copyFileWithResources(const std::string& to, const std::string& from, const std::function<void(int)>& progress)
 {
-    auto status = copyFileData(to, from, progress);
-    if (status == kFileOk && (status = copyResources(to, from)) != kFileOk)
-        unlink(to.c_str());
+    const std::filesystem::path target(to);
+    const HeldFolder folder(target.parent_path());
+    const auto copy = folder.path() / target.filename();
+    auto status = folder.isOpen() ? copyFileData(copy, from, progress) : fileStatusFromErrno(errno);
+    if (status == kFileOk && (status = copyResources(copy, from)) != kFileOk)
+        unlink(copy.c_str());
     return status;
 }
 
@@ -30,5 +30,6 @@ int32_t copyResources(const std::string& to, const std::string& from)
     if (resourceForkSize(from) == 0)
         return kFileOk;
     unlink(sidecarPath(to).c_str());
-    return fileStatusFromErrno(copyItem(sidecarPath(from), sidecarPath(to), {.unlocks = true}).value());
+    return fileStatusFromErrno(
+        copyItem(sidecarPath(from), sidecarPath(to), {.leavesOutLinks = true, .unlocks = true}).value());
 }

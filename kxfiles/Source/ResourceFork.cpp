@@ -1,10 +1,17 @@
 #include "kxfiles/Source/ResourceFork.h"
 
+#include <fcntl.h>
+
 #include <algorithm>
+#include <cerrno>
 #include <filesystem>
 
-#include "kxfiles/Source/CFileIO.h"
+#include "kxfiles/Source/FileStatus.h"
+#include "kxfiles/Source/FileSystem.h"
 #include "platform/base/Bytes.h"
+#include "platform/base/Descriptor.h"
+#include "platform/base/OpenFile.h"
+#include "platform/base/ReadFile.h"
 #include "platform/base/ReplaceFile.h"
 
 namespace {
@@ -32,20 +39,16 @@ public:
     // of the user, which would then be copied as resources.
     int32_t read(const std::string& path)
     {
+        struct stat status {};
+        const Descriptor file(openFile(path, O_RDONLY | O_NOFOLLOW, status));
+        if (!file.isOpen() && (errno == ENOENT || errno == ENAMETOOLONG || errno == ELOOP))
+            return kFileOk;
+        if (!file.isOpen())
+            return fileStatusFromErrno(errno);
         std::error_code error;
-        if (std::filesystem::is_symlink(path, error))
-            return kFileOk;
-        const auto size = std::filesystem::file_size(path, error);
-        if (error == std::errc::no_such_file_or_directory || error == std::errc::filename_too_long || size == 0)
-            return kFileOk;
-        if (error)
+        m_bytes = readFile(pathOf(file.get()), INT32_MAX, &error).value_or(std::vector<uint8_t>());
+        if (error || m_bytes.empty())
             return fileStatusFromErrno(error.value());
-        CFileIO file;
-        auto status = file.OpenRead(CFileRef(path.c_str()), 0);
-        if (status == kFileOk)
-            status = file.Read(&m_bytes);
-        if (status != kFileOk)
-            return status;
         return readEntries() ? kFileOk : kFileBadFormat;
     }
 

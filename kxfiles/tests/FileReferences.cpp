@@ -1,7 +1,9 @@
 #include "kxfiles/Source/CFileRef.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
+#include "kxfiles/Source/CFileIO.h"
 #include "platform/base/Bytes.h"
 #include "platform/testing/TemporaryFolder.h"
 
@@ -82,6 +84,45 @@ TEST(FileReferences, aLinkIsFollowedWhenALocationIsSet)
     fs::remove(target);
     EXPECT_TRUE(file(link).IsFile());
     EXPECT_FALSE(file(link).Exists());
+}
+
+// In a shared folder, somebody can put a link to a private file in the place of a song or an instrument, which is then
+// written, or moved into a project.
+TEST(FileReferences, aLinkOfSomebodyElseIsOnlyFollowedToWhatHeCanReadHimself)
+{
+    const TemporaryFolder folder;
+    fs::permissions(folder.path(), fs::perms(0755));
+    const auto song = folder.write("home/Song.wav", "mine"), link = (folder.path() / "Link.wav").string();
+    const CFileRef before = file(link);  // there was no link yet
+    fs::create_symlink(song, link);
+    if (::lchown(link.c_str(), 4321, gid_t(-1)) != 0)
+        GTEST_SKIP() << "only the administrator can make links for others";
+    EXPECT_EQ(std::string(file(link)), fs::canonical(song));
+    fs::permissions(folder.path() / "home", fs::perms(0700));
+    EXPECT_EQ(std::string(file(link)), link);
+    EXPECT_EQ(std::string(CFileRef(before)), link);
+    EXPECT_FALSE(CFileIO(before, CFileIO::kReadWrite).isOpen());
+    ASSERT_EQ(::lchown(link.c_str(), ::geteuid(), gid_t(-1)), 0);
+    EXPECT_EQ(std::string(file(link)), fs::canonical(song)) << "one's own";
+}
+
+// As when a concert has a link to a file in a folder that is not there yet, and a save has copied it.
+TEST(FileReferences, aLinkOfOnesOwnDoesNotLeadThroughThoseOfOthersToWhatTheyCannotRead)
+{
+    const TemporaryFolder folder;
+    fs::permissions(folder.path(), fs::perms(0755));
+    const auto diary = folder.write("private/diary.wav", "mine");
+    const auto show = folder.path() / "Show", song = show / "Song.wav", songs = show / "Songs";
+    fs::create_directory(show);
+    fs::create_symlink("Songs/diary.wav", song);
+    fs::create_directory_symlink("../private", songs);
+    EXPECT_EQ(std::string(file(song)), fs::canonical(diary)) << "all are the user's own";
+    if (::lchown(songs.c_str(), 4321, gid_t(-1)) != 0)
+        GTEST_SKIP() << "only the administrator can make links for others";
+    EXPECT_EQ(std::string(file(song)), fs::canonical(diary)) << "anybody can read it";
+    fs::permissions(folder.path() / "private", fs::perms(0700));
+    EXPECT_EQ(std::string(file(song)), song);
+    EXPECT_FALSE(CFileIO(file(song), CFileIO::kReadOnly).isOpen());
 }
 
 TEST(FileReferences, equalMeansTheSameItemOrTheSameMissingPath)

@@ -44,7 +44,7 @@ void PnApplicationRegisterPlugInsReloadedCallback(PNDOCUMENT document, std::func
 
 void PnApplicationRegisterTempoCallback(PNDOCUMENT document, std::function<void(double bpm)> changed);
 
-// The transport has started or stopped.
+// The transport or a song has started or stopped; `isPlaying` is the transport's state.
 void PnApplicationRegisterPlayStopCallback(PNDOCUMENT document, std::function<void(bool isPlaying)> changed);
 
 // A plug-in or its editor has changed a parameter. Changes by the program or by events are not reported here. A

@@ -1,5 +1,6 @@
 #include "pelionpro/ui/PnAlertCollector.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "pelionpro/ui/EnginePanels.h"
@@ -31,10 +32,20 @@ bool PnAlertCollector::hear(const PnAlert& alert)
 {
     if (!alert.otherButton.empty())
         return ask(alert);
-    m_collected.push_back({QString::fromStdString(alert.text), alert.subject});
+    collect({QString::fromStdString(alert.text), alert.subject});
+    return false;
+}
+
+void PnAlertCollector::add(const QString& message, const std::function<bool()>& isTrue)
+{
+    collect({message, {}, isTrue});
+}
+
+void PnAlertCollector::collect(Message message)
+{
+    m_collected.push_back(std::move(message));
     if (m_numCollecting == 0)
         m_delayed.perform("show", 0, [this] { showCollected(); });
-    return false;
 }
 
 void PnAlertCollector::finishCollecting()
@@ -47,7 +58,9 @@ void PnAlertCollector::finishCollecting()
 QStringList PnAlertCollector::takeTexts()
 {
     QStringList texts;
-    for (const auto& [text, subject] : std::exchange(m_collected, {})) {
+    m_areTrue.clear();
+    for (const auto& [text, subject, isTrue] : std::exchange(m_collected, {})) {
+        m_areTrue.push_back(isTrue);
         const auto patches = subject.empty() ? QString() : patchesThatUse(subject);
         texts << (patches.isEmpty() ? text : tr("%1 Used in: %2.").arg(text, patches));
     }
@@ -61,7 +74,15 @@ void PnAlertCollector::showCollected()
     constexpr qsizetype mostOnScreen = 12;
     if (m_numCollecting > 0 || std::exchange(m_isShowing, true))
         return;
-    while (!m_collected.empty())
-        show(Alert(Alert::Warning, shortList(takeTexts(), mostOnScreen).join('\n')));
+    while (!m_collected.empty()) {
+        m_alert.emplace(Alert::Warning, shortList(takeTexts(), mostOnScreen).join('\n'));
+        show(*m_alert);
+    }
     m_isShowing = false;
+}
+
+void PnAlertCollector::checkAgain()
+{
+    if (m_alert && std::ranges::none_of(m_areTrue, [](const auto& isTrue) { return isTrue(); }))
+        m_alert->close();
 }

@@ -8,6 +8,7 @@
 #include <QCoreApplication>
 #include <QStringList>
 #include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -24,8 +25,11 @@ public:
     void startCollecting() { ++m_numCollecting; }
     void finishCollecting();
 
-    // Adds a message of the program to those of the engine framework.
-    void add(const QString& message) { hear({.text = message.toStdString()}); }
+    // Adds a message of the program to those of the engine framework. `isTrue` tells whether it still holds.
+    void add(
+        const QString& message, const std::function<bool()>& isTrue = [] { return true; });
+    // Closes the alert if nothing that it says holds any more.
+    void checkAgain();
 
     // Shows a message. Default: modal. May return before it is closed.
     std::function<void(Alert message)> show = &Alert::runModal;
@@ -38,16 +42,20 @@ private:
     PnAlertCollector();
     ~PnAlertCollector();
 
-    bool hear(const PnAlert& alert);
-    void showCollected();
-
-    int m_numCollecting = 0;
     struct Message {
         QString text;
         std::string subject;
+        std::function<bool()> isTrue = [] { return true; };
     };
+    bool hear(const PnAlert& alert);
+    void collect(Message message);
+    void showCollected();
+
+    int m_numCollecting = 0;
     QStringList takeTexts();
     std::vector<Message> m_collected;
     bool m_isShowing = false;
+    std::optional<Alert> m_alert;                  // shown last
+    std::vector<std::function<bool()>> m_areTrue;  // its messages
     DelayedCalls m_delayed;
 };

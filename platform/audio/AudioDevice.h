@@ -98,6 +98,11 @@ public:
     // Constant across runs, so it can be stored.
     virtual std::string uniqueId() const = 0;
     virtual std::optional<std::string> modelId() const { return {}; }
+    // A text to store that recognises the device under another name, as another profile gives it, and in another
+    // socket. Empty if only its name is known.
+    virtual std::string hardwareId() const { return {}; }
+    // Whether hardwareId() has once returned this text for the same device.
+    virtual bool hasHardwareId(const std::string& /* id */) const { return false; }
     virtual std::optional<std::string> manufacturer() const { return {}; }
     virtual std::optional<std::string> configurationApplication() const { return {}; }
     // A four-character code; 'bltn' marks a device that is part of the machine.

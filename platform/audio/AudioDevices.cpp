@@ -16,14 +16,16 @@ std::atomic<AudioDeviceId> g_lastId = 0;
 
 }  // namespace
 
-AudioDevices::AudioDevices(JackClient* jack) : m_jack(jack), m_null(std::make_shared<NullDevice>())
+AudioDevices::AudioDevices(JackClient* jack, const std::string& system)
+    : m_jack(jack), m_null(std::make_shared<NullDevice>())
 {
     introduce(*m_null);
     if (jack) {
-        m_jackDevices = std::make_unique<JackDevices>(*jack, [this](const List& list) {
+        const auto changed = [this](const List& list) {
             std::lock_guard editing(m_editing);
             replace(m_serverDevices, list);
-        });
+        };
+        m_jackDevices = std::make_unique<JackDevices>(*jack, changed, system);
     }
     g_current = this;
 }

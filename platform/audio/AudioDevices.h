@@ -16,8 +16,9 @@ class NullDevice;
 
 class AudioDevices {
 public:
-    // Without `jack` there is only the null device. `jack` must outlive this object.
-    explicit AudioDevices(JackClient* jack = nullptr);
+    // Without `jack` there is only the null device. `jack` must outlive this object. `system` is where the kernel
+    // describes devices.
+    explicit AudioDevices(JackClient* jack = nullptr, const std::string& system = "/sys");
     ~AudioDevices();
     AudioDevices(const AudioDevices&) = delete;
     AudioDevices& operator=(const AudioDevices&) = delete;

@@ -1,6 +1,7 @@
 #include "platform/audio/JackDevice.h"
 
 #include <algorithm>
+#include <sstream>
 #include <utility>
 
 #include "platform/audio/JackDevices.h"
@@ -41,6 +42,22 @@ JackHardware JackDevice::hardware() const
 
 // Avoids confusion with the "System Default" device.
 std::string JackDevice::name() const { return m_client == "system" ? "JACK" : m_client; }
+
+std::string JackDevice::hardwareId() const
+{
+    const auto now = hardware();
+    return now.id.isEmpty() ? std::string() : now.model + "\n" + now.id.serialNumber + "\n" + now.id.location;
+}
+
+bool JackDevice::hasHardwareId(const std::string& id) const
+{
+    std::istringstream lines(id);
+    std::string model;
+    HardwareId other;
+    std::getline(std::getline(std::getline(lines, model), other.serialNumber), other.location);
+    const auto now = hardware();
+    return now.model == model && now.id.isSameAs(other);
+}
 
 // 'bltn' (built-in) marks the device to which programs fall back if their chosen one is missing.
 std::optional<uint32_t> JackDevice::transport() const

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "platform/audio/AudioDevice.h"
+#include "platform/jack/HardwareId.h"
 #include "platform/jack/JackClient.h"
 
 class JackDevices;
@@ -19,6 +20,8 @@ struct JackHardware {
     bool isOutputUnconnected = false;
     uint32_t rate = 0;
     uint32_t period = 0;
+    std::string model;  // see hardwareModel()
+    HardwareId id;
     std::array<std::vector<JackPeer>, 2> ports;  // by AudioSide
 
     const std::vector<JackPeer>& of(AudioSide side) const { return ports[static_cast<size_t>(side)]; }
@@ -33,6 +36,8 @@ public:
 
     std::string name() const override;
     std::string uniqueId() const override { return "jack:" + m_client; }
+    std::string hardwareId() const override;
+    bool hasHardwareId(const std::string& id) const override;
     std::optional<uint32_t> transport() const override;
     bool isAlive() const override { return hardware().isThere; }
     bool isOutputUnconnected() const override { return hardware().isOutputUnconnected; }

@@ -1,7 +1,7 @@
 // The audio devices of the JACK server. Each JACK client that owns hardware ports counts as one device: a plain JACK
-// server has one, "system"; PipeWire has one for each interface. A device with open streams stays listed when its
-// server dies: its streams then run on a timer, without sound, until the server is back and has listed the device
-// again.
+// server has one, "system"; PipeWire has one for each interface, and for each virtual microphone. A device with open
+// streams stays listed when its server dies: its streams then run on a timer, without sound, until the server is back
+// and has listed the device again.
 #pragma once
 
 #include <functional>
@@ -22,8 +22,8 @@ public:
     using List = std::vector<std::shared_ptr<AudioDevice>>;
 
     // `changed` receives the list, default device first: once before the constructor returns, and after each possible
-    // change.
-    JackDevices(JackClient& jack, std::function<void(const List&)> changed);
+    // change. `system`: see hardwareId().
+    JackDevices(JackClient& jack, std::function<void(const List&)> changed, std::string system);
     ~JackDevices() override;
 
     void play(const JackCycle& cycle) override;
@@ -40,6 +40,7 @@ private:
     void publishStreams();
 
     JackClient& m_jack;
+    const std::string m_system;
     const std::function<void(const List&)> m_changed;
     std::map<std::string, std::shared_ptr<JackDevice>> m_known;  // by client name; only accessed while ports change
     std::mutex m_mutex;

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <climits>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -14,6 +15,7 @@
 
 #include "platform/base/Descriptor.h"
 #include "platform/base/HeldFolder.h"
+#include "platform/base/LinkTraps.h"
 #include "platform/base/OpenFile.h"
 
 namespace fs = std::filesystem;
@@ -51,6 +53,12 @@ private:
     std::vector<uint8_t> m_block;  // empty while the system copies
 };
 
+int64_t sizeOf(int file)
+{
+    struct stat status {};
+    return ::fstat(file, &status) == 0 ? status.st_size : 0;
+}
+
 // Moves both files on to the next data at or after `at`, and returns where it ends; `size` when there is none. A hole
 // takes no room in the copy, either: a file that is nearly all hole could fill the disk.
 int64_t nextData(int from, int to, int64_t& at, int64_t size)
@@ -63,18 +71,29 @@ int64_t nextData(int from, int to, int64_t& at, int64_t size)
         at = start;
     ::lseek(from, at, SEEK_SET);
     ::lseek(to, at, SEEK_SET);
-    return end < 0 ? size : end;
+    return end < 0 ? size : std::min(end, size);
 }
 
-// False, with `errno` set, when a read or write fails. Copies what is added to the file meanwhile, too.
-bool copyContents(int from, int to, int64_t size, const std::function<void(int)>& progress)
+// False, with `errno` set, when a read or write fails. Copies what is added to the file meanwhile, too, but ends also
+// if somebody goes on adding for ever.
+bool copyContents(int from, int to, const std::function<void(int)>& progress)
 {
+    constexpr int mostAdditions = 10;
     Copying copying(from, to);
-    int64_t end = 0;
+    int64_t size = 0, end = 0;
     int reported = 0;
-    for (int64_t at = 0;;) {
-        if (at == end && at < size)
+    for (int64_t at = 0, additions = -1;;) {
+        if (at >= size) {
+            size = sizeOf(from);
+            const bool isSpecial = size == 0;  // or empty: only reading tells
+            if (!isSpecial && (at >= size || ++additions > mostAdditions))
+                return ::ftruncate(to, at) == 0;
+        }
+        if (at >= end && at < size) {
             end = nextData(from, to, at, size);
+            if (at == size)
+                continue;
+        }
         const auto count = copying.next(at < end ? size_t(end - at) : blockWithinSystem);
         if (count < 0 && errno == EINTR)
             continue;
@@ -90,25 +109,49 @@ bool copyContents(int from, int to, int64_t size, const std::function<void(int)>
 // Whether a call that sets permissions or times has succeeded, or failed only because the disk doesn't store them.
 bool isSetIfPossible(int result) { return result == 0 || errno == EPERM || errno == ENOTSUP; }
 
-fs::path pathOf(const Descriptor& file) { return "/proc/self/fd/" + std::to_string(file.get()); }
-
 // What a copy keeps. A program of somebody else's that runs with its owner's rights would run with those of whoever has
 // copied it.
 constexpr mode_t permissions = 0777;
 
 // A symbolic link, a pipe or what else is neither file nor folder.
-std::error_code copySpecialItem(const fs::path& from, const fs::path& to, const struct stat& item)
+std::error_code copySpecialItem(const Descriptor& from, const fs::path& to)
 {
-    std::error_code error;
-    if (S_ISLNK(item.st_mode))
-        fs::copy_symlink(from, to, error);
-    else if (::mknod(to.c_str(), item.st_mode, item.st_rdev) != 0)
-        error = lastError();
-    return error;
+    struct stat item {};
+    if (::fstat(from.get(), &item) != 0)
+        return lastError();
+    // It has only just taken the place of the special one. mknod() would make an empty file.
+    if (S_ISREG(item.st_mode) || S_ISDIR(item.st_mode))
+        return std::make_error_code(std::errc::invalid_argument);
+    if (!S_ISLNK(item.st_mode))
+        return ::mknod(to.c_str(), item.st_mode, item.st_rdev) == 0 ? std::error_code() : lastError();
+    char target[PATH_MAX] {};
+    const bool isCopied =
+        ::readlinkat(from.get(), "", target, sizeof(target) - 1) > 0 && ::symlink(target, to.c_str()) == 0;
+    return isCopied ? std::error_code() : lastError();
 }
 
-// `flags` are those for opening the original.
-std::error_code copyFile(const fs::path& from, int flags, const fs::path& to, const std::function<void(int)>& progress)
+// The copy gets the original's permissions, and those that `how` adds. Fails only if the disk could store them.
+bool copyPermissions(const fs::path& copy, const struct stat& original, const ItemCopying& how)
+{
+    const bool isFolder = S_ISDIR(original.st_mode);
+    const mode_t mode = original.st_mode & (isFolder ? permissions | S_ISGID | S_ISVTX : permissions);
+    if (!isSetIfPossible(::chmod(copy.c_str(), mode)))
+        return false;
+    mode_t unlocked = mode;
+    if (how.unlocks)
+        unlocked |= isFolder ? S_IRWXU : S_IRUSR | S_IWUSR;
+    if ((how.unlocksFor & S_IWGRP) && (mode & S_IRGRP) && ::chown(copy.c_str(), uid_t(-1), original.st_gid) == 0)
+        unlocked |= S_IWGRP;
+    if ((how.unlocksFor & S_IWOTH) && (mode & S_IROTH))
+        unlocked |= S_IWOTH;
+    if (unlocked != mode)
+        ::chmod(copy.c_str(), unlocked);
+    return true;
+}
+
+// The original is opened with `flags`.
+std::error_code copyFile(const fs::path& from, int flags, const fs::path& to, const ItemCopying& how,
+    const std::function<void(int)>& progress)
 {
     struct stat entry {};
     const Descriptor source(openFile(from, O_RDONLY | flags, entry));
@@ -120,11 +163,10 @@ std::error_code copyFile(const fs::path& from, int flags, const fs::path& to, co
         return lastError();
 
     const timespec times[] = {entry.st_atim, entry.st_mtim};
-    bool isCopied = copyContents(source.get(), copy.get(), entry.st_size, progress);
+    bool isCopied = copyContents(source.get(), copy.get(), progress);
     if (isCopied)
         copyAttributes(pathOf(source), pathOf(copy));
-    isCopied = isCopied && isSetIfPossible(::fchmod(copy.get(), entry.st_mode & permissions))
-        && isSetIfPossible(::futimens(copy.get(), times));
+    isCopied = isCopied && copyPermissions(pathOf(copy), entry, how) && isSetIfPossible(::futimens(copy.get(), times));
     if (!isCopied || !copy.close()) {
         const auto error = lastError();
         ::unlink(to.c_str());
@@ -133,70 +175,88 @@ std::error_code copyFile(const fs::path& from, int flags, const fs::path& to, co
     return {};
 }
 
+// Holds each folder of the copy, too: somebody else may exchange it for a link while it is filled.
 class ItemCopy {
 public:
     ItemCopy(ItemCopying how, fs::path* failed) : m_how(std::move(how)), m_failed(failed) {}
 
     // `given` is the path of the item as the caller knows it.
-    std::error_code copy(const HeldFolder& folder, const fs::path& given, const fs::path& to, int depth = 0)
+    std::error_code copy(
+        const HeldFolder& folder, const fs::path& given, const HeldFolder& target, const fs::path& name, int depth = 0)
     {
         const auto from = folder.path() / given.filename();
+        const auto to = target.path() / name;
         struct stat item {};
         if (::lstat(from.c_str(), &item) != 0)
             return fail(given, lastError());
         if (S_ISDIR(item.st_mode))
-            return copyFolder(folder.folder(given.filename()), given, to, depth);
+            return fail(given, copyFolder(folder.folder(given.filename()), given, target, name, depth));
         if (m_how.sharesContents && ::linkat(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), 0) == 0)
             return {};
         if (S_ISREG(item.st_mode)) {
             const auto report = [&](int percent) { m_how.progress(given, percent); };
             const bool isReported = m_how.progress && item.st_size >= largeFile;
-            const auto error = copyFile(from, O_NOFOLLOW, to, isReported ? report : std::function<void(int)>());
-            if (!error && m_how.unlocks)
-                ::chmod(to.c_str(), (item.st_mode | S_IRUSR | S_IWUSR) & permissions);
-            return fail(given, error);
+            const auto error =
+                copyFile(from, O_NOFOLLOW, to, m_how, isReported ? report : std::function<void(int)>());
+            return isLeftOut(item, error) ? std::error_code() : fail(given, error);
         }
-        if (m_how.leavesOutLinks && folder.hasTrap(given.filename()))
+        const auto special = folder.item(given.filename());  // which somebody else may exchange now
+        if (m_how.leavesOutLinks && isTrap(special, folder))
             return {};
-        const auto error = copySpecialItem(from, to, item);
+        const auto error = copySpecialItem(special, to);
         const bool hasDiskNone = error == std::errc::operation_not_permitted || error == std::errc::not_supported;
         return hasDiskNone && m_how.leavesOutLinks ? std::error_code() : fail(given, error);
     }
 
-    std::error_code fail(const fs::path& item, std::error_code error) const
+    // Remembers only the first item: its folders fail with it.
+    std::error_code fail(const fs::path& item, std::error_code error)
     {
-        if (error && m_failed)
+        if (error && m_failed && !std::exchange(m_hasFailed, true))
             *m_failed = item;
         return error;
     }
 
 private:
-    std::error_code copyFolder(const HeldFolder& from, const fs::path& given, const fs::path& to, int depth)
+    std::error_code copyFolder(
+        const HeldFolder& from, const fs::path& given, const HeldFolder& target, const fs::path& name, int depth)
     {
         struct stat folder {};
         if (!from.isOpen() || ::stat(from.path().c_str(), &folder) != 0)
-            return fail(given, lastError());
+            return lastError();
         if (depth == deepestFolder)
-            return fail(given, std::make_error_code(std::errc::filename_too_long));
-        if (::mkdir(to.c_str(), S_IRWXU) != 0)
-            return fail(given, lastError());
+            return std::make_error_code(std::errc::filename_too_long);
         std::error_code error;
         const auto members = from.members(error);
         if (error)
-            return fail(given, error);
+            return isLeftOut(folder, error) ? std::error_code() : error;
+        if (!target.make(name, S_IRWXU))
+            return lastError();
+        const auto to = target.folder(name);
+        if (!to.isOpen())
+            error = lastError();
         for (const auto& member : members) {
-            if (const auto problem = copy(from, given / member, to / member, depth + 1))
-                return problem;
+            if (!error)
+                error = copy(from, given / member, to, member, depth + 1);
         }
-        copyAttributes(from.path(), to);
-        const mode_t mode = m_how.unlocks ? folder.st_mode | S_IRWXU : folder.st_mode;
-        return isSetIfPossible(::chmod(to.c_str(), mode & (permissions | S_ISGID | S_ISVTX)))
-            ? std::error_code()
-            : fail(given, lastError());
+        if (!error) {
+            copyAttributes(from.path(), to.path());
+            if (!copyPermissions(to.path(), folder, m_how))
+                error = lastError();
+        }
+        if (error)
+            target.remove(name);
+        return error;
+    }
+
+    // Whether somebody else does not let this user read the item, which may then be missing in the copy.
+    bool isLeftOut(const struct stat& item, std::error_code error) const
+    {
+        return m_how.leavesOutUnreadable && error == std::errc::permission_denied && item.st_uid != ::geteuid();
     }
 
     const ItemCopying m_how;
     fs::path* const m_failed;
+    bool m_hasFailed = false;
 };
 
 // The folder of an item that is copied.
@@ -211,7 +271,8 @@ HeldFolder folderOf(const fs::path& item, const fs::path& within)
 
 std::error_code copyFile(const fs::path& from, const fs::path& to, const std::function<void(int)>& progress)
 {
-    return copyFile(from, 0, to, progress);
+    const HeldFolder target(to.parent_path());
+    return target.isOpen() ? copyFile(from, 0, target.path() / to.filename(), {.unlocks = true}, progress) : lastError();
 }
 
 void copyAttributes(const fs::path& from, const fs::path& to)
@@ -233,16 +294,15 @@ void copyAttributes(const fs::path& from, const fs::path& to)
 
 std::error_code copyItem(const fs::path& from, const fs::path& to, ItemCopying how, fs::path* failed)
 {
-    std::error_code ignored;
-    if (fs::exists(fs::symlink_status(to, ignored)))
+    const HeldFolder target(to.parent_path());
+    if (!target.isOpen())
+        return lastError();
+    if (target.has(to.filename()))
         return std::make_error_code(std::errc::file_exists);
     const auto given = from.has_filename() ? from : from.parent_path();
     const auto folder = folderOf(given, how.within);
     ItemCopy copying(std::move(how), failed);
-    const auto error = folder.isOpen() ? copying.copy(folder, given, to) : copying.fail(given, lastError());
-    if (error)
-        removeItem(to);
-    return error;
+    return folder.isOpen() ? copying.copy(folder, given, target, to.filename()) : copying.fail(given, lastError());
 }
 
 void removeItem(const fs::path& path) { HeldFolder(path.parent_path()).remove(path.filename()); }

@@ -1,13 +1,15 @@
 // Copying files and folders as fast as the disk allows, and removing them. Not real-time safe.
 #pragma once
 
+#include <sys/types.h>
+
 #include <filesystem>
 #include <functional>
 #include <system_error>
 
 // Copies a file's contents, and the permissions, dates and attributes that the target disk supports, to a path that
-// must not exist yet. Refuses what openFile() refuses. Leaves nothing behind on failure. `progress` receives
-// percentages in steps of at least 5.
+// must not exist yet. The owner may change the copy, even if the original is read-only. Refuses what openFile()
+// refuses. Leaves nothing behind on failure. `progress` receives percentages in steps of at least 5.
 [[nodiscard]] std::error_code copyFile(const std::filesystem::path& from, const std::filesystem::path& to,
     const std::function<void(int percent)>& progress = nullptr);
 
@@ -17,10 +19,15 @@ void copyAttributes(const std::filesystem::path& from, const std::filesystem::pa
 struct ItemCopying {
     // use hard links where the disk supports them: instant, for an original that is about to be deleted
     bool sharesContents = false;
-    // skip links and pipes if the target disk does not support them, as USB sticks, and links that are
-    // HeldFolder::hasTrap()
+    // skip links and pipes if the target disk does not support them, as USB sticks, and links for which isTrap()
+    // (LinkTraps.h) is true
     bool leavesOutLinks = false;
     bool unlocks = false;         // let the owner change the copy, even if the original is read-only
+    // S_IWGRP or S_IWOTH: the same for the original's group or for all others, as far as they may read it. In a folder
+    // that several people share, they could otherwise not remove a copied folder.
+    mode_t unlocksFor = 0;
+    // skip what others do not let this user read
+    bool leavesOutUnreadable = false;
     // If the original is inside this folder: no link is followed on the way from there, as in packages of strangers.
     std::filesystem::path within = {};
     // Receives the percentages of copyFile() for each file that is so large that the user may have to wait.

@@ -7,8 +7,9 @@
 #include <filesystem>
 #include <vector>
 
-constexpr std::chrono::milliseconds diskTimeout(1000);  // how long the window may stand still for a disk
-constexpr std::chrono::milliseconds diskStart(5000);    // sleeping ones need some seconds
+// Only tests change these: the disk of a busy machine can take longer.
+inline std::chrono::milliseconds diskTimeout(1000);  // how long the window may stand still for a disk
+inline std::chrono::milliseconds diskStart(5000);    // sleeping ones need some seconds
 
 // Those of the files and folders whose disks do not answer. They need not exist. All are asked at the same time. Only
 // the first call for a disk that does not answer waits, and an answer counts for a second.

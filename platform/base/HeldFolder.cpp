@@ -15,6 +15,8 @@
 #include <optional>
 #include <string>
 
+#include "platform/base/LinkTraps.h"
+
 namespace fs = std::filesystem;
 
 namespace {
@@ -45,9 +47,9 @@ struct Link {
     bool isOfSystem = false;  // in /proc, where the target is no real path
 };
 
-std::optional<Link> linkAt(int folder, const fs::path& name)
+// Nullopt if the item is no link.
+std::optional<Link> linkIn(const Descriptor& link)
 {
-    const Descriptor link(::openat(folder, name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
     struct stat item {};
     struct statfs disk {};
     char text[PATH_MAX];
@@ -55,6 +57,11 @@ std::optional<Link> linkAt(int folder, const fs::path& name)
     if (length <= 0 || ::fstat(link.get(), &item) != 0 || ::fstatfs(link.get(), &disk) != 0)
         return std::nullopt;
     return Link {std::string(text, size_t(length)), item.st_uid, disk.f_type == PROC_SUPER_MAGIC};
+}
+
+std::optional<Link> linkAt(int folder, const fs::path& name)
+{
+    return linkIn(Descriptor(::openat(folder, name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC)));
 }
 
 // Whether the owner is neither this user nor the administrator.
@@ -79,13 +86,36 @@ bool isMember(uid_t user, gid_t group)
         && std::ranges::find(groups.begin(), groups.begin() + count, group) != groups.begin() + count;
 }
 
-// Whether that user could replace everything in the folder by himself.
-bool isOpenTo(uid_t user, const struct stat& folder)
+// Whether the permissions of the item let that user do this: S_IROTH to read, S_IXOTH to reach what is in a folder.
+bool permits(const struct stat& item, uid_t user, mode_t use)
 {
-    if (folder.st_uid == user)
+    const int shift = item.st_uid == user ? 6 : isMember(user, item.st_gid) ? 3 : 0;
+    return (item.st_mode >> shift) & use;
+}
+
+// Whether that user gets through all folders above the item. `path` has no links.
+bool isReachedBy(uid_t user, const fs::path& path)
+{
+    struct stat folder {};
+    for (auto above = path; above.has_relative_path();) {
+        above = above.parent_path();
+        if (::stat(above.c_str(), &folder) != 0 || !permits(folder, user, S_IXOTH))
+            return false;
+    }
+    return path.is_absolute();
+}
+
+// Whether that user could replace everything in the folder by himself.
+bool isOpenTo(uid_t user, const Descriptor& folder)
+{
+    struct stat item {};
+    std::error_code gone;
+    if (::fstat(folder.get(), &item) != 0 || !isReachedBy(user, fs::canonical(pathOf(folder), gone)))
+        return false;
+    if (item.st_uid == user)
         return true;
-    const bool isWritable = (folder.st_mode & S_IWOTH) || ((folder.st_mode & S_IWGRP) && isMember(user, folder.st_gid));
-    return isWritable && !(folder.st_mode & S_ISVTX);
+    const bool isWritable = (item.st_mode & S_IWOTH) || ((item.st_mode & S_IWGRP) && isMember(user, item.st_gid));
+    return isWritable && !(item.st_mode & S_ISVTX);
 }
 
 // Whether somebody else may have put the link into that folder, where it could lead this user to his own private files.
@@ -100,6 +130,16 @@ bool isOfStranger(const Link& link, const fs::path& path)
         return false;
     // Links of this user are followed also where others could have moved them: concerts have an identity.
     return isStranger(link.owner, path);
+}
+
+// Whether `item` is the one of that name in the folder or, without a name, the folder itself.
+bool isOneItem(int item, int folder, const fs::path& name)
+{
+    struct stat held {
+    }, found {};
+    return ::fstat(item, &held) == 0
+        && ::fstatat(folder, name.c_str(), &found, AT_SYMLINK_NOFOLLOW | AT_EMPTY_PATH) == 0
+        && held.st_ino == found.st_ino && held.st_dev == found.st_dev;
 }
 
 Descriptor failed(int error)
@@ -134,20 +174,35 @@ Descriptor openFolder(const fs::path& path)
             folder = Descriptor(::openat(folder.get(), name.c_str(), asFolder));
             continue;
         }
-        if (isOfStranger(*link, "/proc/self/fd/" + std::to_string(folder.get())))
+        if (isOfStranger(*link, pathOf(folder)))
             strangers.push_back(link->owner);
         const std::vector<fs::path> more(link->target.begin(), link->target.end());
         way.insert(way.end(), more.rbegin(), more.rend());
     }
-    struct stat found {};
-    if (!strangers.empty() && folder.isOpen()
-        && (::fstat(folder.get(), &found) != 0
-            || !std::ranges::all_of(strangers, [&](uid_t stranger) { return isOpenTo(stranger, found); })))
+    if (folder.isOpen() && !std::ranges::all_of(strangers, [&](uid_t stranger) { return isOpenTo(stranger, folder); }))
         return failed(EPERM);
     return folder;
 }
 
 }  // namespace
+
+bool isTrap(const fs::path& link, uid_t owner, const fs::path& target)
+{
+    if (!isStranger(owner, link.parent_path()))
+        return false;
+    struct stat item {};
+    return ::stat(target.c_str(), &item) != 0 || !permits(item, owner, S_IROTH) || !isReachedBy(owner, target);
+}
+
+bool isTrap(const Descriptor& item, const HeldFolder& folder)
+{
+    const auto link = linkIn(item);
+    if (!link || !isStranger(link->owner, folder.path()))
+        return false;
+    const bool leadsOut = link->target.is_absolute() || std::ranges::find(link->target, "..") != link->target.end();
+    const auto target = folder.path() / link->target;
+    return leadsOut && !isOpenTo(link->owner, Descriptor(::open(target.c_str(), O_PATH | O_CLOEXEC)));
+}
 
 HeldFolder::HeldFolder(const fs::path& path) : m_folder(openFolder(path)) {}
 
@@ -176,7 +231,7 @@ bool HeldFolder::make(const fs::path& name, mode_t mode) const
     return ::mkdirat(m_folder.get(), name.c_str(), mode) == 0;
 }
 
-fs::path HeldFolder::path() const { return "/proc/self/fd/" + std::to_string(m_folder.get()); }
+fs::path HeldFolder::path() const { return pathOf(m_folder); }
 
 fs::path HeldFolder::place() const
 {
@@ -190,14 +245,24 @@ bool HeldFolder::has(const fs::path& name) const
     return ::fstatat(m_folder.get(), name.c_str(), &item, AT_SYMLINK_NOFOLLOW) == 0;
 }
 
-bool HeldFolder::hasTrap(const fs::path& name) const
+std::optional<FileState> HeldFolder::fileAt(const fs::path& name) const
 {
-    const auto link = linkAt(m_folder.get(), name);
-    if (!link || !isStranger(link->owner, path()))
-        return false;
-    const bool leadsOut = link->target.is_absolute() || std::ranges::find(link->target, "..") != link->target.end();
-    struct stat target {};
-    return leadsOut && (::stat((path() / name).c_str(), &target) != 0 || !isOpenTo(link->owner, target));
+    struct stat item {};
+    const bool isFile =
+        ::fstatat(m_folder.get(), name.c_str(), &item, AT_SYMLINK_NOFOLLOW) == 0 && S_ISREG(item.st_mode);
+    return isFile ? std::optional(FileState(item)) : std::nullopt;
+}
+
+bool HeldFolder::isSameAs(const HeldFolder& other) const { return isOneItem(m_folder.get(), other.m_folder.get(), ""); }
+
+Descriptor HeldFolder::item(const fs::path& name) const
+{
+    return Descriptor(::openat(m_folder.get(), name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+}
+
+bool HeldFolder::has(const fs::path& name, const Descriptor& item) const
+{
+    return isOneItem(item.get(), m_folder.get(), name);
 }
 
 std::vector<fs::path> HeldFolder::members(std::error_code& error) const
@@ -249,7 +314,18 @@ std::error_code HeldFolder::moveTo(const HeldFolder& target, const fs::path& nam
                                                                                               : lastError();
 }
 
+std::error_code HeldFolder::exchangeWith(const HeldFolder& other, const fs::path& name) const
+{
+    const int from = m_folder.get(), to = other.m_folder.get();
+    return ::renameat2(from, name.c_str(), to, name.c_str(), RENAME_EXCHANGE) == 0 ? std::error_code() : lastError();
+}
+
 void HeldFolder::remove(const fs::path& name) const { remove(name, 0); }
+
+bool HeldFolder::removeEmpty(const fs::path& name) const
+{
+    return ::unlinkat(m_folder.get(), name.c_str(), AT_REMOVEDIR) == 0;
+}
 
 void HeldFolder::remove(const fs::path& name, int depth) const
 {
@@ -261,6 +337,11 @@ void HeldFolder::remove(const fs::path& name, int depth) const
             inner.remove(member, depth + 1);
     }
     ::unlinkat(m_folder.get(), name.c_str(), inner.isOpen() ? AT_REMOVEDIR : 0);
+}
+
+HeldPlace placeWithoutLinks(const fs::path& path)
+{
+    return {HeldFolder("/").folder(path.parent_path().relative_path()), path.filename()};
 }
 
 HeldPlace behindLinks(const fs::path& path, std::error_code& error)
@@ -285,4 +366,11 @@ HeldPlace behindLinks(const fs::path& path, std::error_code& error)
     }
     error = lastError();
     return place;
+}
+
+fs::path realPathOfFile(const fs::path& path)
+{
+    std::error_code error;
+    const auto place = behindLinks(path, error);
+    return !error && place.folder.fileAt(place.name) ? place.folder.place() / place.name : fs::path();
 }

@@ -6,13 +6,17 @@
 // - A folder that the program has left there earlier is used only if isOwn(). If nobody else may see what is in it,
 //   such as the trash, ownFolder() opens it.
 // - Before a file or folder is replaced, behindLinks() decides which one that is.
+// - What was checked is used through the same open folder. If that takes time, as when the user is asked, see fileAt().
 #pragma once
 
 #include <filesystem>
+#include <optional>
 #include <system_error>
 #include <vector>
 
 #include "platform/base/Descriptor.h"
+#include "platform/base/FileState.h"
+#include "platform/base/OpenFile.h"
 
 class HeldFolder {
 public:
@@ -28,16 +32,21 @@ public:
     bool make(const std::filesystem::path& name, mode_t mode = 0777) const;
 
     bool isOpen() const { return m_folder.isOpen(); }
-    // Leads into this very folder while it is held. For system calls only: it means nothing to the user or to other
-    // programs, and CFileRef resolves it.
+    // Whether both are the same folder, wherever it lies.
+    bool isSameAs(const HeldFolder& other) const;
+    // Leads into this very folder while it is held: see pathOf(). openFile() and CFileRef follow no link in it.
     std::filesystem::path path() const;
     // Where it lies now, without links; empty if it was deleted.
     std::filesystem::path place() const;
     // True if there is an item of that name, also if it is a link without a target.
     bool has(const std::filesystem::path& name) const;
-    // True if the item is somebody else's link to something outside that is closed to him. A copy of the link would
-    // belong to this user, and be followed as his own.
-    bool hasTrap(const std::filesystem::path& name) const;
+    // Nullopt if there is no regular file of that name.
+    std::optional<FileState> fileAt(const std::filesystem::path& name) const;
+    // Holds the item of that name, whatever it is; not open if there is none. Other items cannot be mistaken for it
+    // meanwhile, as the disk does not use its number again.
+    Descriptor item(const std::filesystem::path& name) const;
+    // True if the item of that name is this one.
+    bool has(const std::filesystem::path& name, const Descriptor& item) const;
     // The names of all items.
     std::vector<std::filesystem::path> members(std::error_code& error) const;
 
@@ -50,9 +59,13 @@ public:
 
     // Moves an item into another folder on the same disk. Never replaces anything there.
     [[nodiscard]] std::error_code moveTo(const HeldFolder& target, const std::filesystem::path& name) const;
+    // Exchanges two items of that name in one step. Many removable disks cannot do that (invalid_argument).
+    [[nodiscard]] std::error_code exchangeWith(const HeldFolder& other, const std::filesystem::path& name) const;
     // Removes a file, a link, or a folder recursively, as far as permissions allow. Empties write-protected folders,
     // too.
     void remove(const std::filesystem::path& name) const;
+    // Removes a folder only if there is nothing in it. False, with errno set, on failure.
+    bool removeEmpty(const std::filesystem::path& name) const;
 
 private:
     bool closeToOthers() const;
@@ -70,6 +83,10 @@ struct HeldPlace {
     std::filesystem::path name;
     std::filesystem::path path() const { return folder.path() / name; }
 };
+
+// The place of an item by a path without links, such as a canonical one. If there is a link on the way now, somebody has
+// put it there since: then the folder is not open.
+HeldPlace placeWithoutLinks(const std::filesystem::path& path);
 
 // Follows links at the end of the path to the file or folder that is to be replaced. A link of somebody else is
 // followed only within its own folder, as it could lead to private files. If it leads elsewhere, the link itself is

@@ -1,5 +1,6 @@
 #include "platform/base/MovedFiles.h"
 
+#include <map>
 #include <mutex>
 #include <vector>
 
@@ -13,6 +14,7 @@ struct Move {
 };
 std::mutex g_mutex;
 std::vector<Move> g_moves;  // in their order
+std::map<std::string, std::string> g_copies;
 
 }  // namespace
 
@@ -37,4 +39,20 @@ std::string presentPath(const std::string& path)
             present.replace(0, from.size(), to);
     }
     return isThere(present) ? present : path;
+}
+
+void rememberCopy(const std::string& original, const std::string& copy)
+{
+    const std::scoped_lock lock(g_mutex);
+    g_copies[original] = copy;
+}
+
+std::string copyOf(const std::string& original)
+{
+    const auto copy = [&] {
+        const std::scoped_lock lock(g_mutex);
+        const auto known = g_copies.find(original);
+        return known == g_copies.end() ? std::string() : known->second;
+    }();
+    return presentPath(copy);
 }

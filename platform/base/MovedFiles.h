@@ -9,3 +9,8 @@ void rememberMovedFile(const std::filesystem::path& from, const std::filesystem:
 
 // Returns the path itself if it exists, otherwise the path to which the file was moved.
 std::string presentPath(const std::string& path);
+
+// For files that are played while their disk is unplugged: where the program has copied them to. copyOf() returns an
+// empty path if there is no copy.
+void rememberCopy(const std::string& original, const std::string& copy);
+std::string copyOf(const std::string& original);

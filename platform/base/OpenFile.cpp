@@ -3,14 +3,55 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "platform/base/Clock.h"
+
+namespace {
+
+constexpr std::string_view descriptors = "/proc/self/fd/";
+
+// Opens a file on which another program has a lease. The system has asked for it, and file servers give theirs back at
+// once. Fails with EBUSY if that takes too long: the system itself would wait 45 seconds for each file.
+int openWithLease(const std::filesystem::path& path, int flags, mode_t modeOfNew)
+{
+    constexpr uint64_t second = 1'000'000, pause = 2'000;
+    static std::atomic<uint64_t> lastRefusal = 0;
+    const auto start = microsecondsNow();
+    // Who keeps one lease may keep hundreds.
+    const bool isRefusing = lastRefusal != 0 && start < lastRefusal + 10 * second;
+    const auto end = start + (isRefusing ? second / 50 : second);
+    int file = -1;
+    do {
+        ::usleep(pause);
+        file = ::open(path.c_str(), flags, modeOfNew);
+    } while (file < 0 && errno == EWOULDBLOCK && microsecondsNow() < end);
+    if (file < 0 && errno == EWOULDBLOCK) {
+        lastRefusal = microsecondsNow();
+        errno = EBUSY;
+    }
+    return file;
+}
+
+}  // namespace
+
+std::filesystem::path pathOf(int descriptor) { return std::string(descriptors) + std::to_string(descriptor); }
+
+bool isPathOfDescriptor(const std::filesystem::path& path) { return path.native().starts_with(descriptors); }
 
 int openFile(const std::filesystem::path& path, int flags, struct stat& status, mode_t modeOfNew)
 {
+    if (isPathOfDescriptor(path) && path.native().find('/', descriptors.size()) != std::string::npos)
+        flags |= O_NOFOLLOW;
     // Without O_NONBLOCK opening a pipe would wait for the program at its other end.
-    int file = ::open(path.c_str(), flags | O_NONBLOCK | O_NOCTTY | O_CLOEXEC, modeOfNew);
-    if (file < 0 && errno == EWOULDBLOCK)  // only for a file that another program has a lease on, and is asked to release
-        file = ::open(path.c_str(), flags | O_NOCTTY | O_CLOEXEC, modeOfNew);
+    flags |= O_NONBLOCK | O_NOCTTY | O_CLOEXEC;
+    int file = ::open(path.c_str(), flags, modeOfNew);
+    if (file < 0 && errno == EWOULDBLOCK)
+        file = openWithLease(path, flags, modeOfNew);
     if (file < 0)
         return -1;
     const int error = ::fstat(file, &status) != 0 ? errno

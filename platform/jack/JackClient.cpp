@@ -1,5 +1,6 @@
 #include "platform/jack/JackClient.h"
 
+#include <pthread.h>
 #include <signal.h>
 #include <unistd.h>
 
@@ -198,6 +199,7 @@ bool JackClient::open(uint64_t timeout)
     m_rate = m_library->get_sample_rate(client);
     m_period = m_library->get_buffer_size(client);
     m_clockOffset = static_cast<int64_t>(microsecondsNow()) - static_cast<int64_t>(m_library->get_time());
+    m_lastStart = microsecondsNow();
     m_playingClient = client;
     m_reader.emplace(m_cycles);
     {
@@ -242,6 +244,7 @@ void JackClient::setCallbacks(_jack_client* client)
         client,
         [](jack_nframes_t rate, void* self) {
             static_cast<JackClient*>(self)->m_rate = rate;
+            static_cast<JackClient*>(self)->m_lastStart = microsecondsNow();
             wake(self);
             return 0;
         },
@@ -250,6 +253,7 @@ void JackClient::setCallbacks(_jack_client* client)
         client,
         [](jack_nframes_t frames, void* self) {
             static_cast<JackClient*>(self)->m_period = frames;
+            static_cast<JackClient*>(self)->m_lastStart = microsecondsNow();
             wake(self);
             return 0;
         },
@@ -270,9 +274,13 @@ void JackClient::setCallbacks(_jack_client* client)
         },
         this);
     m_notifier = 0;
+    // The first callback of the notification thread. jack_client_close() cancels this thread, by default at any
+    // instruction. In the middle of an allocation, that would block all threads that allocate later, so from here on it
+    // can only be cancelled while it waits for the server.
     m_library->set_graph_order_callback(
         client,
         [](void* self) {
+            (void)pthread_setcanceltype(PTHREAD_CANCEL_DEFERRED, nullptr);
             static_cast<JackClient*>(self)->m_notifier = gettid();
             return 0;
         },
@@ -361,9 +369,11 @@ bool JackClient::takesTooLong(uint64_t nanoseconds, uint32_t frames) const
 
 bool JackClient::takeOverload()
 {
-    constexpr uint64_t sameMoment = 200'000, burst = 500'000;
+    constexpr uint64_t sameMoment = 200'000, burst = 500'000, start = 1'000'000;
     const uint64_t slow = m_lastSlowCycle, loss = m_lastLoss;
-    if (slow == 0 || loss == 0 || std::max(slow, loss) - std::min(slow, loss) > sameMoment)
+    if (std::min(slow, loss) < m_lastStart + start)
+        return false;
+    if (std::max(slow, loss) - std::min(slow, loss) > sameMoment)
         return false;
     m_lastSlowCycle = m_lastLoss = 0;
     const uint64_t now = microsecondsNow();

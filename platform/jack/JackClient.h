@@ -93,7 +93,8 @@ public:
     uint32_t rate() const { return m_rate; }
     uint32_t period() const { return m_period; }
     // True once after sound was lost because this program needed too much time for a cycle. Several losses within half
-    // a second count as one. False for losses that other programs or the hardware have caused.
+    // a second count as one. False for losses that other programs or the hardware have caused, and for those of the
+    // first second after the server has started or changed its rate or period.
     bool takeOverload();
     // Changes the period for all programs on the server. Returns false if the server refuses.
     bool requestPeriod(uint32_t frames);
@@ -170,6 +171,7 @@ private:
     // Times in microseconds; 0: not since the last overload.
     std::atomic<uint64_t> m_lastSlowCycle = 0;  // a cycle took almost all of its period
     std::atomic<uint64_t> m_lastLoss = 0;       // the server reported lost sound
+    std::atomic<uint64_t> m_lastStart = 0;      // the server started or took another rate or period
     uint64_t m_lastOverload = 0;  // thread that calls takeOverload()
 
     // Held while callbacks of the parts run on the notification thread. Locked before m_mutex, and never by a part.

@@ -7,11 +7,12 @@
 #include <tuple>
 #include <utility>
 
+#include "platform/base/Clock.h"
 #include "platform/base/HandoffQueue.h"
 #include "platform/base/Listeners.h"
+#include "platform/jack/HardwareId.h"
 #include "platform/jack/JackClient.h"
 #include "platform/jack/JackLibrary.h"
-#include "platform/midi/MidiDeviceId.h"
 #include "platform/midi/MidiPortName.h"
 
 namespace {
@@ -106,6 +107,7 @@ const Source* earliest(const std::vector<Source>& sources)
 
 struct Destination {
     std::shared_ptr<JackPort> port;
+    uint64_t readyAt = 0;         // when a new connection carries data; messages wait until then
     mutable bool isFull = false;  // for the rest of this cycle; only used on the real-time thread
 };
 
@@ -149,7 +151,7 @@ public:
                 port.manufacturer = known.manufacturer;
                 port.model = known.model;
             }
-            if (const MidiDeviceId id {known.serialNumber, known.location}; !id.isEmpty())
+            if (const HardwareId id {known.serialNumber, known.location}; !id.isEmpty())
                 expect(port, id);
         });
         return number;
@@ -248,7 +250,8 @@ private:
         std::shared_ptr<JackPort> port;
         std::string peer;         // also while it is offline, as long as another device of its name is there
         bool isNew = false;       // and not connected yet
-        MidiDeviceId owner;       // the device for which the port is kept; another one may use it meanwhile
+        uint64_t readyAt = 0;     // see Destination
+        HardwareId owner;         // the device for which the port is kept; another one may use it meanwhile
         bool isExpected = false;  // the owner was named by add()
         bool hadOwner = false;    // the expected owner has been online
     };
@@ -273,11 +276,13 @@ private:
     {
         const auto number = static_cast<size_t>(message.port);
         const auto* destination = number < destinations.size() ? &destinations[number] : nullptr;
-        auto* buffer = destination && destination->port ? destination->port->buffer() : nullptr;
+        if (!destination || !destination->port)
+            return true;
+        if (cycle.time < destination->readyAt || destination->isFull)
+            return false;
+        auto* buffer = destination->port->buffer();
         if (!buffer)
             return true;
-        if (destination->isFull)
-            return false;
         auto bytes = message.rest();
         const size_t room = cycle.library->midi_max_event_size(buffer);
         // Messages that are longer than an empty buffer are sent in parts.
@@ -323,7 +328,7 @@ private:
     }
 
     // From now on, the port is kept for this device.
-    void expect(MidiPort& port, const MidiDeviceId& id)
+    void expect(MidiPort& port, const HardwareId& id)
     {
         auto& link = linkOf(port);
         if (link.isExpected && link.owner == id)
@@ -335,7 +340,7 @@ private:
                 otherLink.owner = {};
         link.owner = id;
         link.isExpected = true;
-        link.hadOwner = port.isOnline && MidiDeviceId {port.serialNumber, port.location} == id;
+        link.hadOwner = port.isOnline && HardwareId {port.serialNumber, port.location} == id;
         if (link.hadOwner)
             port.isRecognized = true;
         else if (m_jack.isOnline())
@@ -356,7 +361,7 @@ private:
     struct Device {
         JackPeer peer;
         MidiPortName name;
-        MidiDeviceId id;
+        HardwareId id;
         bool hasPort = false;
     };
 
@@ -365,7 +370,7 @@ private:
         std::vector<Device> found;
         for (const auto& peer : m_jack.peers())
             if (!peer.isAudio)
-                found.push_back({peer, midiPortName(peer), midiDeviceId(peer, m_system)});
+                found.push_back({peer, midiPortName(peer), hardwareId(peer, m_system)});
         // The server's order can be another one each time. "Keys [4]" comes before "Keys [20]".
         std::ranges::sort(
             found, {}, [](const Device& device) { return std::tuple(device.peer.name.size(), device.peer.name); });
@@ -390,23 +395,44 @@ private:
         }
         forgetAbsentPeers();
         auto sources = std::make_unique<std::vector<Source>>();
-        auto destinations = std::make_unique<std::vector<Destination>>(m_ports.size());
         for (const auto& port : m_ports) {
-            auto& link = m_links[static_cast<size_t>(port.number)];
+            auto& link = linkOf(port);
             if (!port.isOnline)
                 link.port = nullptr;
             else if (port.isSource)
                 sources->push_back({port.number, link.port});
-            else
-                (*destinations)[static_cast<size_t>(port.number)].port = link.port;
         }
         m_sources.publish(std::move(sources));
-        m_destinations.publish(std::move(destinations));
+        publishDestinations();
         // Only now, so that nothing that comes is lost.
+        bool isAnyNew = false;
         for (auto& link : m_links) {
-            if (std::exchange(link.isNew, false))
-                link.port->connect({link.peer});
+            if (!std::exchange(link.isNew, false))
+                continue;
+            link.port->connect({link.peer});
+            link.readyAt = microsecondsNow() + timeOfConnection();
+            isAnyNew = true;
         }
+        if (isAnyNew)
+            publishDestinations();
+    }
+
+    // The server uses a new connection from the next period on, or the one after it.
+    uint64_t timeOfConnection() const
+    {
+        constexpr uint64_t periods = 3;
+        return periods * 1'000'000 * m_jack.period() / std::max(m_jack.rate(), 1U);
+    }
+
+    void publishDestinations()
+    {
+        auto destinations = std::make_unique<std::vector<Destination>>(m_ports.size());
+        for (const auto& port : m_ports) {
+            const auto& link = linkOf(port);
+            if (port.isOnline && !port.isSource)
+                (*destinations)[static_cast<size_t>(port.number)] = {link.port, link.isNew ? UINT64_MAX : link.readyAt};
+        }
+        m_destinations.publish(std::move(destinations));
     }
 
     void bringOnline(MidiPort& port, const Device& device)
@@ -414,14 +440,16 @@ private:
         auto& link = linkOf(port);
         if (link.owner.isEmpty())
             link.owner = device.id;
-        port.isOnline = port.wasOnline = true;
+        port.isOnline = true;
+        port.isHardware = device.peer.isPhysical || !device.id.isEmpty();
         port.model = device.name.model;
         port.device = device.name.name;
-        port.isRecognized = link.isExpected && isSame(link.owner, device.id);
+        port.isRecognized = link.isExpected && link.owner.isSameAs(device.id);
         link.hadOwner = link.hadOwner || port.isRecognized;
         port.serialNumber = device.id.serialNumber;
         port.location = device.id.location;
         link.isNew = !link.port || link.peer != device.peer.name;
+        port.numConnections += link.isNew;
         link.peer = device.peer.name;
         if (!link.port)
             link.port = port.isSource ? m_jack.addPort("from " + port.name, JackPortKind::MidiInput)
@@ -441,16 +469,6 @@ private:
     }
 
     // ---- Which port a device gets, best evidence first. Null if there is none.
-
-    // The device may stand in another socket, but another serial number is another device.
-    static bool isSame(const MidiDeviceId& one, const MidiDeviceId& other)
-    {
-        const bool isOther =
-            !one.serialNumber.empty() && !other.serialNumber.empty() && one.serialNumber != other.serialNumber;
-        return !isOther && !one.isEmpty()
-            && (one.location == other.location
-                || (!one.serialNumber.empty() && one.serialNumber == other.serialNumber));
-    }
 
     template <typename Fits>
     MidiPort* offlinePort(const Device& device, const Fits& fits)
@@ -484,7 +502,7 @@ private:
     {
         return offlinePort(device, [&](const Link& link) {
             return !device.id.location.empty() && link.owner.location == device.id.location
-                && isSame(link.owner, device.id);
+                && link.owner.isSameAs(device.id);
         });
     }
 
@@ -500,7 +518,7 @@ private:
             return other.peer.isSource == device.peer.isSource && other.name == device.name;
         };
         const auto isOwner = [&](const MidiPort& port, const Device& other) {
-            return isExpected(port) && isEqual(other) && isSame(linkOf(port).owner, other.id);
+            return isExpected(port) && isEqual(other) && linkOf(port).owner.isSameAs(other.id);
         };
         const auto numUnexpected = std::ranges::count_if(present, [&](const Device& other) {
             return isEqual(other)

@@ -1,7 +1,7 @@
 // The MIDI ports of this machine: hardware and other programs. Ports can appear and disappear at any time. Each keeps
 // its number until the program exits, and its unique id across runs. Every source is connected as soon as it appears.
 //
-// Equal devices ("Keys", "Keys 2") are told apart by what MidiDeviceId.h knows of them. Concerts store that, and add()
+// Equal devices ("Keys", "Keys 2") are told apart by what HardwareId.h knows of them. Concerts store that, and add()
 // brings each device back to its port. Where nothing is known, they get their ports in the order of their names.
 #pragma once
 
@@ -20,11 +20,12 @@ struct MidiPort {
     int32_t uniqueId = 0;   // constant across runs, never 0; differs between the source and the destination of a device
     bool isSource = false;  // true: input to the program; false: output
     bool isOnline = false;
-    bool wasOnline = false;  // has been online since the program started
+    int numConnections = 0;  // how often it has come online since the program started
+    bool isHardware = false;  // the device that was online last; false: another program
     std::string name;
     std::string manufacturer {};  // this and the following are empty if unknown
     std::string model {};
-    // See MidiDeviceId.h. Of the device that is online, else of the one that the port waits for.
+    // See HardwareId.h. Of the device that is online, else of the one that the port waits for.
     std::string serialNumber {};
     std::string location {};
     // The device that was online last, without the number that tells equal ones apart.
@@ -53,7 +54,7 @@ public:
     // Called on a real-time thread: no locks, no allocation, no system calls. `bytes` are valid only during the call.
     using Receiver = std::function<void(const MidiPacket&)>;
 
-    // `jack` must outlive this object. `system`: see midiDeviceId().
+    // `jack` must outlive this object. `system`: see hardwareId().
     explicit MidiPorts(JackClient& jack, std::string system = "/sys");
     ~MidiPorts();
     MidiPorts(const MidiPorts&) = delete;

@@ -77,6 +77,8 @@ void ScriptState::print(std::string_view line)
         m_isPrintingTooMuch = false;
         m_print(line);
     } else if (!std::exchange(m_isPrintingTooMuch, true)) {
-        m_print("(the script prints too much: lines are left out)");
+        constexpr std::string_view message = "(the script prints too much: lines are left out)";
+        m_printed += message.size() + 1;  // it may come again and again, between short lines
+        m_print(message);
     }
 }

@@ -21,6 +21,13 @@
 
 inline namespace platform_testing {
 
+// The program waits for a disk that hangs as long as it does for its users, but longer for one that is only busy.
+inline void setDiskHangs(bool hangs)
+{
+    diskTimeout = hangs ? std::chrono::seconds(1) : patience;
+    diskStart = hangs ? std::chrono::seconds(5) : patience;
+}
+
 class HangingServer {
 public:
     explicit HangingServer(const TemporaryFolder& folder) : path((folder.path() / "disk").string())
@@ -37,7 +44,11 @@ public:
         folder.write("real/file");
         isThere = run("command -v bindfs >/dev/null && test -w /dev/fuse") && eventually([this] { return answers(); });
     }
-    ~HangingServer() { pclose(m_guard); }
+    ~HangingServer()
+    {
+        setDiskHangs(false);
+        pclose(m_guard);
+    }
     HangingServer(const HangingServer&) = delete;
     HangingServer& operator=(const HangingServer&) = delete;
 
@@ -45,11 +56,13 @@ public:
     void hang() const
     {
         EXPECT_TRUE(run("kill -STOP $(cat " + m_pidFile + ")"));
+        setDiskHangs(true);
         std::this_thread::sleep_for(diskTimeout + std::chrono::milliseconds(100));  // so long an answer counts
     }
     void answer() const
     {
         EXPECT_TRUE(run("kill -CONT $(cat " + m_pidFile + ")"));
+        setDiskHangs(false);
         EXPECT_TRUE(eventually([this] { return answers(); }));
     }
 

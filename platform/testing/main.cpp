@@ -9,7 +9,9 @@
 #include <string>
 #include <string_view>
 
+#include "platform/base/HangingDisks.h"
 #include "platform/base/Log.h"
+#include "platform/testing/Eventually.h"
 #include "platform/testing/ExpectedRefusal.h"
 #include "platform/testing/StacksOfHungTest.h"
 
@@ -65,6 +67,7 @@ int main(int argc, char** argv)
         printStacksAfter(std::chrono::seconds(std::stoi(timeout) - 60));
     setRefusalHandler(ExpectedRefusal::handleRefusal);
     setenv("CORVINA_FATAL_PRECONDITIONS", "1", 1);
+    diskTimeout = diskStart = patience;
     setenv("LV2_PATH", "", 1);  // no test tries all that is installed here
 #if defined(QT_WIDGETS_LIB)
     const VirtualScreen screen;

@@ -1,5 +1,6 @@
 #include "corvina/Source/Controllers/ConnectionWatch.h"
 
+#include <QPointer>
 #include <algorithm>
 #include <utility>
 
@@ -42,6 +43,13 @@ ConnectionWatch::ConnectionWatch(std::function<bool()> isServerThere) : m_isServ
         center.addObserver(WsDocument::didBecomeMainNotification, [this](const auto&) { remember(); }));
 }
 
+void ConnectionWatch::tell(const WsDocument& document, const QString& sentence)
+{
+    PnAlertCollector::sharedInstance().add(sentence, [document = QPointer(&document), thing = thingIn(sentence)] {
+        return document && document->concert() && tellsOf(missingThings::connectionsOf(*document), thing);
+    });
+}
+
 void ConnectionWatch::remember() { m_told = missing(); }
 
 void ConnectionWatch::check()
@@ -51,5 +59,5 @@ void ConnectionWatch::check()
     const auto before = std::exchange(m_told, missing());
     for (const auto& sentence : std::as_const(m_told))
         if (!tellsOf(before, thingIn(sentence)))
-            PnAlertCollector::sharedInstance().add(sentence);
+            tell(*WsApplication::currentDocument(), sentence);
 }

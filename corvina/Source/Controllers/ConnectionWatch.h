@@ -9,10 +9,16 @@
 #include "platform/model/application/DelayedCalls.h"
 #include "platform/model/observing/NotificationCenter.h"
 
+class WsDocument;
+
 class ConnectionWatch {
 public:
     // `isServerThere`: whether there is a sound server; without one, nothing is known.
     explicit ConnectionWatch(std::function<bool()> isServerThere);
+
+    // Shows a sentence of missingThings::connectionsOf(). The message closes when nothing that it names is missing any
+    // more.
+    static void tell(const WsDocument& document, const QString& sentence);
 
     // What is missing now has been told by others.
     void remember();

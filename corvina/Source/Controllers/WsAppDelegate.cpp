@@ -27,6 +27,7 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/UI/Formatters/WsValueTransformers.h"
@@ -142,6 +143,10 @@ bool WsAppDelegate::applicationWillFinishLaunching()
     PnAlertCollector::sharedInstance().show = [](const Alert& message) {
         showStageMessage(message, nullptr, InFullScreen::EndsIt);
     };
+    // Observed from the start: a modal message about the first concert holds up the rest of the launch.
+    for (const auto& change : {MIDIConfChangedNotification, WsMixerModel::outputsChangedNotification})
+        m_observations.push_back(NotificationCenter::defaultCenter().addObserver(
+            change, [] { PnAlertCollector::sharedInstance().checkAgain(); }));
     PnAlertCollector::sharedInstance().patchesThatUse = [](const std::string& subject) {
         const auto* document = WsApplication::currentDocument();
         return document && document->concert() ? missingThings::patchesThatUse(*document, subject) : QString();

@@ -13,6 +13,7 @@
 #include "corvina/Source/Controllers/Help/WsAboutPanel.h"
 #include "corvina/Source/Controllers/Preferences/WsPreferencesController.h"
 #include "corvina/Source/Controllers/Remote/KorvanRemote.h"
+#include "corvina/Source/Controllers/Window/SpokenTexts.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/Activity.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
@@ -20,8 +21,6 @@
 #include "corvina/Source/Mixer/Models/WsConcreteChannel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
-#include "corvina/Source/Workspace/Standard/Window/StageAccessibility.h"
-#include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "pelionpro/core/PnApplication.h"
@@ -248,9 +247,7 @@ void WsApplication::korvanRemoteButtonPressedDown(int button, bool isPressed)
 void WsApplication::performBeginFindPatch(QObject*)
 {
     setFindText({});
-    if (const auto* controller = mainWindowController())
-        notifyScreenReaders(
-            *controller->standardWorkspaceController()->insertView()->performanceView(), tr("Find Patch"));
+    announce(tr("Find Patch"));
 }
 
 void WsApplication::performEndFindPatch(QObject*)

@@ -19,6 +19,7 @@
 #include "corvina/Source/Controllers/Preferences/WsPreferencesController.h"
 #include "corvina/Source/Controllers/SoundOutputLabel.h"
 #include "corvina/Source/Controllers/Support/DebugCommands.h"
+#include "corvina/Source/Controllers/Window/SpokenTexts.h"
 #include "corvina/Source/Controllers/Window/WsMeterView.h"
 #include "corvina/Source/Controllers/WsApplication.h"
 #include "corvina/Source/Controllers/WsWindow.h"
@@ -35,7 +36,6 @@
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/UI/Transitions/WsTransitionController.h"
 #include "corvina/Source/Workspace/Palette/WsPaletteController.h"
-#include "corvina/Source/Workspace/Standard/Window/StageAccessibility.h"
 #include "corvina/Source/Workspace/Standard/Window/WorkspacePane.h"
 #include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
@@ -51,10 +51,10 @@
 namespace {
 
 // Has screen readers say the item's title, such as "Undo Move Plug-in".
-void announceItem(const QObject* sender, const WsStandardWorkspaceController& stage)
+void announceItem(const QObject* sender)
 {
     if (const auto* item = qobject_cast<const QAction*>(sender))
-        notifyScreenReaders(*stage.insertView()->performanceView(), item->text());
+        announce(item->text());
 }
 
 }  // namespace
@@ -330,8 +330,7 @@ void WsMainWindowController::selectTabBeside(int direction)
         if (tabs->tabAtIndex(index)->disabled())
             continue;
         m_focusController.changeTabs([&] { tabs->selectTabAtIndexPerformAction(index, true); });
-        return notifyScreenReaders(
-            *m_standardWorkspaceController->insertView()->performanceView(), tabs->selectedTab()->title());
+        return announce(tabs->selectedTab()->title());
     }
 }
 
@@ -448,13 +447,13 @@ void WsMainWindowController::didCancelCreateNewChannel() { outlineController()->
 void WsMainWindowController::undo(QObject* sender)
 {
     document()->undoManager()->undo();
-    announceItem(sender, *m_standardWorkspaceController);
+    announceItem(sender);
 }
 
 void WsMainWindowController::redo(QObject* sender)
 {
     document()->undoManager()->redo();
-    announceItem(sender, *m_standardWorkspaceController);
+    announceItem(sender);
 }
 
 void WsMainWindowController::performClose(QObject*) { window()->close(); }

@@ -1,6 +1,7 @@
 // Commands of the main window for live performance.
 #include <QAction>
 #include <QDeadlineTimer>
+#include <QToolTip>
 #include <algorithm>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
@@ -109,7 +110,16 @@ void WsMainWindowController::togglePlayStop(QObject*)
     if (!isCurrentDocument())
         return;
     learnActionMappingWithIndex(WsAction::PlayStop);
+    const bool starts = !concertDocument()->canStopPlaying();
     concertDocument()->sequencerToggleStartStop();
+    // A newcomer expects the song. On stage, nothing covers the screen.
+    if (starts && m_windowMode == WsWindowMode::Edit
+        && std::ranges::any_of(concertDocument()->currentNode()->effectiveChannels(),
+            [](const auto& channel) { return channel->ignoresMIDIInput(); }))
+        QToolTip::showText(QCursor::pos(),
+            tr("This starts the beat, for the metronome, loops and plug-ins.\n"
+               "To play the song, click its channel strip, and then Play Song."),
+            window());
 }
 
 void WsMainWindowController::toggleRecording(QObject*)
@@ -232,7 +242,7 @@ void WsMainWindowController::audioEngineReset()
 // ---- Mappings ----
 
 void WsMainWindowController::actionStart() { concertDocument()->sequencerStartWithRewind(true); }
-void WsMainWindowController::actionStop() { concertDocument()->sequencerStop(); }
+void WsMainWindowController::actionStop() { concertDocument()->stopPlaying(); }
 void WsMainWindowController::actionContinue() { concertDocument()->sequencerStartWithRewind(false); }
 
 void WsMainWindowController::setMetronomeMapping(const MappingCommand& command)

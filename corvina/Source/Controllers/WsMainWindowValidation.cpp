@@ -96,7 +96,7 @@ bool WsMainWindowController::validate(const QString& command, QAction& item)
         return m_windowMode != Layout;
     }
     if (command == "togglePlayStop") {
-        showState(item, concertDocument()->sequencerIsPlaying());
+        showState(item, concertDocument()->canStopPlaying());
         item.setText(item.isChecked() ? tr("Stop") : tr("Play"));
         return m_windowMode != Layout || !isForToolBar;
     }

@@ -17,7 +17,12 @@ struct HeldNote {
     int32_t key = 0;
     PartDestination destination;
     int32_t soundingKey = 0;
+    uint32_t channelNumber = 0;  // see WsChannelEngine::number
+    // Whether the channel gets these controls as they come.
     bool takesPressure = true;
+    bool takesBreath = true;
+    bool takesExpression = true;
+    bool isOfFormerPatch = false;
     bool isReleased = false;  // its note-off waits, because another note holds the same key of the instrument
     bool isOver = false;      // used within release()
 
@@ -67,6 +72,14 @@ public:
         for (const auto& note : m_notes)
             if (!note.isReleased)
                 use(note);
+    }
+
+    // Updates isOfFormerPatch. Call for each new performance.
+    template <typename IsInPlay>
+    void leavePatch(const IsInPlay& isInPlay)
+    {
+        for (auto& note : m_notes)
+            note.isOfFormerPatch = !isInPlay(note);
     }
 
 private:

@@ -26,9 +26,12 @@ public:
 
     void didSend(const CEv& event, uint64_t time)
     {
+        ++m_numSent;
         if (event.isNoteOn())
             m_sent[event.data1 & 127] = {.status = event.status, .velocity = event.value7(), .time = time};
     }
+    // All messages, of whatever kind.
+    uint32_t numSent() const { return m_numSent; }
     // Call with each event of an input. True if it can only be a loop. `period` is the length of a JACK period.
     bool didReceive(Returns& returns, const CEv& event, uint64_t time, uint64_t period)
     {
@@ -57,6 +60,7 @@ private:
         uint64_t time = 0;
     };
     std::array<Sent, 128> m_sent {};  // the last note-on of each key
+    uint32_t m_numSent = 0;
     std::atomic<bool> m_hasPanicked = false;
     uint32_t m_panic = 0;
     uint64_t m_end = 0;

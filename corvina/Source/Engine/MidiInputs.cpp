@@ -1,15 +1,22 @@
 #include "corvina/Source/Engine/MidiInputs.h"
 
+#include <utility>
+
 namespace {
 
 // More packets within this time than a MIDI cable can carry.
 constexpr int packetsOfLoop = 2500;
 constexpr uint64_t timeOfLoop = 625'000;  // microseconds
+constexpr uint64_t lengthOfPacket = 100;  // microseconds
 
 }  // namespace
 
-bool MidiInput::didReceive(uint64_t time)
+bool MidiInput::didReceive(uint64_t time, uint32_t numSent)
 {
+    const bool isSentOn = std::exchange(m_numSent, numSent) != numSent;
+    if (m_lastPacket && !isSentOn && time < *m_lastPacket + lengthOfPacket)
+        return false;
+    m_lastPacket = time;
     if (m_packets == 0)
         m_firstPacket = time;
     if (++m_packets < packetsOfLoop)

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 #include "corvina/Source/Engine/LoopWatch.h"
@@ -29,14 +30,18 @@ struct MidiInput {
     std::atomic<ScriptRoute*> route = nullptr;  // leads through the port's script; null without a script
     MidiParser parser;
 
-    // MIDI thread, once per packet. True if more packets arrive than a MIDI cable can carry, as in a feedback loop. The
-    // time is that of the played sound: when JACK runs freely, a song arrives many times faster than it sounds.
-    bool didReceive(uint64_t time);
+    // MIDI thread, with each message. True if more packets arrive than a MIDI cable can carry, as in a feedback loop. A
+    // USB device sends a packet for all its fingers or sensors, whose messages arrive together. In a loop, each message
+    // goes out again: numSent is the number of messages that were sent on so far.
+    // The time is that of the played sound: when JACK runs freely, a song arrives many times faster than it sounds.
+    bool didReceive(uint64_t time, uint32_t numSent);
     LoopWatch::Returns returns;  // MIDI thread only
 
 private:
     int m_packets = 0;
     uint64_t m_firstPacket = 0;
+    std::optional<uint64_t> m_lastPacket;
+    uint32_t m_numSent = 0;  // at the last packet
 };
 
 class MidiInputs {

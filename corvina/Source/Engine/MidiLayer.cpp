@@ -244,7 +244,7 @@ void MidiLayer::receive(const MidiPacket& packet)
         source->hasEnded = true;
     endIfAsked(slot, *source);
     m_timeOfInput = playedTimeOf(packet.frame);
-    if (source->didReceive(m_timeOfInput))
+    if (source->didReceive(m_timeOfInput, m_loopWatch.numSent()))
         return cutOff(*source);
     t_timeOfEvent = packet.time;
     t_receiver = this;
@@ -395,7 +395,8 @@ void MidiLayer::followPorts()
         const auto source = m_inputs.at(port.number + 1);
         if (source->isOnline.exchange(port.isOnline) == port.isOnline)
             continue;
-        if (port.isOnline && port.isSource)
+        // A program that starts replaces no keyboard.
+        if (port.isOnline && port.isSource && port.isHardware)
             endDevicesReplacedBy(*source);
         if (port.isOnline)
             continue;

@@ -82,6 +82,15 @@ CEv outputOf(const WsChannelEngine& channel, const CEv& event)
     return isTransformed(channel, event) ? transform(channel, event) : event;
 }
 
+// Whether the channel gets this controller as it comes.
+bool takes(const WsChannelEngine& channel, midi::Controller controller)
+{
+    const auto event = eventFromMessage(ControlChange, controller, 0);
+    const bool isChanged =
+        isTransformed(channel, event) && (channel.controllerTransformOut != controller || channel.transformGraphData());
+    return !isChanged && !isFiltered(channel, event);
+}
+
 }  // namespace
 
 PartPlayer::PartPlayer(Outputs outputs) : m_outputs(std::move(outputs)), m_published(midiGracePeriod())
@@ -162,6 +171,7 @@ const Performance* PartPlayer::runRequests()
     if (m_performance && std::exchange(m_lastHandedOver, published->number) != published->number) {
         sendOutsidePrograms();
         handOverPedals();
+        m_notes.leavePatch([this](const HeldNote& note) { return isInPlay(note.input, note.destination); });
     }
     if (m_mappings)
         m_mappings->runRequests(m_performance);
@@ -220,25 +230,38 @@ void PartPlayer::handOverPedals()
 void PartPlayer::followPositions()
 {
     for (const auto& position : m_positions) {
-        if (m_mappings && !MappingPlayer::drivesParts(*m_performance, position.input, position.event))
-            continue;
-        for (const auto& part : m_performance->parts)
+        std::optional<bool> drivesParts;  // asked last, as it may look at all mappings
+        for (const auto& part : m_performance->parts) {
+            if (!isNewTo(part, position))
+                continue;
+            if (!drivesParts)
+                drivesParts = !m_mappings || MappingPlayer::drivesParts(*m_performance, position.input, position.event);
+            if (!*drivesParts)
+                break;
             followPosition(part, position);
+        }
     }
+}
+
+// Whether the part's channel would follow the control, but has not heard of it yet.
+bool PartPlayer::isNewTo(const Part& part, const Position& position) const
+{
+    const auto& [input, event, lastMove] = position;
+    const auto& channel = *part.channel;
+    if (!follows(event) && !(isTransformed(channel, event) && follows(channel.controllerTransformOut)))
+        return false;
+    const auto destination = part.destination(input.channel);
+    return part.hears(input) && destination.exists() && !isFiltered(channel, event)
+        && std::ranges::none_of(m_movedChannels, [&](const MovedChannel& moved) {
+               return moved.destination == destination && moved.input == input && event.isController(moved.event.data1);
+           });
 }
 
 void PartPlayer::followPosition(const Part& part, const Position& position)
 {
     const auto& [input, event, lastMove] = position;
     const auto destination = part.destination(input.channel);
-    if (!part.hears(input) || !destination.exists() || isFiltered(*part.channel, event))
-        return;
     const auto output = outputOf(*part.channel, event);
-    const bool isKnown = std::ranges::any_of(m_movedChannels, [&](const MovedChannel& moved) {
-        return moved.destination == destination && moved.input == input && event.isController(moved.event.data1);
-    });
-    if (isKnown || !(follows(event) || follows(output)))
-        return;
     // What another pedal has done to the strip since then holds.
     for (auto& other : m_movedChannels)
         other.isBehind |= other.destination == destination && other.controller == output.data1;
@@ -380,7 +403,11 @@ void PartPlayer::press(const MIDIInput& input, const CEv& event)
         // without room in the list, the note could never be released
         if (velocity == 0 || key < 0 || key > 127 || !destination.exists() || m_notes.isFull())
             continue;
-        m_notes.add({input, event.data1, destination, key, !part.channel->shouldFilterAftertouch},
+        const auto& channel = *part.channel;
+        const bool takesExpression = takes(channel, Expression)
+            && (!m_mappings || MappingPlayer::drivesExpression(*m_performance, input, destination.strip));
+        m_notes.add({input, event.data1, destination, key, channel.number, !channel.shouldFilterAftertouch,
+                        takes(channel, Breath), takesExpression},
             [&](const HeldNote& held) { endNote(held, noteOffAt(event.frame)); });
         auto note = event;
         note.data1 = key;
@@ -417,6 +444,7 @@ void PartPlayer::control(const MIDIInput& input, const CEv& event)
 // Sends to parts of earlier patches in which the control is not at rest yet.
 void PartPlayer::controlWhereHeld(const MIDIInput& input, const CEv& event)
 {
+    shapeNotesOfFormerPatches(input, event);
     const auto isHere = [&](const HeldControl& held) {
         return held.message == event.kind() && held.controller == controllerOf(event) && held.input == input;
     };
@@ -430,6 +458,38 @@ void PartPlayer::controlWhereHeld(const MIDIInput& input, const CEv& event)
     }
     if (event.value == restOf(event.kind()))
         std::erase_if(m_controls, isHere);
+}
+
+void PartPlayer::shapeNotesOfFormerPatches(const MIDIInput& input, const CEv& event)
+{
+    const bool isPressure = event.kind() == ChannelPressure;
+    const bool isBreath = event.isController(Breath);
+    if (!isPressure && !isBreath && !event.isController(Expression))
+        return;
+    m_notes.forEachHeld([&](const HeldNote& note) {
+        if (!note.isOfFormerPatch || note.input != input)
+            return;
+        if (!isPressure && !isBreath)
+            moveExpressionOf(note, event);
+        else if ((isPressure ? note.takesPressure : note.takesBreath) && event.value != restOf(event.kind()))
+            (void)hold({input, event.kind(), controllerOf(event), note.destination, event.data1});
+    });
+}
+
+// A strip has one expression for all notes. When its patch comes back, it takes the pedal's position as others do.
+void PartPlayer::moveExpressionOf(const HeldNote& note, const CEv& event)
+{
+    if (!note.takesExpression)
+        return;
+    const bool isTold = std::ranges::any_of(m_movedChannels, [&](const MovedChannel& moved) {
+        return moved.destination == note.destination && moved.input == note.input
+            && event.isController(moved.event.data1) && moved.lastMove == m_moves && !moved.isBehind;
+    });
+    if (isTold)
+        return;
+    rememberMovedChannel(
+        {note.input, withoutFrame(event), note.channelNumber, note.destination, event.data1, event.value, m_moves});
+    sendControl(note.input, note.destination, event);
 }
 
 void PartPlayer::controlPart(const Part& part, const MIDIInput& input, const CEv& event)
@@ -447,7 +507,7 @@ void PartPlayer::controlPart(const Part& part, const MIDIInput& input, const CEv
         m_outputs.transformed(controller(event), controller(output));
     }
     // The transform may make a sustain pedal of a foot control or wheel.
-    if (canBeHeld(event) || canBeHeld(output)) {
+    if (canBeHeld(event) || canBeHeld(output) || output.isController(Breath)) {
         const bool isDown = isSustainDown(event) || isSustainDown(output);
         const bool isHeld = hold({input, event.kind(), controllerOf(event), destination, output.data1, isDown, true});
         // Without room in the list, the control could never be released.
@@ -488,12 +548,13 @@ void PartPlayer::rememberMissedMove(const MIDIInput& input, const CEv& event, bo
     }
 }
 
+// Also of knobs that no strip follows here, as another patch may turn them into an expression pedal.
 void PartPlayer::rememberPosition(const MIDIInput& input, const CEv& event)
 {
+    if (event.kind() != ControlChange || canBeHeld(event) || midi::isModeMessage(event.data1))
+        return;
     const auto isHere = [&](const MIDIInput& keyboard) { return keyboard.includes(input); };
-    const bool isOfKeyboard =
-        input.isFromMapping() || (m_performance && std::ranges::any_of(m_performance->keyboards, isHere));
-    if (!isOfKeyboard || event.kind() != ControlChange || canBeHeld(event) || midi::isModeMessage(event.data1))
+    if (!input.isFromMapping() && (!m_performance || std::ranges::none_of(m_performance->keyboards, isHere)))
         return;
     const auto known = std::ranges::find_if(m_positions,
         [&](const Position& position) { return position.input == input && event.isController(position.event.data1); });

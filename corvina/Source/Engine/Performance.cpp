@@ -98,7 +98,8 @@ void addOutsideInstrument(Performance& performance, const std::shared_ptr<WsChan
     const PartDestination destination {.port = channel->MIDIOutputPort, .channel = channel->MIDIOutputChannel};
     if (const int32_t program = channel->MIDIOutputProgram;
         program >= 0 && destination.exists() && !WsMIDIPortIsOffline(destination.port))
-        performance.outsidePrograms.push_back({channel->number, destination, program});
+        performance.outsidePrograms.push_back(
+            {channel->number, destination, program, WsMIDIPortNumConnections(destination.port)});
 }
 
 }  // namespace

@@ -83,6 +83,7 @@ struct OutsideProgram {
     uint32_t channelNumber = 0;  // see WsChannelEngine::number
     PartDestination destination;
     int32_t program = 0;
+    int32_t connection = 0;  // an instrument that was switched off and on again has forgotten its program
 
     bool operator==(const OutsideProgram&) const = default;
 };

@@ -17,7 +17,7 @@ QString tr(const char* text) { return QCoreApplication::translate("WsMIDIPorts",
 
 MidiPort allInputs()
 {
-    return {.isSource = true, .isOnline = true, .wasOnline = true, .name = tr("All Inputs").toStdString()};
+    return {.isSource = true, .isOnline = true, .numConnections = 1, .name = tr("All Inputs").toStdString()};
 }
 
 bool isInternal(WsMIDIPortReference port) { return port.type == WsMIDIPortReference::Internal; }
@@ -88,6 +88,12 @@ bool WsMIDIPortIsEmbedded(WsMIDIPortReference port)
     return false;
 }
 
+int32_t WsMIDIPortNumConnections(WsMIDIPortReference port)
+{
+    const auto found = portOf(port);
+    return found ? found->numConnections : 0;
+}
+
 int32_t WsMIDIPortUniqueID(WsMIDIPortReference port)
 {
     const auto found = portOf(port);
@@ -105,7 +111,7 @@ QString WsMIDIPortDisplayName(WsMIDIPortReference port)
     if (!found)
         return {};
     const auto name = QString::fromStdString(found->name);
-    return found->wasOnline ? name : tr("Unknown MIDI Port %1").arg(name);
+    return found->numConnections > 0 ? name : tr("Unknown MIDI Port %1").arg(name);
 }
 
 QString WsMIDIPortLocalizedName(WsMIDIPortReference port)

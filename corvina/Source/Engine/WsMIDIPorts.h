@@ -35,6 +35,8 @@ bool WsMIDIGetPortAtIndex(int32_t slot, WsMIDIPortReference* port = nullptr);
 bool WsMIDIPortIsSource(WsMIDIPortReference port);
 bool WsMIDIPortIsOffline(WsMIDIPortReference port);
 bool WsMIDIPortIsEmbedded(WsMIDIPortReference port);
+// How often the port has come online since the program started.
+int32_t WsMIDIPortNumConnections(WsMIDIPortReference port);
 // Stays the same between runs; 0 if there is none.
 int32_t WsMIDIPortUniqueID(WsMIDIPortReference port);
 QString WsMIDIPortName(WsMIDIPortReference port);

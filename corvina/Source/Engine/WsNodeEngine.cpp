@@ -9,6 +9,7 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Engine/WsTuningEngine.h"
+#include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "corvina/Source/Mappings/WsParameterMappingLink.h"
 #include "corvina/Source/Mixer/Models/WsKeyboardLayer.h"
 #include "corvina/Source/Models/Dictionaries/WsPluginHierarchicalDictionary.h"
@@ -480,7 +481,7 @@ void WsNodeEngine::encodeWithCoder(Coder& coder) const
 std::shared_ptr<Object> WsNodeEngine::initWithCoder(Coder& coder)
 {
     init();
-    m_name = coder.decodeObjectForKey("name").toString();
+    m_name = nameInOneLine(coder.decodeObjectForKey("name").toString());
     m_disabled = coder.decodeBoolForKey("disabled");
     const float tempo = coder.decodeFloatForKey("tempo");
     m_tempo = PnIsTempo(tempo) ? tempo : defaultTempo;

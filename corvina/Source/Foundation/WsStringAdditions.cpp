@@ -5,6 +5,8 @@
 #include <QSet>
 
 #include "platform/base/Folders.h"
+#include "platform/base/LargestSizes.h"
+#include "platform/model/files/FileNameLength.h"
 #include "platform/model/values/NameCollator.h"
 
 namespace {
@@ -59,7 +61,11 @@ int finderCompare(const QString& name, const QString& other)
     return compareNames(collator, name, other);
 }
 
-QString nameInOneLine(const QString& text) { return text.contains('\n') ? text.simplified() : text; }
+QString nameInOneLine(const QString& text)
+{
+    const auto name = text.size() > largest::name ? text.first(largest::name) : text;
+    return shortened(name.contains('\n') ? name.simplified() : name, largest::name);
+}
 
 QString abbreviatePath(const QString& path, const QString& concertPath)
 {

@@ -14,8 +14,8 @@ int numericCompare(const QString& text, const QString& other);
 // The same in the order of the user's language, as file managers list names.
 int finderCompare(const QString& name, const QString& other);
 
-// The text without line feeds, for use as a name. Line feeds often come with a song's title that was pasted from a
-// list.
+// The text without line feeds and shortened to a sensible length, for use as a name. Line feeds often come with a
+// song's title that was pasted from a list.
 QString nameInOneLine(const QString& text);
 
 // Shortens a path for storage: "+" stands for the concert at `concertPath`, so that the path stays valid when the

@@ -54,6 +54,9 @@ public:
     virtual int32_t rangeHigh() const;
     void setRangeLow(int32_t low);
     void setRangeHigh(int32_t high);
+    // As they were set, even beyond what the target allows now; -1 if unset.
+    int32_t storedRangeLow() const { return m_rangeLow; }
+    int32_t storedRangeHigh() const { return m_rangeHigh; }
     bool isRangeLowSet() const { return m_rangeLow != unset; }
     bool isRangeHighSet() const { return m_rangeHigh != unset; }
     bool rangeIsFlipped() const { return m_rangeIsFlipped; }

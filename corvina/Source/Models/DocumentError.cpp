@@ -1,7 +1,6 @@
 #include "corvina/Source/Models/DocumentError.h"
 
 #include <QCoreApplication>
-#include <system_error>
 
 #include "kxfiles/Source/FileStatus.h"
 #include "platform/model/archives/Coder.h"
@@ -34,18 +33,23 @@ bool isOfPlace(std::error_code problem)
 
 }  // namespace
 
-std::optional<QString> writePackage(const QString& path, const std::function<std::shared_ptr<FileWrapper>()>& make,
-    const std::function<void(const QString&, int)>& progress)
+QString textForFailedWrite(std::error_code problem, const QString& failed)
+{
+    const auto tr = [](const char* text) { return QCoreApplication::translate("DocumentError", text); };
+    if (problem == std::errc::operation_canceled)
+        return tr("Something else has been saved there meanwhile.");
+    const auto reason = QString::fromStdString(problem.message());
+    if (!failed.isEmpty())
+        return tr("\"%1\" could not be copied: %2").arg(failed, reason);
+    return isOfPlace(problem) ? reason + ". " + tr("Save it elsewhere.") : reason;
+}
+
+std::optional<QString> writePackage(const QString& path, const std::function<std::shared_ptr<FileWrapper>()>& make)
 {
     try {
         QString failed;
-        if (const auto problem = make()->write(path, &failed, progress)) {
-            const auto tr = [](const char* text) { return QCoreApplication::translate("DocumentError", text); };
-            const auto reason = QString::fromStdString(problem.message());
-            if (!failed.isEmpty())
-                return tr("\"%1\" could not be copied: %2").arg(failed, reason);
-            return isOfPlace(problem) ? reason + ". " + tr("Save it elsewhere.") : reason;
-        }
+        if (const auto problem = make()->write(path, &failed))
+            return textForFailedWrite(problem, failed);
     } catch (const ArchiveError& problem) {
         return problem.text();
     }

@@ -5,6 +5,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <system_error>
 
 class FileWrapper;
 
@@ -19,7 +20,8 @@ struct DocumentError {
 // The text for a FileStatus: why an operation on files failed.
 QString textForFileStatus(int status);
 
-// Writes the package that `make` returns. Returns the reason for a failure, or nullopt on success. `progress` is that
-// of FileWrapper::write().
-std::optional<QString> writePackage(const QString& path, const std::function<std::shared_ptr<FileWrapper>()>& make,
-    const std::function<void(const QString& file, int percent)>& progress = {});
+// Why FileWrapper::write() has failed, from its result and the path that it could not copy.
+QString textForFailedWrite(std::error_code problem, const QString& failed);
+
+// Writes the package that `make` returns. Returns the reason for a failure, or nullopt on success.
+std::optional<QString> writePackage(const QString& path, const std::function<std::shared_ptr<FileWrapper>()>& make);

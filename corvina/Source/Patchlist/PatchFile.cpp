@@ -6,6 +6,7 @@
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Mappings/SavedValues.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Models/Archives/CompressedData.h"
 #include "corvina/Source/Models/Archives/WsArchiverDelegate.h"
 #include "corvina/Source/Models/Archives/WsSplitKeyedArchiver.h"
 #include "corvina/Source/Models/Archives/WsSplitKeyedUnarchiver.h"
@@ -125,6 +126,8 @@ WsNodes patchFile::read(
     const auto package = FileWrapper::read(path, error);
     if (!package)
         throw ArchiveError(QString::fromStdString(error.message()));
+    if (!isWithinLimits(*package))
+        throw ArchiveError(PatchFileVersion::tr("It is too large."));
     WsUnarchiverDelegate delegate(&document, WsUnarchiverDelegate::PatchFile);
     WsSplitKeyedUnarchiver unarchiver(*package);
     unarchiver.setDelegate(&delegate);

@@ -349,14 +349,15 @@ QMenu* WsPatchListController::inspectorMenu()
 
 // ---- Quick search --------------------------------------------------------------------------------------------------
 
-void WsPatchListController::outlineViewKeyDown(const QKeyEvent& event)
+bool WsPatchListController::outlineViewKeyDown(const QKeyEvent& event)
 {
-    if (!m_document)
-        return;
+    if (!m_document || (m_quickSearchString.isEmpty() && event.key() == Qt::Key_Space))
+        return false;
     m_quickSearchString += event.text();
     m_deferredQuickSearchEvent.reset(event.clone());
     m_delayed.cancel("quickSearch");
     m_delayed.perform("quickSearch", 0.5, [this, chosen = chosenNode()] { processQuickSearchString(chosen); });
+    return true;
 }
 
 void WsPatchListController::processQuickSearchString(const std::shared_ptr<WsAbstractNode>& begunIn)

@@ -85,8 +85,9 @@ public:
 
     // ---- Searching -------------------------------------------------------------------------------------------------
 
-    // Quick search: collects typed characters, and searches half a second after the last one.
-    void outlineViewKeyDown(const QKeyEvent& event);
+    // Quick search: collects typed characters, and searches half a second after the last one. Returns false for a key
+    // that is not for the search.
+    bool outlineViewKeyDown(const QKeyEvent& event);
     // Selects the patch with this number or else the first node whose name begins with this text. Changes nothing if
     // there is none. With `restrictsToPatches` it searches closed sets, too: a performer does not see the list.
     void processQuickSearchWithStringRestrictToPatches(const QString& text, bool restrictsToPatches);

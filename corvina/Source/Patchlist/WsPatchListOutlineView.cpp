@@ -161,7 +161,7 @@ void WsPatchListOutlineView::keyPressEvent(QKeyEvent* event)
     else if ((key == Qt::Key_Return || key == Qt::Key_Enter) && state() != EditingState)
         edit(currentIndex());
     else if (m_controller && isForQuickSearch(*event))
-        m_controller->outlineViewKeyDown(*event);
+        event->setAccepted(m_controller->outlineViewKeyDown(*event));  // Space alone plays and stops, at once
     else
         QTreeView::keyPressEvent(event);
 }

@@ -82,6 +82,40 @@ struct Autosaving : testing::Test {
         WsDocumentController& documents;
     };
 
+    // A strip with a looper, in a running engine.
+    struct Looper {
+        explicit Looper(const WsDocument& concert) : project(concert.pelionDocument())
+        {
+            PnDocumentSetActiveDocument(project);
+            EXPECT_TRUE(
+                PnInsertSet(project, strip, 0, firstPlugIn([](const auto& about) { return about.isInstrument; })));
+            EXPECT_TRUE(PnInsertSet(project, strip, 1, plugInWithID(kPnLoopback)));
+        }
+        void record() const
+        {
+            for (const int32_t isOn : {1, 0}) {
+                PnStripSetParam(project, strip, 1, Loopback::Record, isOn);
+                for (int i = 0; i < 10; ++i) {
+                    PnApplicationIdle(project);
+                    QTest::qWait(20);
+                }
+            }
+        }
+        bool idleUntil(auto isDone) const
+        {
+            return eventually(isDone, [&] { PnApplicationIdle(project); });
+        }
+        static QString folder()
+        {
+            const auto path = applicationSupportFolder(Domain::User) / "Pelion" / "Recorded Loops";
+            return QString::fromStdString(path.string());
+        }
+        static QStringList loops() { return QDir(folder()).entryList(QDir::Files); }
+
+        const PNDOCUMENT project;
+        const int32_t strip = PnStripCreate(project, kPnInstStrip, 99);
+    };
+
     // What the program finds after a crash: a copy whose concert is not open.
     void leaveCopy()
     {
@@ -325,30 +359,14 @@ TEST_F(Autosaving, takesItsLoopsAlongWhenItGoes)
 {
     const RunningEngine engine(documents);
     auto& concert = savedConcert();
-    const auto project = concert.pelionDocument();
-    PnDocumentSetActiveDocument(project);
-    const int32_t strip = PnStripCreate(project, kPnInstStrip, 99);
-    ASSERT_TRUE(PnInsertSet(project, strip, 0, firstPlugIn([](const auto& about) { return about.isInstrument; })));
-    ASSERT_TRUE(PnInsertSet(project, strip, 1, plugInWithID(kPnLoopback)));
-
-    const auto loops = [] {
-        const auto folder = applicationSupportFolder(Domain::User) / "Pelion" / "Recorded Loops";
-        return QDir(QString::fromStdString(folder.string())).entryList(QDir::Files);
-    };
-    const auto idleUntil = [&](auto isDone) { return eventually(isDone, [&] { PnApplicationIdle(project); }); };
+    const Looper looper(concert);
     const auto recordAndAutosave = [&] {
-        const auto before = loops();
-        for (const int32_t isOn : {1, 0}) {
-            PnStripSetParam(project, strip, 1, Loopback::Record, isOn);
-            for (int i = 0; i < 10; ++i) {
-                PnApplicationIdle(project);
-                QTest::qWait(20);
-            }
-        }
+        const auto before = looper.loops();
+        looper.record();
         QString made;
-        EXPECT_TRUE(idleUntil([&] {
+        EXPECT_TRUE(looper.idleUntil([&] {
             concert.performAutosave();
-            for (const auto& loop : loops())
+            for (const auto& loop : looper.loops())
                 made = before.contains(loop) ? made : loop;
             return !made.isEmpty();
         }));
@@ -356,13 +374,39 @@ TEST_F(Autosaving, takesItsLoopsAlongWhenItGoes)
     };
     recordAndAutosave();
     const auto second = recordAndAutosave();
-    EXPECT_TRUE(idleUntil([&] { return loops() == QStringList(second); }));
+    EXPECT_TRUE(looper.idleUntil([&] { return looper.loops() == QStringList(second); }));
 
     ASSERT_TRUE(concert.saveToURLForSaveOperation(path, SaveOperation::Save));
     recordAndAutosave();
-    EXPECT_EQ(loops().size(), 2);
+    EXPECT_EQ(looper.loops().size(), 2);
     concert.close();
-    EXPECT_EQ(loops(), QStringList(second)) << "the saved concert names it";
+    EXPECT_EQ(looper.loops(), QStringList(second)) << "the saved concert names it";
+}
+
+TEST_F(Autosaving, leavesAConcertUnsavedWhoseLoopFoundNoRoomOnTheDisk)
+{
+    const RunningEngine engine(documents);
+    auto& concert = savedConcert();
+    const Looper looper(concert);
+    QDir().mkpath(looper.folder());
+    QDir(looper.folder()).removeRecursively();
+    QFile obstacle(looper.folder());
+    ASSERT_TRUE(obstacle.open(QFile::WriteOnly));
+    const AlertAnswer answer("OK");  // to the message of an autosave
+    looper.record();
+    EXPECT_TRUE(
+        looper.idleUntil([&] { return PnStripGetParam(looper.project, looper.strip, 1, Loopback::Play) == 1; }));
+
+    for (int attempt = 0; attempt < 2; ++attempt) {
+        DocumentError error;
+        EXPECT_FALSE(concert.saveToURLForSaveOperation(path, SaveOperation::Save, &error));
+        EXPECT_EQ(error.message, "The recorded loop could not be saved.");
+        EXPECT_TRUE(concert.isDocumentEdited());
+    }
+    ASSERT_TRUE(obstacle.remove());
+    EXPECT_TRUE(concert.saveToURLForSaveOperation(path, SaveOperation::Save));
+    EXPECT_FALSE(concert.isDocumentEdited());
+    EXPECT_EQ(looper.loops().size(), 1);
 }
 
 TEST_F(Autosaving, doesNotReopenAgainWhatCrashedWhileItWasReopened)

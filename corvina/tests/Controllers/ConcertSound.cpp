@@ -8,12 +8,21 @@
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/SoundOutputLabel.h"
 #include "corvina/Source/Controllers/WsAppDelegate.h"
+#include "corvina/Source/Mappings/Channel/WsPlugInParameterMapping.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/registerClasses.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
+#include "corvina/tests/Engine/MappedConcert.h"
+#include "corvina/tests/Workspace/Mixer/MixerStage.h"
+#include "frameworks/KxDSP/Loops/LoopPlugIn.h"
+#include "pelionpro/core/PlugIns/PnPlugIn.h"
 #include "pelionpro/core/PnRuntime.h"
+#include "pelionpro/core/Strips/PnStrip.h"
+#include "pelionpro/core/tests/Catalogue.h"
 #include "platform/model/application/EngineServices.h"
+#include "platform/testing/Command.h"
 #include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/JackServer.h"
@@ -74,6 +83,47 @@ TEST_F(ConcertSound, isTheSameWhenTheProgramHasBeenQuit)
     EXPECT_GT(before.peak, 0.01);
     EXPECT_NEAR(after.frequency, before.frequency, 1);
     EXPECT_NEAR(after.peak, before.peak, before.peak / 50);
+}
+
+TEST_F(ConcertSound, beginsWithoutTheSongThatPlayedWhenItWasSaved)
+{
+    const auto file = (folder.path() / "song.wav").string();
+    outputOf("sox -n " + file + " synth 300 sine 440 gain -20");
+    const auto isOn = [](const WsDocument& concert) {
+        const auto song = concert.currentNode()->channels().last();
+        return PnStripGetParam(concert.pelionDocument(), song->instID(), 0, LoopPlugIn::Play) == 1;
+    };
+    {
+        WsDocumentController documents;
+        WsAppDelegate delegate(documents);
+        delegate.launch({});
+        chooseTemplate(documents);
+        auto& concert = *documents.currentDocument();
+        const auto patch = concert.currentNode();
+        const auto song = concert.mixerModel()->createChannelWithType(WsChannelType::Instrument);
+        patch->addChannelInteractively(song, false);
+        ASSERT_TRUE(song->setCurrentPlugInIndexForSlot(plugInWithID(kPnPlayback), 0));
+        ASSERT_EQ(PnPlugInLoadFile(concert.pelionDocument(), song->instID(), 0, file), 0);
+        const auto button =
+            addMixerControl(*concert.workspaceManager()->standardWorkspace(), "Button", {20, 60, 12, 12});
+        addMapping(*patch, button->identity(),
+            WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(song, 0, LoopPlugIn::Play))
+            ->setSavedValue(1);
+        PnStripSetParam(concert.pelionDocument(), song->instID(), 0, LoopPlugIn::Play, 1);
+        EXPECT_TRUE(isOn(concert));
+        ASSERT_TRUE(concert.saveToURLForSaveOperation(path, WsDocument::SaveOperation::SaveAs));
+    }
+    WsDocumentController documents;
+    WsAppDelegate delegate(documents);
+    delegate.launch({path});
+    auto& concert = *documents.currentDocument();
+    EXPECT_TRUE(staysTrue([&] { return !isOn(concert); }));
+    const auto patch = concert.currentNode();
+    for (const auto& node : {std::shared_ptr<WsAbstractNode>(concert.concert()), patch}) {
+        concert.setCurrentNode(node);
+        ASSERT_TRUE(eventually([&] { return concert.currentNode() == node; }));
+    }
+    EXPECT_TRUE(eventually([&] { return isOn(concert); })) << "it begins with its patch";
 }
 
 TEST_F(ConcertSound, hasItsInstrumentsWhenTheConcertHasOpened)

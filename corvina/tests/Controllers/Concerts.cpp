@@ -1,4 +1,5 @@
 // Concerts as files: saved, opened again, damaged, and left whole when something fails.
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -7,6 +8,10 @@
 #include <QFile>
 #include <QScopeGuard>
 #include <QTest>
+#include <QTimer>
+#include <atomic>
+#include <cstdio>
+#include <future>
 #include <set>
 
 #include "corvina/Source/Controllers/ConnectionWatch.h"
@@ -33,6 +38,7 @@
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "pelionpro/core/Time/PnTransport.h"
 #include "platform/audio/AudioDevices.h"
+#include "platform/base/HeldFolder.h"
 #include "platform/base/Log.h"
 #include "platform/jack/JackClient.h"
 #include "platform/midi/MidiPorts.h"
@@ -44,6 +50,7 @@
 #include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/FileSizeLimit.h"
+#include "platform/testing/Screen.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
@@ -121,6 +128,8 @@ TEST_F(Concerts, comeBackAsTheyWereSaved)
     EXPECT_FALSE(concert.canBeSaved());
     EXPECT_EQ(concert.displayName(), "Live.concert");
     EXPECT_EQ(open(), &concert) << "it is open already";
+    const auto numControls = concert.workspaceManager()->objectsTypesAndPositions().size();
+    EXPECT_GT(numControls, 0);
     concert.close();
 
     const auto* again = open();
@@ -135,7 +144,7 @@ TEST_F(Concerts, comeBackAsTheyWereSaved)
     EXPECT_EQ(again->currentNode()->name(), "Organ / Church");
     EXPECT_EQ(again->currentNode()->channels().first()->longVolume(), 0x31000000);
     EXPECT_EQ(again->docValueForKey("frame"), "Corvina Window Frame");
-    EXPECT_EQ(again->workspaceManager()->objectsTypesAndPositions().size(), 1);
+    EXPECT_EQ(again->workspaceManager()->objectsTypesAndPositions().size(), numControls);
     EXPECT_EQ(again->keyboardIdentities().size(), 1);
 }
 
@@ -293,6 +302,33 @@ TEST_F(Concerts, areNotSavedWithThePrivateFilesToWhichALinkInTheirPlaceLeads)
     EXPECT_EQ(std::distance(fs::directory_iterator(diary.parent_path()), fs::directory_iterator()), 1);
 }
 
+// Somebody else can also put the link there as soon as a save has ended.
+TEST_F(Concerts, areNotTakenForAPrivateOneToWhichALinkLeadsRightAfterASave)
+{
+    auto& concert = savedConcert();
+    const fs::path place = path.toStdString(), own = folder.path() / "Private.concert", link = folder.path() / "link";
+    ASSERT_TRUE(concert.saveToURLForSaveOperation(QString::fromStdString(own), SaveOperation::SaveTo));
+    fs::create_directory_symlink(own, link);
+    constexpr uid_t stranger = 4321;
+    if (::lchown(link.c_str(), stranger, gid_t(-1)) != 0)
+        GTEST_SKIP() << "only the administrator can make links for others";
+    const HeldFolder former(place);
+    std::atomic<bool> isSaved = false;
+    auto exchange = std::async(std::launch::async, [&] {
+        while (!isSaved && former.isSameAs(HeldFolder(place))) {}
+        return ::renameat2(AT_FDCWD, place.c_str(), AT_FDCWD, link.c_str(), RENAME_EXCHANGE);
+    });
+    concert.concert()->getPatchAtIndex(0)->setName("New");
+    EXPECT_TRUE(concert.saveToURLForSaveOperation(path, SaveOperation::Save));
+    isSaved = true;
+    ASSERT_EQ(exchange.get(), 0);
+
+    concert.concert()->getPatchAtIndex(0)->setName("Newer");
+    EXPECT_TRUE(concert.saveToURLForSaveOperation(path, SaveOperation::Save));
+    EXPECT_FALSE(fs::is_symlink(place));
+    EXPECT_FALSE(fs::exists(own / "Nodes/1 Newer"));
+}
+
 // However it got there: not even the user's own folders are taken for a concert.
 TEST_F(Concerts, areNeitherSavedIntoAnotherFolderNorWithItsFiles)
 {
@@ -352,6 +388,7 @@ TEST_F(Concerts, keepTheUsersFilesWhenTheyAreOpenedThroughALinkOfSomebodyElse)
 {
     const auto year = folder.path() / "2027", now = folder.path() / "Now";
     fs::create_directory(year);
+    fs::permissions(folder.path(), fs::perms(0711));  // so that the mate gets there
     fs::permissions(year, fs::perms(0777));
     fs::create_directory_symlink(year, now);
     constexpr uid_t mate = 4321;
@@ -555,6 +592,75 @@ TEST_F(Concerts, askBeforeTheyReplaceWhatSomebodyElseHasSaved)
     EXPECT_EQ(save("Cancel"), 0) << "equal";
     write(path + "/Nodes/base.plist", contentsOf(QString::fromStdString(mates / "Nodes/base.plist")));
     EXPECT_EQ(save("Cancel"), 1);
+}
+
+TEST_F(Concerts, doNotAskWhenAMateHasOnlyPlayedAnotherPatch)
+{
+    auto& concert = savedConcert();
+    concert.showWindows();
+    const auto mates = QString::fromStdString(folder.path() / "mates"),
+               layout = QString("/workspace.layout/setup.layout");
+    const auto choose = [&](int patch) {
+        concert.setCurrentNode(concert.concert()->getPatchAtIndex(patch));
+        settle();
+    };
+    const auto saveMates = [&] {
+        fs::remove_all(mates.toStdString());
+        return concert.saveToURLForSaveOperation(mates, SaveOperation::SaveTo);
+    };
+    choose(0);
+    ASSERT_TRUE(concert.saveToURLForSaveOperation(path, SaveOperation::Save));
+    choose(1);
+    ASSERT_TRUE(eventually([&] { return saveMates() && contentsOf(mates + layout) != contentsOf(path + layout); }));
+    const auto save = [&] {
+        fs::remove_all(path.toStdString());
+        fs::copy(mates.toStdString(), path.toStdString(), fs::copy_options::recursive);
+        const AlertAnswer answer("Cancel");
+        concert.setDirty(true);
+        concert.saveDocument();
+        return answer.messages().size();
+    };
+    EXPECT_EQ(save(), 0);
+    write(mates + layout, "another layout");
+    EXPECT_EQ(save(), 1);
+}
+
+// Everybody presses Save at the end of a rehearsal.
+TEST_F(Concerts, askAgainWhenSomebodyElseSavesBeforeTheAnswer)
+{
+    auto& concert = savedConcert();
+    const auto file = path + "/Nodes/base.plist";
+    write(file, "first mate");
+    concert.setDirty(true);
+    const AlertAnswer answer("Replace");
+    QTimer::singleShot(0, &concert, [&] { write(file, "second mate"); });  // while the question is open
+    concert.saveDocument();
+    EXPECT_EQ(answer.messages(), QStringList(2, "\"Live.concert\" has changed since you opened or saved it."));
+    EXPECT_FALSE(concert.isDirty());
+}
+
+// It takes no room on the disk, as nearly all of it is hole, but would fill the memory.
+TEST_F(Concerts, withAHugeFileAreRefusedAndReplaced)
+{
+    for (const char* name : {"pelionData", "mixer.plist"}) {
+        auto& concert = savedConcert();
+        concert.setDirty(true);
+        const auto makeHuge = [&] { fs::resize_file((path + '/' + name).toStdString(), uintmax_t(3) << 30); };
+        makeHuge();
+        const AlertAnswer answer("Replace");
+        concert.saveDocument();
+        EXPECT_EQ(answer.messages().size(), 1);
+        EXPECT_FALSE(concert.isDirty());
+        concert.close();
+        ASSERT_TRUE(open()) << name;
+        documents.currentDocument()->close();
+
+        makeHuge();
+        DocumentError error;
+        EXPECT_FALSE(open(&error));
+        EXPECT_EQ(error.suggestion, "File too large");
+        fs::remove_all(path.toStdString());
+    }
 }
 
 TEST_F(Concerts, areSavedWhereTheyWereOpenedWhenALinkLeadsElsewhereMeanwhile)
@@ -826,6 +932,29 @@ TEST_F(Concerts, nameTheKeyboardThatIsMissing)
     again->close();
 }
 
+TEST_F(Concerts, sayThatTheirClickPlaysOnAnotherOutputHere)
+{
+    auto& settings = UserSettings::standard();
+    const auto elsewhere = [&] { settings.remove("metronomeOutputIndex"); };
+    const auto end = qScopeGuard(elsewhere);
+    const auto messages = [&] {
+        const AlertAnswer answer("OK");
+        auto* document = open();
+        EXPECT_TRUE(document && document->saveToURLForSaveOperation(path, SaveOperation::Save));
+        document->close();
+        return answer.messages().join('\n');
+    };
+    settings.setValue(1, "metronomeOutputIndex");
+    auto& document = savedConcert();
+    document.mixerModel()->getChannelWithTypeIndexCreateIfMissing(WsChannelType::Output, 1, true);
+    ASSERT_TRUE(document.saveToURLForSaveOperation(path, SaveOperation::Save));
+    document.close();
+    EXPECT_EQ(messages(), "");
+    elsewhere();
+    EXPECT_TRUE(messages().startsWith("The metronome of this concert had output 3-4. Here it plays on output 1-2"));
+    EXPECT_EQ(messages(), "") << "it was saved here";
+}
+
 TEST_F(Concerts, nameWhatGoesMissingUnderThem)
 {
     JackClient jack("Corvina", "no server");
@@ -876,16 +1005,18 @@ TEST_F(Concerts, goBackToWhatWasSaved)
     EXPECT_EQ(documents.documents().size(), 1);
 }
 
-TEST_F(Concerts, stayOpenWhenWhatWasSavedHasGone)
+TEST_F(Concerts, stayOpenWhenWhatWasSavedIsDamagedOrHasGone)
 {
     auto& concert = savedConcert();
     concert.concert()->getPatchAtIndex(0)->setName("Lead");
-    ASSERT_TRUE(QDir(path).removeRecursively());
-    const AlertAnswer answer("OK");
-    documents.revertDocument(&concert);
-    EXPECT_EQ(answer.messages(), QStringList("“Live.concert” cannot be reverted."));
-    ASSERT_EQ(documents.documents().size(), 1);
-    EXPECT_EQ(concert.concert()->getPatchAtIndex(0)->name(), "Lead");
+    for (const QString& lost : {path + "/Nodes", path}) {
+        ASSERT_TRUE(QDir(lost).removeRecursively());
+        const AlertAnswer answer("OK");
+        documents.revertDocument(&concert);
+        EXPECT_EQ(answer.messages(), QStringList("“Live.concert” cannot be reverted."));
+        ASSERT_EQ(documents.documents().size(), 1);
+        EXPECT_EQ(concert.concert()->getPatchAtIndex(0)->name(), "Lead");
+    }
 }
 
 TEST_F(Concerts, leaveTheLayoutWithoutThePatchThatWasDeletedMeanwhile)

@@ -1,8 +1,12 @@
 // Concerts on a disk that stops to answer, as a network folder does whose server hangs.
 #include <gtest/gtest.h>
+#include <sys/inotify.h>
+#include <unistd.h>
 
 #include <QDir>
 #include <QFileInfo>
+#include <array>
+#include <atomic>
 #include <cstdio>
 #include <fstream>
 #include <thread>
@@ -50,14 +54,23 @@ public:
     }
     ~HangingDisk()
     {
+        setDiskHangs(false);
         if (m_guard)
             pclose(m_guard);
     }
     HangingDisk(const HangingDisk&) = delete;
     HangingDisk& operator=(const HangingDisk&) = delete;
 
-    void hang() const { ASSERT_TRUE(run("fsfreeze -f " + path)); }
-    void answer() const { ASSERT_TRUE(run("fsfreeze -u " + path)); }
+    void hang() const
+    {
+        ASSERT_TRUE(run("fsfreeze -f " + path));
+        setDiskHangs(true);
+    }
+    void answer() const
+    {
+        ASSERT_TRUE(run("fsfreeze -u " + path));
+        setDiskHangs(false);
+    }
 
     const std::string path;
     bool isThere = false;
@@ -203,6 +216,16 @@ TEST_F(HangingServers, doNotHoldUpWhatLooksForAFile)
     server.answer();
 }
 
+TEST_F(HangingServers, doNotCloseAConcertThatCannotBeRevertedNow)
+{
+    server.hang();
+    const AlertAnswer answer("Cancel");
+    documents.revertDocument(concert);
+    EXPECT_EQ(answer.messages().size(), 1);
+    EXPECT_EQ(documents.documents().size(), 1);
+    server.answer();
+}
+
 TEST_F(HangingServers, keepTheirConcertsAmongTheRecentOnes)
 {
     addRecentConcert(path);
@@ -220,7 +243,7 @@ TEST_F(HangingServers, keepTheirConcertsAmongTheRecentOnes)
         EXPECT_EQ(answer.messages().size(), 1);
     }
     WsDocument copy;
-    EXPECT_TRUE(copy.readFromAutosavedConcert(kept, &error));
+    EXPECT_TRUE(copy.readFromAutosavedConcert(kept, false, &error));
     documents.setCurrentDocument(nullptr);
     server.answer();
 }
@@ -239,6 +262,36 @@ TEST_F(HangingServers, keepWhatSomebodyElseHasSavedBeforeTheyAnswer)
     EXPECT_EQ(answer.messages(), QStringList("The document \"Live.concert\" could not be saved."));
     EXPECT_TRUE(concert->isDirty());
     EXPECT_EQ(std::filesystem::file_size(mates), 7U);
+}
+
+TEST_F(HangingServers, canStopWhileTheConcertIsCompared)
+{
+    WsNodes patches;
+    for (int i = 0; i < 300; ++i)
+        patches.append(WsPatch::patchWithNameAndDocument("Patch", concert));
+    concert->concert()->insertChildrenAtIndex(patches, 1);
+    ASSERT_TRUE(concert->saveToURLForSaveOperation(path, SaveOperation::Save));
+    rename("Lead");
+    const auto real = folder.path() / "real/Live.concert";
+    for (const auto& file : std::filesystem::recursive_directory_iterator(real))
+        std::filesystem::last_write_time(file, std::filesystem::file_time_type::clock::now());  // so that it is read
+    std::atomic<bool> hasReturned = false, wasWaiting = false;
+    const int watch = ::inotify_init1(IN_CLOEXEC);
+    ASSERT_GE(::inotify_add_watch(watch, (real / "Nodes").c_str(), IN_OPEN), 0);
+    std::thread stop([&] {
+        std::array<char, 4096> event {};
+        EXPECT_GT(::read(watch, event.data(), event.size()), 0);
+        server.hang();
+        wasWaiting = !eventually([&] { return hasReturned.load(); });
+        server.answer();
+    });
+    concert->saveDocument();
+    hasReturned = true;
+    EXPECT_TRUE(concert->isDirty());
+    stop.join();
+    ::close(watch);
+    EXPECT_FALSE(wasWaiting) << "the window stood still";
+    EXPECT_TRUE(eventually([&] { return !concert->isDirty(); }));
 }
 
 // The server stops while a large file of the concert is copied to it.
@@ -323,6 +376,21 @@ TEST_F(HangingServersOfProjects, keepWhatSomebodyElseSavesWhileFilesAreCollected
     save.join();
     EXPECT_EQ(answer.messages(), QStringList("\"Live.concert\" has changed since you opened or saved it."));
     EXPECT_EQ(std::filesystem::file_size(mates), 7U);
+}
+
+TEST_F(HangingServersOfProjects, keepWhatSomebodyElsePutsIntoTheConcertMeanwhile)
+{
+    addSong();
+    std::thread mate([&] {
+        waitUntilCopying(".copying");
+        folder.write("real/Live.concert/lyrics.txt", "la la");
+    });
+    const AlertAnswer answer("Cancel");
+    concert->saveDocument();
+    mate.join();
+    EXPECT_EQ(answer.messages(), QStringList());
+    EXPECT_FALSE(concert->isDirty());
+    EXPECT_TRUE(std::filesystem::exists(path.toStdString() + "/lyrics.txt"));
 }
 
 TEST_F(HangingServersOfProjects, keepWhatSomebodyElseSavesUnderTheSameNewName)

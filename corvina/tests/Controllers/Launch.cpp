@@ -10,6 +10,7 @@
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Models/Archives/WsKeyedArchiver.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
@@ -256,6 +257,27 @@ TEST_F(Launch, asksNothingBeforeAConcertThatIsOpenComesToTheFront)
     EXPECT_EQ(answer.messages(), QStringList());
     EXPECT_FALSE(documents.checkToCloseCurrentDocument({open, other}));
     EXPECT_EQ(answer.messages().size(), 1);
+}
+
+TEST_F(Launch, keepsTheConcertThatIsPlayedWhenAWrongFileIsOpened)
+{
+    const auto path = [&](const char* name) { return QString::fromStdString((folder.path() / name).string()); };
+    ASSERT_TRUE(documents.openDocumentWithContentsOfURLDisplay(makeConcert(path("Show.concert")), true));
+    QDir().mkpath(path("Empty.concert"));
+    folder.write("Text.concert", "lyrics");
+    WsKeyedArchiver newer;
+    newer.encodeIntForKey(1'000'000, "Version");
+    makeConcert(path("Newer.concert"));
+    folder.write("Newer.concert/base.plist", newer.finishEncoding().toStdString());
+
+    const AlertAnswer answer("Close");
+    for (const char* wrong : {"Missing.concert", "Empty.concert", "Text.concert", "Newer.concert"}) {
+        EXPECT_TRUE(documents.checkToCloseCurrentDocument({path(wrong)})) << wrong;
+        EXPECT_EQ(documents.documents().size(), 1U) << wrong;
+    }
+    EXPECT_EQ(answer.messages(), QStringList());
+    EXPECT_TRUE(documents.checkToCloseCurrentDocument({path("Missing.concert"), makeConcert(path("Next.concert"))}));
+    EXPECT_TRUE(documents.documents().empty());
 }
 
 TEST_F(Launch, asksBeforeAnotherConcertOpens)

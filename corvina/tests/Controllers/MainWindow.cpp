@@ -7,6 +7,7 @@
 #include <QMainWindow>
 #include <QMenuBar>
 #include <QSet>
+#include <QToolTip>
 
 #include "corvina/Source/Controllers/Focus/WsFocusController.h"
 #include "corvina/Source/Controllers/Focus/WsInspectorOwner.h"
@@ -21,6 +22,8 @@
 #include "corvina/Source/UI/Transitions/WsTransitionWindow.h"
 #include "corvina/tests/Engine/EngineOnThisThread.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
+#include "corvina/tests/Mixer/PlayedConcert.h"
+#include "pelionpro/core/tests/Catalogue.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Screen.h"
 #include "platform/ui/NumberField.h"
@@ -85,6 +88,30 @@ TEST_F(MainWindow, stepsThroughPatchesAndSets)
         patch->setDisabled(true);
     send("switchPatch", 1);
     EXPECT_EQ(playing(), "Organ") << "without another patch, this one plays on";
+}
+
+using PlayedMainWindow = PlayedConcert;
+
+TEST_F(PlayedMainWindow, tellsHowToPlayTheSongWhenPlayStartsTheBeat)
+{
+    document.showWindows();
+    auto& controller = *document.mainWindowController();
+    ASSERT_TRUE(becomesActive(*controller.window()));
+    const auto play = [&] {
+        controller.togglePlayStop(nullptr);
+        const auto told = QToolTip::text();
+        controller.togglePlayStop(nullptr);
+        QToolTip::hideText();
+        EXPECT_TRUE(eventually([] { return !QToolTip::isVisible(); }));
+        return told;
+    };
+    controller.setWindowMode(WsWindowMode::Edit);
+    EXPECT_EQ(play(), "") << "there is no song";
+    const auto song = add(WsChannelType::Instrument, patch);
+    ASSERT_TRUE(song->setCurrentPlugInIndexForSlot(plugInWithID(kPnPlayback), 0));
+    EXPECT_TRUE(play().contains("Play Song"));
+    controller.setWindowMode(WsWindowMode::Perform);
+    EXPECT_EQ(play(), "") << "on stage";
 }
 
 TEST_F(MainWindow, thePatchListIsTheSenderOfANewNodeAndReportsMultipleSelection)

@@ -172,6 +172,22 @@ TEST_F(ProjectsOnDisk, areMadeByConsolidating)
     EXPECT_TRUE(files.hasNext());
 }
 
+// The old concert is thrown away at the end. In a shared folder, something else may be in its place by then.
+TEST_F(ProjectsOnDisk, leaveWhatALinkInThePlaceOfTheOldConcertLeadsTo)
+{
+    ASSERT_TRUE(save("Show.concert"));
+    const auto documents = folder.write("Documents/diary.txt", "secret");
+    bool isExchanged = false;
+    QObject::connect(concert, &Document::displayNameChanged, concert, [&] {
+        isExchanged = QFile::rename(pathOf("Show.concert"), pathOf("away"))
+            && QFile::link(QFileInfo(QString::fromStdString(documents)).absolutePath(), pathOf("Show.concert"));
+    });
+    EXPECT_TRUE(concert->consolidateProjectWithOVTModeHalvernModeDrumwellModeDeleteUnusedFolders(
+        kPnCopyFiles, kPnCopyFiles, kPnCopyFiles, kPnCopyFiles, false));
+    EXPECT_TRUE(isExchanged);
+    EXPECT_TRUE(QFileInfo::exists(QString::fromStdString(documents)));
+}
+
 TEST_F(ProjectsWithPlugIns, takeTheirBackingTracksWhenConsolidated)
 {
     ASSERT_TRUE(save("Show.concert"));

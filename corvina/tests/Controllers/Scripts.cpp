@@ -7,6 +7,7 @@
 #include <QDir>
 #include <QFile>
 
+#include "corvina/Source/Controllers/Document/MissingThings.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/Scripts/ScriptsMenu.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
@@ -18,6 +19,7 @@
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
+#include "platform/testing/HangingServer.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
@@ -192,6 +194,31 @@ TEST_F(Scripts, thatFailAgainUnderTheMessageShowNoOther)
     QTimer::singleShot(0, qApp, [] { korvanScript::showError("and again"); });
     korvanScript::showError("no good");
     EXPECT_EQ(answer.messages().size(), 1);
+}
+
+TEST_F(Scripts, thatAreMissingAreNamedWithTheirPatches)
+{
+    OpenConcert concert;
+    const auto path = writeForeign("function action() end");
+    concert.patch->setMappingAtIndexForPluginIdentity(WsActionParameterMapping::actionMappingWithIndexReferenceDocument(
+                                                          int32_t(WsAction::Script), path, &concert.document),
+        0, "button");
+    EXPECT_EQ(missingThings::scriptsOf(concert.document), QStringList());
+    QFile::remove(path);
+    EXPECT_EQ(missingThings::scriptsOf(concert.document), QStringList {"The script \"script.lua\" is missing: Piano."});
+}
+
+TEST_F(Scripts, onADiskThatDoesNotAnswerDoNotHoldUpTheWindow)
+{
+    const HangingServer server(folder);
+    if (!server.isThere)
+        GTEST_SKIP() << "nothing can be mounted here";
+    const auto path = write(QString::fromStdString(server.path + "/Lights.lua"), "function action() end");
+    server.hang();
+    const auto script = korvanScript::allowedScript(path, nullptr);
+    ASSERT_TRUE(script);
+    EXPECT_EQ(script->error, "The disk of the script \"Lights.lua\" does not answer.");
+    server.answer();
 }
 
 TEST_F(Scripts, giveKnobsTheirRangeAndShowWhatTheyReturn)

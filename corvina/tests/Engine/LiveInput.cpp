@@ -144,7 +144,11 @@ TEST_F(LiveInput, aKeyboardThatReplacesAnotherIsHeardThoughThePedalOfTheFormerWa
     ASSERT_TRUE(isHeard(*desk, *piano, [] {}));
     EXPECT_EQ(piano->expression(), 0) << "its cable was loose";
     desk.reset();
-    const auto other = server.launch("jack_midiseq Other 48000 0 60 24000");
+    const auto program = server.launch("jack_midiseq Sequencer 48000 0 60 24000");
+    ASSERT_TRUE(eventually([&] { return server.areConnected("Sequencer:out", "Corvina:"); }));
+    EXPECT_TRUE(staysTrue([&] { return piano->expression() == 0; })) << "a program is no keyboard";
+    JackClient bridge("a2j", server.name());
+    const auto other = bridge.addPort("Other [24] (capture): Other MIDI 1", JackPortKind::MidiOutput);
     EXPECT_TRUE(eventually([&] { return piano->expression() == 127; }));
 }
 

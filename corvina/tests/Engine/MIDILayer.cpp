@@ -336,8 +336,25 @@ TEST(MIDILayer, takesNoSongForALoopHoweverFastJackRuns)
         MidiInput input;
         bool isFound = false;
         for (uint64_t i = 0; i < 10'000; ++i)
-            isFound = input.didReceive(i * 1'000'000 / uint64_t(rate)) || isFound;
+            isFound = input.didReceive(i * 1'000'000 / uint64_t(rate), 0) || isFound;
         EXPECT_EQ(isFound, isLoop) << rate;
+    }
+}
+
+// As of ten fingers, each with its pitch, pressure and place, or of bellows that move three channels.
+TEST(MIDILayer, takesNoControllerThatReportsManySensorsAtOnceForALoop)
+{
+    for (const bool isSentOn : {false, true}) {
+        MidiInput input;
+        uint32_t numSent = 0;
+        bool isFound = false;
+        for (uint64_t time = 0; time < 2'000'000; time += 1'000) {
+            for (uint64_t message = 0; message < 30; ++message) {
+                isFound = input.didReceive(time + message, numSent) || isFound;
+                numSent += isSentOn;
+            }
+        }
+        EXPECT_EQ(isFound, isSentOn);
     }
 }
 

@@ -16,6 +16,7 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "corvina/tests/Engine/Allocations.h"
 #include "corvina/tests/Engine/MappedConcert.h"
+#include "frameworks/KxDSP/Loops/LoopPlugIn.h"
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/PnCallbacks.h"
 #include "pelionpro/core/tests/Catalogue.h"
@@ -81,6 +82,17 @@ struct MappedControllers : testing::Test, MappedConcert {
 struct MappedPlugIn : Stage, MappedControllers {
     using MappedControllers::document;
     MappedPlugIn() { piano->setCurrentPlugInForSlot(piano->sortedPlugInsFromSlot(0).first(), 0); }
+
+    // Puts a song or a looper there, and returns the number of its Play button.
+    int addPlayer(int32_t plugInID, int slot)
+    {
+        EXPECT_TRUE(piano->setCurrentPlugInIndexForSlot(plugInWithID(plugInID), slot));
+        const auto player = piano->currentPlugInForSlot(slot);
+        int play = 0;
+        while (play < player->numberOfParams() && !(player->controlFlags(play) & ControlFlag::NotSaved))
+            ++play;
+        return play;
+    }
 };
 using Values = std::vector<int>;
 
@@ -735,6 +747,37 @@ TEST_F(MappedControllers, aSharedStripFollowsItsExpressionPedalAlsoWhenASetsFade
     EXPECT_EQ(piano->expression(), 30);
 }
 
+TEST_F(MappedPlugIn, aSongBeginsWithItsPatchUntilItIsSavedAfterItsButtonHasSwitchedItOff)
+{
+    const auto track = add(WsChannelType::Instrument, patch);
+    ASSERT_TRUE(track->setCurrentPlugInIndexForSlot(plugInWithID(kPnPlayback), 0));
+    addMapping(*patch, addControl(20, WsController::ButtonSingle),
+        WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(track, 0, LoopPlugIn::Play));
+    const auto other = addPatch("Other");
+    const auto project = document.pelionDocument();
+    const auto set = [&](int value) { PnStripSetParam(project, track->instID(), 0, LoopPlugIn::Play, value); };
+    const auto begins = [&] {
+        changeTo(other);
+        set(0);
+        changeTo(patch);
+        return PnStripGetParam(project, track->instID(), 0, LoopPlugIn::Play) == 1;
+    };
+    changeTo(patch);
+    savedValues::saveAll(*patch);
+    EXPECT_FALSE(begins());
+    set(1);
+    savedValues::saveAll(*patch);
+    EXPECT_TRUE(begins());
+    set(0);
+    savedValues::saveAll(*patch);
+    EXPECT_TRUE(begins()) << "it had ended by itself, or with all others";
+    turn(20, 127);
+    EXPECT_TRUE(begins()) << "switched off, but not saved";
+    turn(20, 127);
+    savedValues::saveAll(*patch);
+    EXPECT_FALSE(begins());
+}
+
 TEST_F(MappedPlugIn, anotherSettingIsAnotherSoundInAllPatchesThatShareTheStrip)
 {
     constexpr int gain = 1;
@@ -821,12 +864,8 @@ TEST_F(MappedControllers, aStripKeepsItsLevelIfTheConcertUsesTheFadersOfThePatch
 TEST_F(MappedPlugIn, aPlugInPlaysOnInTheNextPatchThatSharesItsStrip)
 {
     constexpr int gain = 1;  // stands for the Play button of a looper, which need not be marked as one
-    ASSERT_TRUE(piano->setCurrentPlugInIndexForSlot(plugInWithID(kPnPlayback), 0));
+    const int play = addPlayer(kPnPlayback, 0);
     ASSERT_TRUE(piano->setCurrentPlugInIndexForSlot(plugIn("GAIN"), 1));
-    const auto song = piano->currentPlugInForSlot(0);
-    int play = 0;
-    while (!(song->controlFlags(play) & ControlFlag::NotSaved))
-        ASSERT_LT(++play, song->numberOfParams());
     const auto other = addPatch("Other");
     other->addChannelInteractively(WsChannelAlias::aliasOfChannel(piano), false);
     for (const auto& [slot, parameter] : {std::pair {0, play}, {1, gain}}) {
@@ -839,6 +878,34 @@ TEST_F(MappedPlugIn, aPlugInPlaysOnInTheNextPatchThatSharesItsStrip)
         changeTo(other);
         EXPECT_GT(button->longValue(), 0) << slot;
     }
+}
+
+TEST_F(MappedPlugIn, aLoopOfTheVerseGoesOnInTheChorusThoughBothHaveAButtonForIt)
+{
+    constexpr int slot = 1;
+    const int play = addPlayer(kPnLoopback, slot);
+    const auto chorus = addPatch("Chorus"), next = addPatch("Next Song");
+    const auto alias = WsChannelAlias::aliasOfChannel(piano);
+    chorus->addChannelInteractively(alias, false);
+    const auto button = addControl(20);
+    const auto addButton = [&](WsAbstractNode& node, const auto& channel) {
+        const auto mapping = addMapping(node, button,
+            WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(channel, slot, play));
+        mapping->setSavedValue(0);
+        return mapping;
+    };
+    const auto inVerse = addButton(*patch, piano), inChorus = addButton(*chorus, alias);
+    changeTo(patch);
+    turn(20, 127);
+    ASSERT_GT(inVerse->longValue(), 0);
+    changeTo(chorus);
+    EXPECT_GT(inChorus->longValue(), 0);
+    changeTo(patch);
+    EXPECT_GT(inVerse->longValue(), 0);
+    changeTo(next);
+    EXPECT_GT(inVerse->longValue(), 0);
+    changeTo(patch);
+    EXPECT_EQ(inVerse->longValue(), 0);
 }
 
 TEST_F(MappedControllers, aSavedMuteSurvivesTheMainThreadsTurn)
@@ -1017,6 +1084,33 @@ TEST_F(MappedControllers, aButtonThatWasReleasedInAnotherPatchIsShownReleased)
         EXPECT_EQ(mapping->inputFloatValue(), 0) << qPrintable(mapping->name());
 }
 
+TEST_F(MappedControllers, aPedalThatMutesTheMicrophoneDoesSoInTheNextPatchUntilItComesUp)
+{
+    const auto pedal = addControl(20, WsController::ButtonMomentary);
+    const auto mapMuteIn = [&](WsAbstractNode& node, const auto& microphone) {
+        addMapping(node, pedal, valueOf(microphone, kPnMute))->setMomentaryType(true);
+        return microphone;
+    };
+    const auto shared = addPatch("Shared"), own = addPatch("Own");
+    const auto alias = WsChannelAlias::aliasOfChannel(piano);
+    shared->addChannelInteractively(alias, false);
+    const std::array microphones {std::pair {patch, mapMuteIn(*patch, piano)},
+        std::pair {shared, std::shared_ptr<WsAbstractChannel>(mapMuteIn(*shared, alias))},
+        std::pair {own, mapMuteIn(*own, add(WsChannelType::Instrument, own))}};
+    const auto isMuted = [&](const auto& microphone) {
+        return PnStripGetParam(document.pelionDocument(), microphone->instID(), -1, kPnMute) != 0;
+    };
+    changeTo(patch);
+    turn(20, 127);
+    for (const auto& [node, microphone] : microphones) {
+        changeTo(node);
+        EXPECT_TRUE(isMuted(microphone)) << qPrintable(node->name());
+    }
+    turn(20, 0);
+    for (const auto& [node, microphone] : microphones)
+        EXPECT_FALSE(isMuted(microphone)) << qPrintable(node->name());
+}
+
 TEST_F(MappedControllers, aPedalThatMovedUnderOtherMappingsIsHeardWhereItStands)
 {
     const auto swallowing = addPatch("Swallowing");
@@ -1184,6 +1278,102 @@ TEST_F(MappedControllers, aPatchComesBackAtThePositionOfThePedalNotAtTheExpressi
     turn(21, 60);
     choose(*patch, swell, "patchChangeBehavior", PatchChangeBehavior::Keep);
     EXPECT_EQ(comeBack(), 60) << "the fader was moved last";
+}
+
+TEST_F(MappedControllers, everyPatchBeginsWhereTheExpressionPedalStandsAlsoIfThePedalHasMappings)
+{
+    const auto pedal = addControl(midi::Expression);
+    const auto second = addPatch("Second"), sharing = addPatch("Sharing"), balanced = addPatch("Balanced");
+    const auto strings = add(WsChannelType::Instrument, second), flute = add(WsChannelType::Instrument, sharing),
+               pad = add(WsChannelType::Instrument, balanced);
+    const auto alias = WsChannelAlias::aliasOfChannel(piano);
+    sharing->addChannelInteractively(alias, false);
+    addMapping(*patch, pedal, valueOf(piano, kPnExpression));
+    addMapping(*second, pedal, valueOf(strings, kPnExpression));
+    addMapping(*balanced, pedal, valueOf(pad, kPnVolume));
+    addMapping(*document.concert(), pedal,
+        make<WsAutoAssociateParameterMapping>(WsController::expressionPedalForMainController({})));
+    for (const auto& node : {patch, second, balanced}) {
+        node->engineNode()->parameterMappingMap()->setOverrideForKey(true, pedal);
+        savedValues::saveAll(*node);
+    }
+    const auto arriveAt = [&](const auto& node) {
+        changeTo(node);
+        deliver();
+    };
+    arriveAt(second);
+    EXPECT_EQ(strings->expression(), 127) << "the pedal has not moved yet";
+    for (const int value : {40, 100}) {
+        arriveAt(patch);
+        turn(midi::Expression, value);
+        arriveAt(second);
+        EXPECT_EQ(strings->expression(), value);
+        arriveAt(balanced);
+        EXPECT_EQ(pad->longVolume() >> 24, 90) << "a volume begins at its saved value";
+        arriveAt(sharing);
+        EXPECT_EQ(flute->expression(), value) << "without a mapping";
+        EXPECT_EQ(alias->expression(), value) << "without a mapping, in a shared strip";
+        turn(midi::Expression, value / 2);
+        arriveAt(patch);
+        EXPECT_EQ(piano->expression(), value / 2) << "moved without a mapping";
+    }
+    turn(midi::Expression, 0);
+    EXPECT_EQ(piano->expression(), 0) << "as when the pedal is pulled out";
+    engine->partPlayer().endAll();
+    deliver();
+    EXPECT_EQ(piano->expression(), 127) << "after a panic";
+    arriveAt(second);
+    EXPECT_EQ(strings->expression(), 127) << "after a panic";
+}
+
+// Otherwise the patch would stay as quiet as the pedal has left the chord, and its own mapping could not bring it back.
+TEST_F(MappedControllers, aPedalShapesAChordOfAFormerPatchOnlyIfItDrivesTheExpressionThere)
+{
+    const auto pedal = addControl(midi::Expression);
+    const auto second = addPatch("Second");
+    add(WsChannelType::Instrument, second);
+    addMapping(*document.concert(), pedal,
+        make<WsAutoAssociateParameterMapping>(WsController::expressionPedalForMainController({})));
+    const auto expressionOfHeldChord = [&](int32_t mapped) {
+        patch->engineNode()->parameterMappingMap()->setOverrideForKey(true, pedal);
+        patch->removeAllParameterMappingsForPluginIdentity(pedal);
+        addMapping(*patch, pedal, valueOf(piano, mapped));
+        savedValues::saveAll(*patch);
+        changeTo(patch);
+        turn(midi::Expression, 127);
+        play(midi::NoteOn, 60, 100);
+        changeTo(second);
+        turn(midi::Expression, 30);
+        const int held = piano->expression();
+        play(midi::NoteOff, 60, 0);
+        turn(midi::Expression, 0);
+        changeTo(patch);
+        deliver();
+        return std::pair(held, piano->expression());
+    };
+    EXPECT_EQ(expressionOfHeldChord(kPnPan), std::pair(127, 127));
+    EXPECT_EQ(expressionOfHeldChord(kPnExpression), std::pair(30, 0));
+}
+
+TEST_F(MappedControllers, aStripThatThePedalHasFadedOutIsHeardWhereThePedalDoesSomethingElse)
+{
+    const auto pedal = addControl(midi::Expression);
+    const auto panned = addPatch("Panned"), unmapped = addPatch("Unmapped");
+    addMapping(*patch, pedal, valueOf(piano, kPnExpression));
+    for (const auto& node : {panned, unmapped})
+        node->addChannelInteractively(WsChannelAlias::aliasOfChannel(piano), false);
+    addMapping(*panned, pedal, valueOf(piano, kPnPan));
+    savedValues::saveAll(*patch);
+    changeTo(patch);
+    turn(midi::Expression, 0);
+    for (const auto& node : {panned, unmapped}) {
+        changeTo(node);
+        deliver();
+        EXPECT_EQ(piano->expression(), 127) << node->name().toStdString();
+        changeTo(patch);
+        deliver();
+        EXPECT_EQ(piano->expression(), 0) << "where the pedal stands";
+    }
 }
 
 TEST_F(MappedControllers, aMotorFaderStandsWhereTheTextOfItsMappingSays)
@@ -1873,6 +2063,14 @@ TEST_F(MappedControllers, twoThousandMappingsAreQuick)
     select(patch);
     reportTime(
         "A patch change with them", timeOf([&] { configuration.update(WsCorvinaConfiguration::PatchChange); }), 5ms);
+    // The knobs have been moved on all channels before.
+    for (int channel = 0; channel < midi::channelCount; ++channel)
+        for (uint8_t number = 0; number < 120; ++number)
+            receive(eventFromMessage(midi::statusOf(midi::ControlChange, channel), number, 64));
+    changeTo(other);
+    deliver();
+    changeTo(patch);
+    reportTime("What the MIDI thread does for it", timeOf([&] { deliver(); }), 100us);
     const size_t allocations = g_allocations;
     const auto turning = timeOf([&] {
         for (int i = 0; i < 1000; ++i)

@@ -180,6 +180,31 @@ TEST_F(Parts, aHeldChordRingsOnWhileTheNextKeyPlaysTheNewPatch)
     EXPECT_EQ(releases, 1);
 }
 
+TEST_F(Parts, aHeldChordIsStillShapedByItsKeyboardAfterAPatchChange)
+{
+    add(*first, 1);
+    add(*first, 3)->shouldFilterAftertouch = true;
+    add(*second, 2);
+    perform(*first);
+    play({0x90, 60, 100}, upper);
+    play({0x90, 64, 100}, upper);
+    perform(*second);
+    take();
+    EXPECT_EQ(play({0xD0, 50, 0}, upper), "2:d0 50 0, 1:d0 50 0");
+    EXPECT_EQ(play({0xB0, 2, 40}, upper), "2:b0 2 40, 1:b0 2 40, 3:b0 2 40");
+    EXPECT_EQ(play({0xB0, 11, 90}, upper), "2:b0 11 90, 1:b0 11 90, 3:b0 11 90");
+    EXPECT_EQ(play({0xB0, 11, 80}, upper), "2:b0 11 80, 1:b0 11 80, 3:b0 11 80");
+    EXPECT_EQ(play({0xB0, 11, 70}, lower), "2:b0 11 70") << "it holds no key there";
+    play({0x80, 60, 0}, upper);
+    play({0x80, 64, 0}, upper);
+    EXPECT_EQ(play({0xB0, 11, 60}, upper), "2:b0 11 60") << "released";
+    EXPECT_EQ(play({0xD0, 0, 0}, upper), "2:d0 0 0, 1:d0 0 0") << "and back to rest";
+    EXPECT_EQ(play({0xB0, 2, 0}, upper), "2:b0 2 0, 1:b0 2 0, 3:b0 2 0");
+    EXPECT_EQ(play({0xD0, 9, 0}, upper), "2:d0 9 0");
+    perform(*first);
+    EXPECT_EQ(take(), "1:b0 11 70, 3:b0 11 70, 1:b0 11 60, 3:b0 11 60") << "in the order of their moves";
+}
+
 // Several note-ons of one key retrigger it. Its note-offs wait for the last player, and none is missing.
 TEST_F(Parts, aKeyAndAPedalThatTwoKeyboardsHoldLastUntilBothLetGo)
 {

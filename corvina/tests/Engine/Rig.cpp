@@ -229,10 +229,13 @@ TEST_F(Rig, patchesSetTheProgramsOfOutsideInstruments)
     concert->setCurrentNode(next);
     EXPECT_TRUE(eventually([&] { return monitor.hasWritten("c4 13"); }));
 
+    const auto programs = [&] { return makePerformance(next->engineNode().get(), nullptr, nullptr)->outsidePrograms; };
+    const auto before = programs();
     monitor.stop();
     EXPECT_TRUE(eventually([&] { return WsMIDIPortIsOffline(port); }));
     const auto restarted = server.launch("stdbuf -oL jack_midi_dump Monitor");
     EXPECT_TRUE(eventually([&] { return restarted.hasWritten("c4 13"); })) << "it was switched on again";
+    EXPECT_NE(programs(), before) << "it gets its program even if the engine has not seen that it was off";
     concert->setCurrentNode(former);
     EXPECT_TRUE(eventually([&] { return restarted.hasWritten("c4 30"); }));
 }
@@ -345,6 +348,43 @@ TEST_F(Rig, aSongHasTheTimeOfClickAndClockHoweverItBegins)
     concert->setCurrentNode(patch);
     ASSERT_TRUE(eventually([&] { return PnStripGetParam(project, track->instID(), 0, LoopPlugIn::Play) == 1; }));
     EXPECT_TRUE(eventually([&] { return place() < 1; })) << "it begins with its patch at its beginning";
+}
+
+TEST_F(Rig, aSongPlaysOnWhenItsPatchComesBackUntilStop)
+{
+    const TemporaryFolder folder;
+    const auto file = (folder.path() / "song.wav").string();
+    outputOf("sox -n " + file + " synth 300 sine 440 gain -20");
+    const auto track = concert->mixerModel()->createChannelWithType(WsChannelType::Instrument);
+    patch->addChannelInteractively(track, false);
+    ASSERT_TRUE(track->setCurrentPlugInIndexForSlot(plugInWithID(kPnPlayback), 0));
+    const auto project = concert->pelionDocument();
+    ASSERT_EQ(PnPlugInLoadFile(project, track->instID(), 0, file), 0);
+    addMapping(*patch, addScreenControl(*concert, 20),
+        WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(track, 0, LoopPlugIn::Play))
+        ->setSavedValue(0);
+    const auto isOn = [&] { return PnStripGetParam(project, track->instID(), 0, LoopPlugIn::Play) == 1; };
+    const auto source = PnPlugInDataSource(project, track->instID(), 0, KxDSPDataSourceType::Waveform);
+    const auto place = [&] { return dynamic_cast<KxDSPWaveformDataSource&>(*source).currentPlaybackPosition(); };
+    const auto choose = [&](const std::shared_ptr<WsAbstractNode>& node) {
+        concert->setCurrentNode(node);
+        return eventually([&] { return concert->currentNode() == node; });
+    };
+
+    PnStripSetParam(project, track->instID(), 0, LoopPlugIn::Play, 1);
+    EXPECT_TRUE(eventually([&] { return place() > 0.5; }));
+    ASSERT_TRUE(choose(concert->concert()) && choose(patch));
+    const auto before = place();
+    EXPECT_GT(before, 0.5);
+    EXPECT_TRUE(eventually([&] { return place() > before + 0.5; }));
+    EXPECT_TRUE(isOn());
+
+    ASSERT_TRUE(choose(concert->concert()));
+    EXPECT_FALSE(concert->sequencerIsPlaying()) << "the song has no Sync";
+    EXPECT_TRUE(concert->canStopPlaying());
+    concert->sequencerToggleStartStop();
+    EXPECT_FALSE(isOn());
+    EXPECT_FALSE(concert->canStopPlaying()) << "Stop does not start the transport";
 }
 
 TEST_F(Rig, anOutsideInstrumentStopsAndGoesOnWithTheTransportWhileNodesChange)

@@ -142,6 +142,21 @@ TEST_F(Learning, keepsAKeyAKeyWhenItsPressureEndsLast)
     EXPECT_EQ(learned.back().type(), WsController::Note);
 }
 
+TEST_F(Learning, takesTheBreathOfAWindControllerThatAlsoSendsNotesPressureAndPitchBend)
+{
+    manager->setLearnMode(true);
+    receive(0x90, 60, 100);
+    for (const int breath : {20, 60, 90, 40, 0}) {
+        receive(0xB0, midi::Breath, breath);
+        receive(0xD0, breath);
+        receive(0xE0, 0, 64 + breath / 10);
+    }
+    receive(0x80, 60);
+    EXPECT_EQ(learned.back().controllerID(), midi::Breath);
+    receive(0xE0, 0, 70, 900 * ms);
+    EXPECT_EQ(learned.back().controllerID(), WsController::PitchBend) << "a bite without breath";
+}
+
 TEST_F(Learning, knowsSomeControlsByOneMessage)
 {
     manager->setLearnMode(true);

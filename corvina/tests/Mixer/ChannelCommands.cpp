@@ -497,11 +497,18 @@ TEST_F(ChannelCommands, anotherBackingTrackNamesItsStripUnlessTheUserHas)
     ASSERT_TRUE(pane.importAudioFilePathsAtIndexInNode({at("Waltz.wav")}, 0, patch));
     EXPECT_EQ(undo.undoActionName(), "Import “Waltz”");
     const auto song = patch->channels().first();
-    ASSERT_TRUE(song->loadAudioFileAtPath(at("Ballad.wav")));
+    const auto nameWith = [&](const char* file) {
+        settle();  // a step of its own
+        EXPECT_TRUE(song->loadAudioFileAtPath(at(file)));
+        return song->name();
+    };
+    EXPECT_EQ(nameWith("Ballad.wav"), "Ballad");
+    undo.undo();
     EXPECT_EQ(song->name(), "Waltz");
-    song->setNameIsCustom("Waltz", false);
-    ASSERT_TRUE(song->loadAudioFileAtPath(at("Tango.wav")));
-    EXPECT_EQ(song->name(), "Tango");
+    song->setName("Opener");
+    EXPECT_EQ(nameWith("Ballad.wav"), "Opener");
+    song->setNameIsCustom("Ballad", false);
+    EXPECT_EQ(nameWith("Tango.wav"), "Tango");
 }
 
 TEST_F(ChannelCommands, aSurroundFileIsImportedWithANoticeOfWhatDoesNotPlay)

@@ -165,6 +165,30 @@ TEST_F(Channels, numbersRunOutOnlyWhenThereAreAsManyChannels)
     }
 }
 
+TEST_F(Channels, thatWereCutComeBackThoughPastedOnesNeededTheirNumbers)
+{
+    WsChannels cut;
+    for (int i = 0; i < PnStripLimit(kPnInstStrip) * 2 / 3; ++i)
+        cut.append(mixer()->createChannelWithType(WsChannelType::Instrument));
+    const int available = mixer()->countOfAvailableChannelsOfType(WsChannelType::Instrument);
+    undo.removeAllActions();
+    undo.setGroupsByEvent(false);
+    undo.beginUndoGrouping();
+    mixer()->deleteChannels(cut);
+    undo.endUndoGrouping();
+    for (int round = 0; round < 3; ++round) {
+        undo.beginUndoGrouping();
+        for (qsizetype i = 0; i < cut.size(); ++i)
+            ASSERT_TRUE(mixer()->createChannelWithType(WsChannelType::Instrument)) << round;
+        undo.endUndoGrouping();
+        undo.undo();
+    }
+    undo.undo();
+    EXPECT_EQ(mixer()->countOfAvailableChannelsOfType(WsChannelType::Instrument), available);
+    for (const auto& channel : cut)
+        ASSERT_EQ(mixer()->channelForUUID(channel->UUID()), channel);
+}
+
 TEST_F(Channels, anAliasIsTheSameStripInAnotherPlace)
 {
     const auto piano = add(WsChannelType::Instrument);

@@ -405,6 +405,21 @@ TEST_F(OutsideSound, aWhistleIsReportedOnAProtectedChannel)
     }
 }
 
+TEST_F(OutsideSound, aWhistleOfTheMicrophoneIsNotReportedOnTheGuitarBesideIt)
+{
+    Player player(server.name());
+    const std::array strips {&add(Audio), &add(Audio)};
+    for (int input = 0; auto* strip : strips) {
+        strip->setNumChannels(1);
+        strip->setInputIndexIsBus(input++, false);
+        strip->setFeedbackProtectionEnabled(true);
+    }
+    plugIn("Player:out");
+    player.play("synth 3 sine 1200 fade l 3 vol 0.7");
+    EXPECT_TRUE(eventually([&] { return strips[0]->isFeedbackDetected(); }));
+    EXPECT_FALSE(strips[1]->isFeedbackDetected());
+}
+
 TEST_F(OutsideSound, aHowlIsReportedBelowTheLimitOfTheInput)
 {
     auto& voice = add(Audio);

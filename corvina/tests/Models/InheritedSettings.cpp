@@ -12,6 +12,7 @@
 #include "corvina/Source/Models/Dictionaries/WsPluginHierarchicalDictionary.h"
 #include "corvina/Source/Models/Dictionaries/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/registerClasses.h"
+#include "platform/base/LargestSizes.h"
 #include "platform/base/Log.h"
 #include "platform/testing/TemporaryFolder.h"
 
@@ -416,6 +417,19 @@ TEST_F(InheritedSettings, olderArchivesHoldOneMappingAControl)
     EXPECT_EQ(map->allReverseKeysForObject(std::make_shared<Mapping>("volume")), KeySet({"fader"}));
     map->setOverrideForKey(true, "fader");
     EXPECT_TRUE(map->overrideForKey("fader"));
+}
+
+// To open a concert with hundreds of thousands would take hours.
+TEST_F(InheritedSettings, moreMappingsThanAnyLayoutHasAreRefused)
+{
+    const auto archiveOf = [](int count) {
+        WsReversingHierarchicalDictionary map;
+        for (int i = 0; i < count; ++i)
+            map.addObjectForKey(std::make_shared<Mapping>("volume"), QString::number(i));
+        return KeyedArchiver::archivedData(variantOf(map.copy()));
+    };
+    EXPECT_TRUE(KeyedUnarchiver::unarchivedObject(archiveOf(largest::mappingsInNode)).isValid());
+    EXPECT_THROW(KeyedUnarchiver::unarchivedObject(archiveOf(largest::mappingsInNode + 1)), ArchiveError);
 }
 
 TEST_F(InheritedSettings, externalMappingsKeepTheOverrides)

@@ -320,6 +320,19 @@ TEST_F(SplitArchives, missingAndDamagedMembersAreErrors)
     EXPECT_FALSE(unarchiver.hasOpenArchive() || unarchiver.hasOpenPackage());
 }
 
+// A few kilobytes can expand to the limit for one file, and a stranger's package can hold thousands of them.
+TEST_F(SplitArchives, theLimitForExpandedFilesHoldsForAllOfThemTogether)
+{
+    FileWrapper package, large;
+    const auto bomb = compressed(QByteArray(100 << 20, 'x'));
+    for (int i = 0; i < 5; ++i)
+        package.add(QString("%1.plistZ").arg(i), std::make_shared<FileWrapper>(bomb));
+    EXPECT_TRUE(isWithinLimits(package));
+    large.add("Nodes", std::make_shared<FileWrapper>(package));
+    large.add("mixer.plistZ", std::make_shared<FileWrapper>(bomb));
+    EXPECT_FALSE(isWithinLimits(large));
+}
+
 TEST_F(SplitArchives, renamingsHoldInEveryArchive)
 {
     FileWrapper& package = directory;

@@ -209,6 +209,9 @@ TEST_F(PatchList, quickSearchFindsNumbersAndNamesOfRowsThatShow)
     EXPECT_EQ(search("or"), "Piano") << "the set is closed";
     list.expand(rowOf(set));
     EXPECT_EQ(search("o"), "Piano") << "one letter is no search";
+    QKeyEvent space(QEvent::KeyPress, Qt::Key_Space, Qt::NoModifier, " ");
+    QApplication::sendEvent(&list, &space);
+    EXPECT_FALSE(space.isAccepted()) << "the window plays and stops with it";
     EXPECT_EQ(search("sT"), "Strings");
     EXPECT_EQ(search("2"), "Organ");
     EXPECT_EQ(playing(), "Organ");

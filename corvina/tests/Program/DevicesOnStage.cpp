@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include <optional>
+#include <thread>
 
 #include "corvina/tests/Program/PipeWireServer.h"
 #include "corvina/tests/Program/RecordedShows.h"
@@ -30,8 +31,9 @@ void writeSong(const ProgramDriver& program)
         + "' synth 1200 sine 1000:3400 gain -20");
 }
 
-// Starts all that is to play on. The song is the concert's, which has that name.
-void begin(ProgramDriver& program, const QString& concert, Desk& keyboard, const Listener& sound)
+// Starts all that is to play on. The song is the concert's, which has that name. Returns how long the loop is at most,
+// in seconds: on a busy machine, its button is pressed late.
+double begin(ProgramDriver& program, const QString& concert, Desk& keyboard, const Listener& sound)
 {
     program.click({"Patch List", concert});
     program.choose({"Channel strip actions", "Import Audio Files…"});
@@ -45,18 +47,21 @@ void begin(ProgramDriver& program, const QString& concert, Desk& keyboard, const
     program.click({"mixer", "Insert 1"});
     program.choose({"Loopback"});
     const auto record = Control {"Software Instrument [Electric Piano]: Loopback", "Record"}.number(-1);
+    const auto start = sound.now();
     program.click(record);
     keyboard.play({0x90, 93, 100});
     sound.record(1.5);
     program.click(record);
     keyboard.play({0x80, 93, 0});
     program.press("ctrl+w");
+    const double longestLoop = sound.since(start).seconds();
 
     program.click({"Patch List", "Warm Pad"});
     program.click("Metronome");
     keyboard.play({0x90, 57, 100});
     program.press("ctrl+r");
     sound.record(2);
+    return longestLoop;
 }
 
 // Where the song is in the half second that begins at `time`.
@@ -84,18 +89,19 @@ std::vector<double> clicksIn(const Recording& heard)
 
 // The recorded show has to be whole: song, loop and click are always there and in time. `longest` is how long the
 // engine may need to start anew, in seconds.
-void expectWhole(const Recording& show, double longest)
+void expectWhole(const Recording& show, double longest, double longestLoop)
 {
-    constexpr double step = 2;  // so long is the loop at most
+    constexpr double step = 2;
     double before = placeIn(show, 0, 10);
     for (double time = step; time + step < show.seconds(); time += step) {
         const double place = placeIn(show, time, before + step);
         EXPECT_NEAR(place, before + step, longest) << "the song, after " << time << " s";
         before = place;
-        double loop = 0;
-        for (double part = 0; part <= step - 0.5; part += 0.25)
-            loop = std::max(loop, show.levelOf(loopPitch, time + part));
-        EXPECT_GT(loop, 0.003) << "the loop, after " << time << " s";
+    }
+    for (double time = step, heard = time; time + step < show.seconds(); time += 0.25) {
+        if (show.levelOf(loopPitch, time) > 0.003)
+            heard = time;
+        EXPECT_LT(time - heard, longestLoop + 0.5) << "the loop, after " << time << " s";
     }
     const auto clicks = clicksIn(show);
     for (size_t i = 1; i < clicks.size(); ++i)
@@ -111,7 +117,7 @@ struct DevicesOnStage : testing::Test {
         plugIn();
         program.openConcert();
         EXPECT_TRUE(plays("Headset:playback_1"));
-        begin(program, "Untitled Concert", program.keyboard, program.sound);
+        longestLoop = begin(program, "Untitled Concert", program.keyboard, program.sound);
     }
 
     void plugIn()
@@ -140,6 +146,7 @@ struct DevicesOnStage : testing::Test {
 
     RunningProgram program;
     std::optional<SoundCard> headset, microphone;
+    double longestLoop = 0;
 };
 
 TEST_F(DevicesOnStage, comeAndGoUnheard)
@@ -175,7 +182,35 @@ TEST_F(DevicesOnStage, comeAndGoUnheard)
     const Recording show(samplesOf(files.front()));
     for (const auto& part : heard)
         EXPECT_LE(difference(part.samples(), show.samples()), lastBit);
-    expectWhole(show, 1);
+    expectWhole(show, 1, longestLoop);
+}
+
+// The keys that are held end with their keyboard, and nothing else does. The server stands still in between, longer
+// than the program waits for it.
+TEST_F(DevicesOnStage, aLooseHubAndAServerThatStandsStillTakeOnlyTheKeysAlong)
+{
+    for (int round = 0; round < 5 * numRounds(); ++round) {
+        SCOPED_TRACE(round);
+        headset->unplug();
+        std::destroy_at(&program.keyboard);
+        EXPECT_TRUE(plays("system:playback_1"));
+        headset->plug();
+        std::construct_at(&program.keyboard, program.keyboardClient);
+        EXPECT_TRUE(plays("Headset:playback_1"));
+        EXPECT_TRUE(eventually([&] { return program.server.areConnected("Keyboard:out", "Corvina:"); }));
+        program.keyboard.play({0x90, 57, 100});
+        EXPECT_TRUE(eventually([&] { return program.sound.record(0.6).levelOf(chordPitch) > 0.01; }));
+    }
+    program.server.freeze();
+    std::this_thread::sleep_for(std::chrono::seconds(7));
+    program.click({"Patch List", "Electric Piano"});
+    program.click({"Patch List", "Warm Pad"});
+    program.server.thaw();
+    EXPECT_TRUE(eventually([&] { return program.sound.record(0.6).levelOf(chordPitch) > 0.01; })) << "the key is held";
+    program.press("ctrl+r");
+    const auto files = recordedShows(program.home().path());
+    ASSERT_EQ(files.size(), 1U);
+    expectWhole(Recording(samplesOf(files.front())), 0.5, longestLoop);
 }
 
 // The same on a desktop with PipeWire, whose default output changes, too.
@@ -203,7 +238,7 @@ TEST(DevicesOnDesktop, comeAndGoUnheard)
         return server.areConnected("Keyboard:out", "Corvina:") && server.areConnected("Corvina:out 1", "Listener:left");
     };
     ASSERT_TRUE(eventually(isConnected));
-    begin(program, "Keyboard", keyboard, sound);
+    const double longestLoop = begin(program, "Keyboard", keyboard, sound);
 
     std::vector<Recording> heard;
     const auto listen = [&] {
@@ -244,7 +279,7 @@ TEST(DevicesOnDesktop, comeAndGoUnheard)
     const auto files = recordedShows(program.home().path());
     ASSERT_EQ(files.size(), 1U);
     const Recording show(samplesOf(files.front()));
-    expectWhole(show, 1);
+    expectWhole(show, 1, longestLoop);
     // This server goes on without a program that gets no time, so a quarter of a second without a loss is enough.
     for (const auto& part : heard) {
         const auto& samples = part.samples();
@@ -256,6 +291,31 @@ TEST(DevicesOnDesktop, comeAndGoUnheard)
                     <= lastBit;
         EXPECT_TRUE(isRecorded) << &part - heard.data();
     }
+}
+
+TEST(DevicesOnDesktop, anInterfaceIsFoundAgainWithAnotherProfileAndAVirtualMicrophoneIsAnInput)
+{
+    if (CORVINA_ADDRESS_SANITIZER || CORVINA_THREAD_SANITIZER)
+        GTEST_SKIP() << "see above";
+    PipeWireServer server;
+    server.start();
+    server.addOutput("speakers");
+    server.addOutput("Interface-Stereo", "USB");
+    server.addVirtualMicrophone("Voice");
+    server.chooseOutput("speakers");
+    ProgramDriver program(RunningProgram::path());
+    program.home().write("Corvina/Settings.plist",
+        writePropertyList(
+            QVariantMap {{"OutputAudioDriverName", "Interface-Stereo"}, {"InputAudioDriverName", "Voice"}},
+            PropertyListFormat::Xml)
+            .toStdString());
+    program.start({QString::fromStdString(resourceFolder() / "Corvina Concerts/Starting Points/Keyboard.concert")});
+    EXPECT_TRUE(server.reaches("Interface-Stereo"));
+    EXPECT_TRUE(eventually([&] { return server.areConnected("Voice:capture_FL", "Corvina:in 1"); }));
+    server.removeOutput("Interface-Stereo");
+    EXPECT_TRUE(server.reaches("speakers"));
+    server.addOutput("Interface-Pro", "USB");
+    EXPECT_TRUE(server.reaches("Interface-Pro"));
 }
 
 }  // namespace

@@ -42,6 +42,7 @@ TEST_F(InstalledPlugIns, anElectricPianoIsFoundPlayedAndSaved)
 
     choose("Instrument", {"Piano", "MDA ePiano"});
     EXPECT_TRUE(program.showsValue("Instrument", "MDA ePiano"));
+    EXPECT_TRUE(program.showsValue({"mixer", "Volume"}, "-12.0")) << "a loud chord would clip";
     choose("Insert 1", {"Reverb: MDA Ambience"});
     EXPECT_TRUE(program.showsValue("Insert 1", "MDA Ambience"));
     const auto isPiano = [&] {
@@ -109,6 +110,23 @@ TEST_F(InstalledPlugIns, aSynthesisersOwnWindowTeachesAKnobOnStage)
     EXPECT_TRUE(program.sounds());
     program.drag({"Workspace", "Volume in Nekobi"}, {0, 300});
     EXPECT_TRUE(program.isSilent());
+}
+
+TEST_F(InstalledPlugIns, oneThatSoundsWithoutAKeyEndsAtAPanicAndWithItsPatch)
+{
+    bundles.add("drone", TestBundles::Midi);
+    openConcertWith("1 plug-ins");
+    choose("Instrument", {"Synthesiser: Test drone: 1/2"});
+    EXPECT_TRUE(program.sounds());
+    program.press("ctrl+period");
+    EXPECT_TRUE(program.isSilent());
+    program.keyboard.play({0x90, 69, 100});
+    EXPECT_TRUE(program.sounds());
+    program.keyboard.play({0x80, 69, 0});
+    program.click({"Patch List", "Warm Pad"});
+    EXPECT_TRUE(program.isSilent());
+    program.click({"Patch List", "Electric Piano"});
+    EXPECT_TRUE(program.sounds());
 }
 
 TEST_F(InstalledPlugIns, oneThatHangsWhilePlayingIsLeftOut)

@@ -60,13 +60,12 @@ public:
         m_manager = launch({"wireplumber"});
     }
 
-    void addOutput(const QString& name) const
+    // `card`: the name of the sound card that it belongs to.
+    void addOutput(const QString& name, const QString& card = {}) const
     {
-        run({"pw-cli", "create-node", "adapter",
-            "{ factory.name=support.null-audio-sink node.name=" + name
-                + " media.class=Audio/Sink object.linger=true "
-                  "audio.position=[FL FR] }"});
+        addNode(name, "Audio/Sink", card.isEmpty() ? QString() : "object.path=\"alsa:pcm:" + card + ":0:playback\"");
     }
+    void addVirtualMicrophone(const QString& name) const { addNode(name, "Audio/Source/Virtual"); }
     void removeOutput(const QString& name) const { run({"pw-cli", "destroy", name}); }
     // As the desktop's settings do.
     void chooseOutput(const QString& name) const
@@ -128,6 +127,13 @@ public:
     }
 
 private:
+    void addNode(const QString& name, const QString& mediaClass, const QString& more = {}) const
+    {
+        run({"pw-cli", "create-node", "adapter",
+            "{ factory.name=support.null-audio-sink node.name=" + name + " media.class=" + mediaClass
+                + " object.linger=true audio.position=[FL FR] " + more + " }"});
+    }
+
     const JackServer m_other;  // for its shared memory, which hides a default server that runs on this machine
     const TemporaryFolder m_folder;
     const EnvironmentVariable m_place {"PIPEWIRE_RUNTIME_DIR", m_folder.path()};

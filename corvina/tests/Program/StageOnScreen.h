@@ -48,7 +48,9 @@ public:
         QString read;
         if (eventually([&] { return (read = textIn(place)).contains(QRegularExpression(pattern)); }))
             return testing::AssertionSuccess();
-        return testing::AssertionFailure() << "it says " << read.toStdString();
+        controls::keep(m_program.pictureOf(theStage()), "stage");
+        return testing::AssertionFailure() << "it says \"" << read.toStdString() << "\" in\n"
+                                           << m_program.look().outline();
     }
 
 private:

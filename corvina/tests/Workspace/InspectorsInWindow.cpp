@@ -39,6 +39,7 @@
 #include "corvina/tests/Workspace/Mixer/MixerStage.h"
 #include "frameworks/Tessel/Scrubber.h"
 #include "pelionpro/ui/ProgramKeys.h"
+#include "platform/midi/MidiMessage.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Screen.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -790,6 +791,30 @@ TEST_F(InspectorsInWindow, aKeyboardThatIsSelectedWhileAKnobLearnsGoesOnLearning
     EXPECT_TRUE(dynamic_cast<WsPMIDIChannelController&>(*keyboard->controller()).isLearning());
     inspect(*knob);
     EXPECT_TRUE(learning().learnModeEnabled());
+    learning().setLearnModeEnabled(false);
+}
+
+TEST_F(InspectorsInWindow, aPedalStaysLearnedWhileTheUserPlaysOn)
+{
+    setMode(Layout);
+    inspect(*knob);
+    learning().setLearnModeEnabled(true);
+    const auto receive = [&](uint8_t status, uint8_t first, uint8_t second) {
+        NotificationCenter::defaultCenter().post(WsCorvinaEngine::MIDIActivityNotification, document.corvinaEngine(),
+            MIDIActivity::of({Port::Hardware, 1}, eventFromMessage(status, first, second)));
+        const auto learned = document.hardwareSetup()->uncheckedControllerForPluginIdentity(knob->identity());
+        return learned ? learned->controllerID() : -1;
+    };
+    EXPECT_NE(receive(0x90, 60, 100), midi::Sustain);
+    EXPECT_EQ(receive(0xB0, midi::Sustain, 127), midi::Sustain) << "a key that was touched first does not count";
+    EXPECT_EQ(receive(0x90, 60, 100), midi::Sustain);
+    document.undoManager()->undo();
+    const int32_t key = receive(0x90, 62, 100);
+    EXPECT_TRUE(key != midi::Sustain && key != -1) << "the pedal was taken back";
+    EXPECT_EQ(receive(0xB0, midi::Sustain, 127), midi::Sustain);
+    learning().setLearnModeEnabled(false);
+    learning().setLearnModeEnabled(true);
+    EXPECT_NE(receive(0x90, 60, 100), midi::Sustain) << "Learn was clicked for it";
     learning().setLearnModeEnabled(false);
 }
 

@@ -133,7 +133,7 @@ TEST_F(StageAccessibility, readsOutThePatchThatIsChosenWhilePerforming)
     view().setFocus();
     document.mainWindowController()->setWindowMode(Perform);
     select(next);
-    EXPECT_EQ(read, QStringList {"Lead"});
+    EXPECT_TRUE(eventually([&] { return read.contains("Lead"); })) << "after what was said before";
 }
 
 // Needs the same.
@@ -184,9 +184,13 @@ TEST_F(StageAccessibility, readsOutWhatChangesWhilePlaying)
         {[&] { piano->setMuted(true); }, "Piano muted"},
         {[&] { piano->setMuted(false); }, "Piano no longer muted"},
     };
+    const Notifications notifications;
     for (const auto& [change, message] : changes) {
         change();
-        EXPECT_TRUE(eventually([&] { return announcements.takeChanges().contains(message); })) << message;
+        // With the accessibility bus, the announcements take their changes themselves.
+        EXPECT_TRUE(eventually([&] {
+            return (announcements.takeChanges() + notifications.texts.join(", ").split(", ")).contains(message);
+        })) << message;
     }
 }
 
@@ -231,6 +235,8 @@ TEST_F(StageAccessibility, showsTheTunerInPlaceOfTheControls)
     auto* const tuner = shown().child(0);
     EXPECT_EQ(tuner->text(QAccessible::Name), "Tuner");
     EXPECT_EQ(tuner->text(QAccessible::Value), "No Note");
+    const auto drawn = stage().frameCount();
+    EXPECT_TRUE(eventually([&] { return stage().frameCount() > drawn + 1; }));
     document.mixerModel()->setTunerEnabledNumChannelsInputIndexInputIsBus(false, 1, 0, false);
     EXPECT_EQ(shown().childCount(), 2);
 }

@@ -12,6 +12,8 @@
 #include "corvina/Source/Controllers/Focus/WsLayoutController.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Controllers/WsWindow.h"
+#include "corvina/Source/Mappings/Actions/WsAction.h"
+#include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
 #include "corvina/Source/Models/Dictionaries/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
@@ -235,9 +237,11 @@ struct UnmappedControl : RecordingControl {
     bool isMappedToParameter() const override { return false; }
 };
 
-TEST_F(StageInWindow, aToolTipExplainsTheMarkOfAControlWithoutMapping)
+TEST_F(StageInWindow, aToolTipTellsWhatAClickInEditModeDoesNotDo)
 {
     const auto unmapped = addControl<UnmappedControl>({80, 40, 20, 20});
+    const auto button = addMixerControl(stage(), "Button", {20, 5, 12, 12});
+    const auto piano = addKeyboard({40, 5, 86, 20});
     const auto toolTipOf = [&](const WsPluginOpenGL& shown) {
         const auto place = centreOf(shown);
         QHelpEvent rest(QEvent::ToolTip, place, view().mapToGlobal(place));
@@ -246,6 +250,13 @@ TEST_F(StageInWindow, aToolTipExplainsTheMarkOfAControlWithoutMapping)
     };
     setMode(Edit);
     EXPECT_TRUE(toolTipOf(*unmapped).startsWith("Moves nothing in this patch."));
+    EXPECT_TRUE(toolTipOf(*piano).endsWith("click Perform."));
+    patch->setMappingAtIndexForPluginIdentity(
+        WsActionParameterMapping::actionMappingWithIndexReferenceDocument(int32_t(WsAction::NextPatch), {}, &document),
+        0, button->identity());
+    document.corvinaEngine()->corvinaConfiguration().update(WsCorvinaConfiguration::Ordinary);
+    stage().calculate();
+    EXPECT_TRUE(toolTipOf(*button).endsWith("then Layout, then Learn"));
     QToolTip::hideText();
     EXPECT_TRUE(eventually([] { return !QToolTip::isVisible(); }));
     EXPECT_EQ(toolTipOf(*control), "");

@@ -97,10 +97,8 @@ struct StageKeys : TemplateConcert {
         } buttons[] = {{"Tap", WsAction::TapTempo, teal}, {"Click", WsAction::Metronome, teal},
             {"Previous", WsAction::PreviousPatch, blue}, {"Next", WsAction::NextPatch, blue}};
         for (int i = 0; i < 4; ++i) {
-            const auto button = addControl("Button", {67.3 + 11.3 * (i % 2), 43.5 - 12.2 * (i / 2), 10, 8.2});
-            setAction(button, buttons[i].action);
-            showOnlyName(button);
-            look(button, buttons[i].color, buttons[i].name);
+            addButton(buttons[i].name, {67.3 + 11.3 * (i % 2), 43.5 - 12.2 * (i / 2), 10, 8.2}, buttons[i].action,
+                buttons[i].color);
         }
     }
 

@@ -215,6 +215,14 @@ void TemplateConcert::setAction(const Control& control, WsAction action)
         WsActionParameterMapping::actionMappingWithIndexReferenceDocument(int32_t(action), {}, &document));
 }
 
+void TemplateConcert::addButton(const char* label, const QRectF& frame, WsAction action, const QColor& color)
+{
+    const auto button = addControl("Button", frame);
+    setAction(button, action);
+    showOnlyName(button);
+    look(button, color, label);
+}
+
 std::shared_ptr<WsMapping> TemplateConcert::channelParameter(const Channel& channel, int32_t parameter)
 {
     return WsBaseplateParameterMapping::mappingWithChannelParameterIndex(channel, parameter);

@@ -83,6 +83,7 @@ struct TemplateConcert {
     // Applies to the node, and to all nodes below it without a mapping of their own.
     static void map(const WsPluginFactory& control, WsAbstractNode& node, const std::shared_ptr<WsMapping>& mapping);
     void setAction(const Control& control, WsAction action);
+    void addButton(const char* label, const QRectF& frame, WsAction action, const QColor& color);
     static std::shared_ptr<WsMapping> channelParameter(const Channel& channel, int32_t parameter);
     static std::shared_ptr<WsMapping> levelOf(const Channel& channel);
 

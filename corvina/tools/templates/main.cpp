@@ -5,6 +5,7 @@
 #include <QTemporaryDir>
 #include <cstdio>
 
+#include "corvina/Source/Mappings/Actions/WsAction.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/registerClasses.h"
@@ -29,6 +30,9 @@ void writeKeyboard(const QString& folder)
 {
     TemplateConcert concert;
     concert.addKeyboard();
+    concert.document.setCurrentNode(concert.document.concert());
+    concert.addButton("Previous", {100.2, 30, 12, 9.5}, WsAction::PreviousPatch, lights::blue);
+    concert.addButton("Next", {113.2, 30, 12, 9.5}, WsAction::NextPatch, lights::blue);
     for (const auto* sound : {"Electric Piano", "Warm Pad"})
         concert.addInstrument(*concert.addPatch(sound, *concert.document.concert()), sound);
     concert.write(folder, {"Starting Points", "Keyboard", "An electric piano and a pad, to begin with.", "Two Sounds"});

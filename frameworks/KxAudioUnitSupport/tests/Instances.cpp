@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "frameworks/KxAudioUnitSupport/PlugInWorld.h"
+#include "frameworks/KxAudioUnitSupport/UriMap.h"
 #include "frameworks/KxAudioUnitSupport/tests/TestBundles.h"
 #include "platform/base/Clock.h"
 #include "platform/testing/Eventually.h"
@@ -68,6 +69,19 @@ TEST_F(Instances, areNeitherRestartedNorRestoredWhileTheirWorkerIsBusy)
     EXPECT_TRUE(busy->restore(settings, {}));
     EXPECT_TRUE(busy->restart());
     EXPECT_EQ(probe.numOverlaps, 0);
+}
+
+// There are numbers for some 65,000 URIs, and none is ever free again.
+TEST_F(Instances, leaveNumbersForOtherUrisWhateverAStrangersStateHas)
+{
+    const auto instance = make("busy", TestBundles::Sound);
+    auto settings = instance->settings({});
+    ASSERT_EQ(settings.state.size(), 1U);
+    const auto own = settings.state.front();
+    for (int i = 0; i < 70'000; ++i)
+        settings.state.push_back({"urn:stranger:" + std::to_string(i), own.type, own.flags, own.value});
+    EXPECT_TRUE(instance->restore(settings, {}));
+    EXPECT_NE(uris::map("urn:corvina:test:later"), 0U);
 }
 
 TEST_F(Instances, holdUpNobodyWhenTheyEnd)

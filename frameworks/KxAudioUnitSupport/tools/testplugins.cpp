@@ -6,6 +6,7 @@
 //     hang       never returns from its first run
 //     broken     passes its input on, or with the control above 0 samples that are no numbers
 //     notes      makes a sample of a note's velocity at the note's frame; -1 for an event out of order or of the block
+//     drone      sounds all the time
 //     window     is as loud as its control, once it has had a message from its window. That has a knob which is
 //                wherever the mouse presses, and shows only tenths. It takes keys
 //     busy       has its worker begin something whenever the control changes; a test decides how long that takes, and
@@ -118,6 +119,12 @@ void playNotes(LV2_Handle handle, uint32_t frames)
     }
 }
 
+void drone(LV2_Handle handle, uint32_t frames)
+{
+    for (uint32_t i = 0; i < frames; ++i)
+        static_cast<PlugIn*>(handle)->samples(Output)[i] = i % 32 < 16 ? 0.1F : -0.1F;
+}
+
 void playControl(LV2_Handle handle, uint32_t frames)
 {
     auto& plugIn = *static_cast<PlugIn*>(handle);
@@ -210,6 +217,7 @@ const LV2_Descriptor plugIns[] = {
     {"urn:corvina:test:hang", make, connect, nullptr, hang, nullptr, end, nullptr},
     {"urn:corvina:test:broken", make, connect, nullptr, breakDown, nullptr, end, nullptr},
     {"urn:corvina:test:notes", make, connect, nullptr, playNotes, nullptr, end, nullptr},
+    {"urn:corvina:test:drone", make, connect, nullptr, drone, nullptr, end, nullptr},
     {"urn:corvina:test:window", make, connect, nullptr, playControl, nullptr, end, nullptr},
     {"urn:corvina:test:busy", make, connect, noteOverlap, haveWorkDone, noteOverlap, end, extensionOfBusy},
     {"urn:corvina:test:stuck", make, connect, nullptr, getStuck, nullptr, end, extensionOfBusy},

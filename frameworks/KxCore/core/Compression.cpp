@@ -57,18 +57,18 @@ private:
     int m_status = Z_OK;
 };
 
-// Checks the size without storing the data, which is twice as fast as decompressing them to memory.
-bool expandsToAtMost(std::span<const uint8_t> data, size_t longest)
+}  // namespace
+
+// Does not store the data, which is twice as fast as decompressing them to memory.
+size_t decompressedSize(std::span<const uint8_t> data, size_t longest)
 {
     Expansion expansion(data);
     std::vector<uint8_t> piece(1 << 16);
     size_t size = 0;
     while (expansion.goesOn() && size <= longest)
         size += expansion.expandInto(piece);
-    return expansion.isWhole() && size <= longest;
+    return size;
 }
-
-}  // namespace
 
 std::optional<std::vector<uint8_t>> decompressedData(std::span<const uint8_t> data, size_t longest)
 {
@@ -77,7 +77,7 @@ std::optional<std::vector<uint8_t>> decompressedData(std::span<const uint8_t> da
     bool isMeasured = false;
     while (expansion.goesOn() && result.size() <= longest) {
         const size_t done = result.size();
-        if (done >= mostUnmeasured && !std::exchange(isMeasured, true) && !expandsToAtMost(data, longest))
+        if (done >= mostUnmeasured && !std::exchange(isMeasured, true) && decompressedSize(data, longest) > longest)
             return std::nullopt;
         // One byte more than allowed, to detect data that are too long.
         result.resize(done + std::min(std::max<size_t>(done, 1 << 16), longest + 1 - done));

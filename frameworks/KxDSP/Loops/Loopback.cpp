@@ -152,7 +152,7 @@ std::vector<std::string> Loopback::filesToStore() const
         if (!path.empty()) {
             m_path = path;
             m_storedTakes = takes;
-        } else if (std::exchange(m_takesNotStored, takes) != takes) {
+        } else {
             host()->SoundFileFails("");
         }
     }

@@ -101,7 +101,6 @@ private:
     // Only used on the main thread
     mutable std::string m_path;  // file to which the tape was last written, or from which it was read
     mutable uint32_t m_storedTakes = 0;
-    mutable uint32_t m_takesNotStored = 0;  // unsaved takes that were already reported to the user
     Replaceable<Tape> m_tape;
     std::atomic<uint32_t> m_takes = 0;  // number of changes of the tape
     std::mutex m_mutex;

@@ -106,13 +106,28 @@ void Playback::takeStoredFiles(const std::vector<std::string>& paths)
         host()->SoundFileFails(path);
 }
 
-std::shared_ptr<SoundStream> Playback::open(const std::string& path) const
+std::shared_ptr<SoundStream> Playback::open(const std::string& path)
 {
-    auto file = host() ? host()->OpenSoundFile(path, sampleRate()) : nullptr;
+    m_hasTriedCopy = false;
+    auto stream = open(path, path);
+    return stream ? stream : openCopy(path);
+}
+
+// If the song's disk was unplugged, a copy in the project's folder plays on. It keeps the path of the original, which
+// is played again once it is back.
+std::shared_ptr<SoundStream> Playback::openCopy(const std::string& path)
+{
+    const auto copy = std::exchange(m_hasTriedCopy, true) ? std::string() : copyOf(path);
+    return copy.empty() ? nullptr : open(path, copy);
+}
+
+std::shared_ptr<SoundStream> Playback::open(const std::string& path, const std::string& source) const
+{
+    auto file = host() ? host()->OpenSoundFile(source, sampleRate()) : nullptr;
     if (!file || file->numFrames <= 0)
         return nullptr;
     auto stream =
-        std::make_shared<SoundStream>(path, std::move(file), host()->OpenSoundFile(path, sampleRate()), sampleRate());
+        std::make_shared<SoundStream>(path, std::move(file), host()->OpenSoundFile(source, sampleRate()), sampleRate());
     return stream->isReadable() ? stream : nullptr;
 }
 
@@ -165,8 +180,12 @@ void Playback::tellFailures()
         const std::lock_guard lock(m_reading->mutex);
         failures.swap(m_reading->failures);
     }
-    for (const auto& path : failures)
-        host()->SoundFileFails(path);
+    for (const auto& path : failures) {
+        if (auto copy = path == m_path ? openCopy(path) : nullptr)
+            play(std::move(copy));
+        else
+            host()->SoundFileFails(path);
+    }
 }
 
 bool Playback::Reading::work()

@@ -55,7 +55,9 @@ private:
     // Main thread
     std::vector<std::string> filesToStore() const override { return GetUsedFiles(); }
     void takeStoredFiles(const std::vector<std::string>& paths) override;
-    std::shared_ptr<SoundStream> open(const std::string& path) const;
+    std::shared_ptr<SoundStream> open(const std::string& path);
+    std::shared_ptr<SoundStream> openCopy(const std::string& path);
+    std::shared_ptr<SoundStream> open(const std::string& path, const std::string& source) const;
     void play(std::shared_ptr<SoundStream> stream);
     void tellFailures();
 
@@ -79,6 +81,7 @@ private:
     void showPosition();
 
     std::string m_path;  // kept even if the file is missing
+    bool m_hasTriedCopy = false;  // since the file was last opened: a copy that fails is not opened again
     Replaceable<SoundStream> m_stream;
     std::atomic<bool> m_isMissed = false;  // Play was pressed while the file was missing; it may be available again
 

@@ -189,6 +189,34 @@ void tellApogeeDevice(const std::vector<std::shared_ptr<AudioDevice>>& devices)
     }
 }
 
+// ---- Other names of a device ---------------------------------------------------------------------------------------
+
+constexpr const char* kHardwareIds = "AudioHardwareIds";  // by the names that devices have had
+
+void rememberHardwareIds(const std::vector<std::shared_ptr<AudioDevice>>& devices)
+{
+    const auto before = settings::value(kHardwareIds).dictionary();
+    auto known = before;
+    for (const auto& device : devices) {
+        if (const auto id = device->hardwareId(); !id.empty())
+            known.insert_or_assign(device->name(), Setting(id));
+    }
+    if (known != before)
+        settings::setValue(kHardwareIds, known);
+}
+
+// An interface that comes back can have another name: that of another profile or another sound server.
+const CoreAudioDriverInfo* findEntryUnderOtherName(const Entries& entries, const char* name, bool isInput)
+{
+    const auto* system = AudioDevices::current();
+    const Setting known = settings::value(kHardwareIds);
+    const auto* id = std::get_if<std::string>(&known[name].value());
+    return !system || !id ? nullptr : findEntry(entries, [&](const auto& entry) {
+        const auto device = system->find(deviceOf(entry, isInput));
+        return device && device->hasHardwareId(*id);
+    });
+}
+
 const CoreAudioDriverInfo* newEntry(const Entries& entries, const Entries& before, bool isInput)
 {
     return findEntry(entries, [&](const CoreAudioDriverInfo& entry) {
@@ -207,6 +235,7 @@ int ScanCoreAudioDrivers()
     const AudioDevices* system = AudioDevices::current();
     const auto devices = system ? system->devices() : std::vector<std::shared_ptr<AudioDevice>>();
     tellApogeeDevice(devices);
+    rememberHardwareIds(devices);
     const DeviceScan scan(devices);
     gCoreAudioDriver = scan.outputList();
     gCoreAudioDriverInput = hasSeparateInput() ? scan.inputList() : Entries();
@@ -241,6 +270,8 @@ int FindCoreAudioDriver(const char* name, AudioSide side)
     }
     if (!entry && name)
         entry = findEntry(entries, [=](const auto& each) { return each.name == name; });
+    if (!entry && name)
+        entry = findEntryUnderOtherName(entries, name, isInputList(side));
     if (!entry && !name) {
         // The null device is built-in, too, but inaudible.
         const auto* system = AudioDevices::current();

@@ -40,8 +40,8 @@ const CoreAudioDriverInfo* RescanCoreAudioDrivers();
 extern int gCoreAudio;
 extern int gCoreAudio2;  // the input
 
-// Finds an entry by name, which may be kSystemDefaultDevice; null finds the first built-in device. Returns -1 if there
-// is none.
+// Finds an entry by name, which may be kSystemDefaultDevice, or one that the same device has had before; null finds the
+// first built-in device. Returns -1 if there is none.
 int FindCoreAudioDriver(const char* name, AudioSide side);
 
 // Returns null for an invalid index; the functions below then return "---", nullopt or 0.

@@ -46,10 +46,18 @@ void DeviceCallback::reset(Position start)
     state.lateCount = 0;
     m_lostEnd = 0;
     m_measureStartIn = 0;
+    prepareFilters(state.currentRate, state.deviceRate);
     m_nextMeasure = start + 2 * state.deviceRate;
     std::fill(m_inputConverters.begin(), m_inputConverters.end(), SRConvert());
     std::fill(m_outputConverters.begin(), m_outputConverters.end(), SRConvert());
     m_outputPace = {};
+}
+
+void DeviceCallback::prepareFilters(Long engineRate, Long deviceRate)
+{
+    const double ratio = double(engineRate) / std::max(deviceRate, 1);
+    (void)ResamplingFilter::forRatio(ratio);
+    (void)ResamplingFilter::forRatio(1 / ratio);
 }
 
 Long DeviceCallback::DriverCallback(const IODriverAudioPB& period)
@@ -223,9 +231,6 @@ DeviceCallback::Chunks DeviceCallback::playAhead(const RoutingPlan& plan, Long f
             chunk.frames = m_outputPace.ProcessRef(
                 frames - done, state.deviceRate, chunk.available, state.currentRate, state.outputTime + done);
             chunk.taken = m_outputPace.consumed;
-            // The converter cannot start with a single frame.
-            if (chunk.frames == 0 && chunk.taken == 0)
-                chunk.taken = chunk.available;
         }
         position += chunk.taken;
         done += chunk.frames;

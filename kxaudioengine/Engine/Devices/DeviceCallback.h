@@ -33,6 +33,9 @@ public:
     Long allocate();
     // Prepares for the device to start at time `start`.
     void reset(Position start);
+    // Call before the engine's or the device's rate changes: the device's thread must not make the filters. Not real-time
+    // safe.
+    static void prepareFilters(Long engineRate, Long deviceRate);
 
     // Called on the device's thread; input-only and output-only periods may run on two threads concurrently. Returns 0,
     // or an engineError that was already reported.
@@ -78,7 +81,7 @@ private:
 
     SRConvert m_outputPace;  // calculates how many stream frames a period consumes
     std::vector<SRConvert> m_outputConverters;
-    std::array<Chunk, 8> m_chunks;
+    std::array<Chunk, 16> m_chunks;  // a converter that starts reads several blocks ahead
     Position m_lostEnd = 0;  // end of the last block that level 7 missed
     SoundBuffer m_scratch;
     SoundBuffer m_silence;

@@ -140,6 +140,7 @@ void MDCoreAudioDriver::takeBackRate(const AudioEvent& event)
     if (now - std::exchange(m_lastRateChange, now) > kQuickChangeTicks)
         m_numRateChanges = 0;
     else if (m_numRateChanges++ >= kMaxQuickChanges) {
+        DeviceCallback::prepareFilters(m_parts.state.currentRate, Long(*rate));
         m_parts.state.deviceRate = Long(*rate);
         return;
     }

@@ -80,6 +80,7 @@ Long MDCoreAudioDriver::chooseDevices()
 
     if (isOn(kFeatureSeparateInputDevice)) {
         const char* const input = deviceName(AudioSide::Input);
+        m_input.chosenName = input ? input : "";
         if (!input || !*input) {
             m_input.device.reset();
             m_input.id = 0;
@@ -169,7 +170,9 @@ bool MDCoreAudioDriver::moveToChosenDevices(Move sides)
     const bool isChosen = m_outputStream && chooseDevices() == 0;
     // An input that is missing is not replaced: it is connected as soon as it is back.
     const char* const inputName = deviceName(AudioSide::Input);
-    if (sides == Move::Output || (inputName && inputName == input.name))
+    const bool isMissing =
+        inputName && inputName == input.chosenName && FindCoreAudioDriver(inputName, AudioSide::Input) < 0;
+    if (sides == Move::Output || isMissing)
         m_input = input;
     const bool isUnchanged = m_output.id == output.id && m_input.id == input.id && preferredBlock() == m_blockWanted;
     if (!isChosen || !(m_canMove ? moveStream() : isUnchanged)) {

@@ -71,6 +71,7 @@ private:
         std::shared_ptr<AudioDevice> device;  // null: none. Host thread
         Relaxed<AudioDeviceId> id = 0;        // of the device, for other threads
         std::string name;                     // the device name that the host uses
+        std::string chosenName;               // that the host has asked for; see FindCoreAudioDriver()
         bool followsSystem = false;           // the host has selected the system's default device
         bool isDuet = false;
         Relaxed<Long> latency = 0;            // in frames, without the block

@@ -2,33 +2,21 @@
 
 #include <algorithm>
 
-void SRConvert::Window::push(double sample)
+void SRConvert::History::push(float sample, Long taps)
 {
-    previous = current;
-    current = next;
-    next = sample;
+    m_samples[m_oldest] = m_samples[m_oldest + size_t(taps)] = sample;
+    m_oldest = (m_oldest + 1) % size_t(taps);
 }
 
-double SRConvert::Window::at(double phase, double unit) const
-{
-    const double a = phase / 2 * (phase + unit);
-    const double b = unit * unit - phase * phase;
-    return (a * next + (unit * unit - (b + a)) * previous + b * current) / (unit * unit);
-}
-
-// `take` shifts the windows by one input frame; `put` writes an output frame for a phase.
+// `take` reads one input frame; `put` writes an output frame for a place between the two frames at the filter's centre.
 template <typename Take, typename Put>
 Long SRConvert::run(Long wanted, double unit, Long available, double step, Position position, Take take, Put put)
 {
     consumed = 0;
     if (position != nextPosition) {
-        if (available < 2)
-            return 0;
-        m_windows = {};
-        take();
-        take();
-        m_phase = 0;
-        consumed = 2;
+        m_filter = &ResamplingFilter::forRatio(step / unit);
+        m_histories = {};
+        m_phase = (m_filter->taps() - m_filter->center()) * unit;
         nextPosition = position;
     }
 
@@ -40,23 +28,16 @@ Long SRConvert::run(Long wanted, double unit, Long available, double step, Posit
     }
 
     Long made = 0;
-    if (step == unit && m_phase == 0 && change == 0) {
-        for (; made < wanted && consumed < available; ++made, ++consumed) {
-            put(0.0);
+    for (; made < wanted; ++made) {
+        for (; m_phase >= unit && consumed < available; ++consumed) {
+            m_phase -= unit;
             take();
         }
-    } else {
-        for (; made < wanted; ++made) {
-            for (; m_phase >= unit && consumed < available; ++consumed) {
-                m_phase -= unit;
-                take();
-            }
-            if (m_phase >= unit)
-                break;
-            put(m_phase);
-            m_phase += step;
-            step += change;
-        }
+        if (m_phase >= unit)
+            break;
+        put(m_phase / unit);
+        m_phase += step;
+        step += change;
     }
     m_step = step;
     nextPosition += made;
@@ -67,35 +48,31 @@ Long SRConvert::run(Long wanted, double unit, Long available, double step, Posit
 Long SRConvert::ProcessBest(float* output, Long wanted, double unit, const float* input, Long available, double step,
     Position position, Long stride, float* secondOutput, const float* secondInput)
 {
-    auto& [first, second] = m_windows;
-    if (!secondInput) {
-        return run(wanted, unit, available, step, position,
-            [&] {
-                first.push(*input);
-                input += stride;
-            },
-            [&](double phase) { *output++ = float(first.at(phase, unit)); });
-    }
-    if (!secondOutput) {
-        return run(wanted, unit, available, step, position,
-            [&] {
-                first.push((double(*input) + *secondInput) / 2);
-                input += stride;
-                secondInput += stride;
-            },
-            [&](double phase) { *output++ = float(first.at(phase, unit)); });
-    }
-    return run(wanted, unit, available, step, position,
-        [&] {
-            first.push(*input);
-            second.push(*secondInput);
-            input += stride;
-            secondInput += stride;
-        },
-        [&](double phase) {
-            *output++ = float(first.at(phase, unit));
-            *secondOutput++ = float(second.at(phase, unit));
-        });
+    auto& [first, second] = m_histories;
+    const auto takeFirst = [&] {
+        first.push(*input, m_filter->taps());
+        input += stride;
+    };
+    const auto takeMean = [&] {
+        first.push((*input + *secondInput) / 2, m_filter->taps());
+        input += stride;
+        secondInput += stride;
+    };
+    const auto takeBoth = [&] {
+        takeFirst();
+        second.push(*secondInput, m_filter->taps());
+        secondInput += stride;
+    };
+    const auto putFirst = [&](double place) { *output++ = first.at(place, *m_filter); };
+    const auto putBoth = [&](double place) {
+        putFirst(place);
+        *secondOutput++ = second.at(place, *m_filter);
+    };
+    if (!secondInput)
+        return run(wanted, unit, available, step, position, takeFirst, putFirst);
+    if (!secondOutput)
+        return run(wanted, unit, available, step, position, takeMean, putFirst);
+    return run(wanted, unit, available, step, position, takeBoth, putBoth);
 }
 
 Long SRConvert::ProcessRef(Long wanted, double unit, Long available, double step, Position position)

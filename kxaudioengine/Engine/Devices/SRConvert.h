@@ -1,13 +1,16 @@
-// Resamples audio block by block with a ratio that can change smoothly, using quadratic interpolation. Blocks join
-// without clicks if each call continues at the position where the previous one ended; any other position resets the
-// converter.
+// Resamples audio block by block with a ratio that can change smoothly, without false tones: see ResamplingFilter.
+// Blocks join without clicks if each call continues at the position where the previous one ended; any other position
+// resets the converter. Then it first reads a millisecond ahead, during which it may produce nothing.
 //
-// The ratio is `step` / `unit`: to come from 44100 to 48000 Hz, pass 44100 and 48000. Real-time safe; use it from one
-// thread at a time.
+// The ratio is `step` / `unit`: to come from 44100 to 48000 Hz, pass 44100 and 48000. Use it from one thread at a time.
+// Real-time safe after ResamplingFilter::forRatio() has been called for the ratio. The filter is chosen when the
+// converter is reset.
 #pragma once
 
 #include <array>
+#include <cstddef>
 
+#include "kxaudioengine/Engine/Devices/ResamplingFilter.h"
 #include "kxaudioengine/Engine/Position.h"
 
 inline namespace kxaudioengine {
@@ -29,20 +32,24 @@ public:
     Long glideFrames = 0;
 
 private:
-    // Three input samples; the output is interpolated between the last two.
-    struct Window {
-        double previous = 0;
-        double current = 0;
-        double next = 0;
-        void push(double sample);
-        double at(double phase, double unit) const;
+    // The latest input samples: one for each tap of the filter.
+    class History {
+    public:
+        void push(float sample, Long taps);
+        float at(double place, const ResamplingFilter& filter) const { return filter.at(&m_samples[m_oldest], place); }
+
+    private:
+        std::array<float, 2 * size_t(ResamplingFilter::kMostTaps)>
+            m_samples {};  // each one twice, so that all are in a row
+        size_t m_oldest = 0;
     };
 
     template <typename Take, typename Put>
     Long run(Long wanted, double unit, Long available, double step, Position position, Take take, Put put);
 
-    std::array<Window, 2> m_windows;
-    double m_phase = 0;  // from 0 to the unit
+    const ResamplingFilter* m_filter = nullptr;
+    std::array<History, 2> m_histories;
+    double m_phase = 0;  // from 0 to the unit; more while frames are missing
     double m_step = 0;   // at the end of the last call
 };
 

@@ -12,6 +12,8 @@
 #include "kxaudioengine/Sampler/Samples/SampleOnDisk.h"
 #include "kxfiles/Source/AudioFileHeader.h"
 #include "kxfiles/Source/CAudioFileIO.h"
+#include "platform/base/LargestSizes.h"
+#include "platform/base/Machine.h"
 
 using bytes::fourCC;
 
@@ -312,12 +314,12 @@ bool CSamplerFile::SearchInstrument(SamplerZone& zone, bool setVelocity, bool se
 
 // ---- the samples
 
-Long CSamplerFile::LoadAudioData(const CSamplerInst& instrument)
+Long CSamplerFile::LoadAudioData(const CSamplerInst& instrument, Zones zones)
 {
     DisposeAudioData();
     if (m_isSine)
         m_audio = sineWave();
-    if (m_isSine || !instrument.firstZoneWith(*this))
+    if (m_isSine || zones.empty())
         return kFileOk;
     CMDPelionInterface::MDbusy();
     // Records of older instruments do not distinguish 32-bit integers from floats, and lack the speakers of files with
@@ -329,26 +331,26 @@ Long CSamplerFile::LoadAudioData(const CSamplerInst& instrument)
         && std::pair(data.dataFormat, data.speakers) != before)
         markMoved();
     const auto length = data.length;
-    auto status = loadOnce(instrument, length);
+    auto status = loadOnce(instrument, zones, length);
     if (status == kFileEnd && embeddedAt == 0 && ReadAudioInfo()) {  // the file was replaced by a different one
         markMoved();
-        status = loadOnce(instrument, length);
+        status = loadOnce(instrument, zones, length);
     }
     return status;
 }
 
 // Zones and loops that ended with the file end with it again, as a new recording can be longer.
-void CSamplerFile::fitZones(const CSamplerInst& instrument, int32_t formerLength) const
+void CSamplerFile::fitZones(Zones zones, int32_t formerLength) const
 {
-    for (auto& zone : instrument.all<CSamplerZone>()) {
-        for (int32_t* end : {&zone.data.sampleEnd, &zone.data.loopEnd}) {
-            if (zone.file == this && *end == formerLength)
+    for (auto* zone : zones) {
+        for (int32_t* end : {&zone->data.sampleEnd, &zone->data.loopEnd}) {
+            if (*end == formerLength)
                 *end = data.length;
         }
     }
 }
 
-Long CSamplerFile::loadOnce(const CSamplerInst& instrument, int32_t formerLength)
+Long CSamplerFile::loadOnce(const CSamplerInst& instrument, Zones zones, int32_t formerLength)
 {
     if (data.fileChannels > kMostChannels)
         return kFileOk;
@@ -357,11 +359,13 @@ Long CSamplerFile::loadOnce(const CSamplerInst& instrument, int32_t formerLength
     m_written = timeOfFile();
     if (const auto status = openSamples(instrument, file, position); status != kFileOk)
         return status;
-    fitZones(instrument, formerLength);
+    fitZones(zones, formerLength);
 
     const int64_t size = int64_t(data.length) * data.fileChannels * int64_t(sizeof(float));
+    if (data.isDecoded && size > int64_t(std::min<uint64_t>(largest::decodedSample, availableMemory() / 2)))
+        return kFileTooLarge;
     if (!data.isDecoded && embeddedAt == 0 && MDStreamsSample(size)) {
-        if (const auto audio = leaveOnDisk(instrument, file, position)) {
+        if (const auto audio = leaveOnDisk(zones, file, position)) {
             m_audio = audio;
             mAllocatedMem += int64_t(audio->memorySize());
             return kFileOk;
@@ -384,8 +388,7 @@ Long CSamplerFile::loadOnce(const CSamplerInst& instrument, int32_t formerLength
 
 // Loads only the first second of each zone (the last one for reverse playback). Returns null if the sample is not
 // longer than that or cannot be read: the caller then loads it completely.
-std::shared_ptr<SampleAudio> CSamplerFile::leaveOnDisk(const CSamplerInst& instrument, const CFileRef& place,
-                                                       int64_t position)
+std::shared_ptr<SampleAudio> CSamplerFile::leaveOnDisk(Zones zones, const CFileRef& place, int64_t position)
 {
     const auto numFrames = Long(MDCalcDDSStartBufferSize(data.sampleRate));
     if (numFrames < 1 || data.length <= numFrames)
@@ -395,11 +398,10 @@ std::shared_ptr<SampleAudio> CSamplerFile::leaveOnDisk(const CSamplerInst& instr
     if (!source)
         return nullptr;
     std::vector<SampleAudio::Part> parts;
-    for (const auto& zone : instrument.all<CSamplerZone>()) {
-        if (zone.isDeleted() || zone.file != this)
-            continue;
-        const bool isReverse = zone.data.flags & kZoneReverse;
-        const Long first = (isReverse ? zone.data.sampleEnd - numFrames : zone.data.sampleStart) - SampleAudio::kMargin;
+    for (const auto* zone : zones) {
+        const bool isReverse = zone->data.flags & kZoneReverse;
+        const Long first =
+            (isReverse ? zone->data.sampleEnd - numFrames : zone->data.sampleStart) - SampleAudio::kMargin;
         const Long frames = numFrames + 2 * SampleAudio::kMargin;
         if (std::ranges::any_of(parts, [=](const auto& part) { return part.first == first; }))
             continue;
@@ -429,7 +431,7 @@ std::filesystem::file_time_type CSamplerFile::timeOfFile()
 
 bool CSamplerFile::isOutdated() { return m_audio && timeOfFile() != m_written; }
 
-void CSamplerFile::takeAudioData(CSamplerFile& other, const CSamplerInst& instrument)
+void CSamplerFile::takeAudioData(CSamplerFile& other, Zones zones)
 {
     DisposeAudioData();
     const auto formerLength = data.length;
@@ -437,7 +439,7 @@ void CSamplerFile::takeAudioData(CSamplerFile& other, const CSamplerInst& instru
     m_file = other.m_file;
     m_written = other.m_written;
     m_audio = std::exchange(other.m_audio, nullptr);
-    fitZones(instrument, formerLength);
+    fitZones(zones, formerLength);
 }
 
 Long CSamplerFile::ReadAudioData(const CSamplerInst& instrument, float* samples)

@@ -8,6 +8,7 @@
 #include <atomic>
 #include <filesystem>
 #include <memory>
+#include <span>
 
 #include "frameworks/KxCore/core/SampleConverters.h"
 #include "kxaudioengine/Sampler/Instrument/CSamplerObject.h"
@@ -15,6 +16,7 @@
 
 class CFileIO;
 class CSamplerInst;
+class CSamplerZone;
 struct AudioFileInfo;
 
 inline namespace kxaudioengine {
@@ -79,15 +81,18 @@ public:
 
     // ---- Sample data
 
-    // Loads the samples if any zone of the instrument uses them. Returns 0 or an error code.
-    Long LoadAudioData(const CSamplerInst& instrument);
+    // The zones that play the file, see CSamplerInst::zonesOfFiles().
+    using Zones = std::span<CSamplerZone* const>;
+
+    // Loads the samples if there are zones. Returns 0 or an error code.
+    Long LoadAudioData(const CSamplerInst& instrument, Zones zones);
     void DisposeAudioData();
     // Whether the file was written anew since its samples were loaded.
     bool isOutdated();
     // Whether both have loaded the file before, or both after it was written anew.
     bool hasSamplesOf(const CSamplerFile& other) const { return m_written == other.m_written; }
     // Takes the samples of the same file in another copy of the instrument.
-    void takeAudioData(CSamplerFile& other, const CSamplerInst& instrument);
+    void takeAudioData(CSamplerFile& other, Zones zones);
     // Reads the samples as interleaved floats into a buffer for length × fileChannels values.
     Long ReadAudioData(const CSamplerInst& instrument, float* samples);
     // The loaded samples, or null.
@@ -120,12 +125,12 @@ private:
     std::vector<CFileRef> storedPlaces() const;
     std::string storedVolume() const;
     void markMoved() { header.flags |= kObjectModified | kFileMoved; }
-    Long loadOnce(const CSamplerInst& instrument, int32_t formerLength);
-    void fitZones(const CSamplerInst& instrument, int32_t formerLength) const;
+    Long loadOnce(const CSamplerInst& instrument, Zones zones, int32_t formerLength);
+    void fitZones(Zones zones, int32_t formerLength) const;
     std::filesystem::file_time_type timeOfFile();
     Long openSamples(const CSamplerInst& instrument, CFileIO& file, int64_t& position);
     Long readFloats(CFileIO& file, int64_t position, float* samples) const;
-    std::shared_ptr<SampleAudio> leaveOnDisk(const CSamplerInst& instrument, const CFileRef& place, int64_t position);
+    std::shared_ptr<SampleAudio> leaveOnDisk(Zones zones, const CFileRef& place, int64_t position);
     Long replaceSource(const CFileRef& source, const CFileRef& target);
     NToFloatConverter converter() const;
     int bytesPerSample() const { return (data.bits + 7) / 8; }

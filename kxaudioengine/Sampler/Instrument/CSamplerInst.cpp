@@ -167,22 +167,27 @@ CSamplerGroup* CSamplerInst::groupWithReference(Long reference) const
     return nullptr;
 }
 
-CSamplerZone* CSamplerInst::firstZoneWith(const CSamplerFile& file) const
+CSamplerInst::ZonesOfFiles CSamplerInst::zonesOfFiles() const
 {
+    ZonesOfFiles zones;
     for (auto& zone : all<CSamplerZone>()) {
-        if (!zone.isDeleted() && zone.file == &file)
-            return &zone;
+        if (!zone.isDeleted() && zone.file)
+            zones[zone.file].push_back(&zone);
     }
-    return nullptr;
+    return zones;
 }
 
 Long CSamplerInst::CheckZoneUsesObject(const CSamplerObject* object, bool clear)
 {
-    if (!object)
-        return 0;
+    return checkReferences([=](const CSamplerObject* other) { return other == object; }, clear);
+}
+
+// Returns how many zones and groups refer to one of these objects, and optionally clears the references.
+Long CSamplerInst::checkReferences(const std::function<bool(const CSamplerObject* object)>& isMeant, bool clear)
+{
     Long uses = 0;
     const auto check = [&](auto*& reference, int32_t& index) {
-        if (reference != object)
+        if (!reference || !isMeant(reference))
             return;
         ++uses;
         if (clear) {
@@ -202,11 +207,8 @@ Long CSamplerInst::CheckZoneUsesObject(const CSamplerObject* object, bool clear)
 void CSamplerInst::CheckDeletedObjects()
 {
     const auto end = [&](const auto& isUnwanted) {
+        checkReferences([&](const CSamplerObject* object) { return isUnwanted(*object); }, true);
         for (auto& list : m_lists) {
-            for (const auto& object : list) {
-                if (isUnwanted(*object))
-                    CheckZoneUsesObject(object.get(), true);
-            }
             if (std::erase_if(list, [&](const auto& object) { return isUnwanted(*object); }) > 0)
                 header.flags |= kObjectModified;
         }
@@ -305,17 +307,17 @@ void CSamplerInst::layOutRows()
         zone.displayRow = Long(free - rows.begin());
     };
 
-    // Sort zones by group; zones without a group come last.
-    std::vector<const CSamplerGroup*> groups;
-    for (const auto& group : all<CSamplerGroup>()) {
-        if (!group.isDeleted())
-            groups.push_back(&group);
+    // By group; zones without a group come last.
+    std::unordered_map<const CSamplerGroup*, std::vector<CSamplerZone*>> zones;
+    for (auto& zone : all<CSamplerZone>()) {
+        if (!zone.isDeleted())
+            zones[zone.livingGroup()].push_back(&zone);
     }
-    groups.push_back(nullptr);
-    for (const auto* group : groups) {
-        for (auto& zone : all<CSamplerZone>()) {
-            if (!zone.isDeleted() && zone.livingGroup() == group)
-                place(zone);
-        }
-    }
+    const auto placeZonesOf = [&](const CSamplerGroup* group) {
+        for (auto* zone : zones[group])
+            place(*zone);
+    };
+    for (const auto& group : all<CSamplerGroup>())
+        placeZonesOf(&group);
+    placeZonesOf(nullptr);
 }

@@ -7,8 +7,11 @@
 
 #include <array>
 #include <atomic>
+#include <functional>
 #include <memory>
 #include <ranges>
+#include <unordered_map>
+#include <vector>
 
 #include "kxaudioengine/Engine/Handoff/Relaxed.h"
 #include "kxaudioengine/Sampler/Instrument/CSamplerFile.h"
@@ -107,7 +110,9 @@ public:
     void SetObjectFlags(Long type, uint32_t flags, uint32_t ifAll);
 
     CSamplerGroup* groupWithReference(Long reference) const;           // null if it belongs to another instrument
-    CSamplerZone* firstZoneWith(const CSamplerFile& file) const;
+    // The zones of each sample file that has any, in their order.
+    using ZonesOfFiles = std::unordered_map<const CSamplerFile*, std::vector<CSamplerZone*>>;
+    ZonesOfFiles zonesOfFiles() const;
     // Returns how many zones and groups refer to a group or sample file, and optionally clears these references.
     Long CheckZoneUsesObject(const CSamplerObject* object, bool clear);
     // Destroys objects that are flagged as deleted, and sample files that no zone uses.
@@ -176,14 +181,16 @@ private:
     std::span<Objects> lists(Long type);
     std::span<const Objects> lists(Long type) const;
     void insert(std::unique_ptr<CSamplerObject> object, bool sorted);
+    Long checkReferences(const std::function<bool(const CSamplerObject* object)>& isMeant, bool clear);
     void layOutRows();
     void resolveReferences();
     void storeReferences();
     void openExtension(const CSamplerVSLData& state);
     void storeExtensionState();
     bool repair(const CFileRef* sampleFolder);
-    Long saveAs(CFileRef file, bool isAsked, const CFileRef* sampleFolder);
+    Long saveAs(const CFileRef& file, bool isAsked, const CFileRef* sampleFolder);
     void saveChanges();
+    bool isWithinLimits() const;
 
     Objects m_lists[kNumSamplerLists];
     CFileRef m_file;

@@ -14,6 +14,7 @@
 #include "kxfiles/Source/CFileIO.h"
 #include "kxfiles/Source/CFileUtil.h"
 #include "kxfiles/Source/FileAttributes.h"
+#include "platform/base/LargestSizes.h"
 #include "platform/base/Log.h"
 #include "platform/base/ReplaceFile.h"
 
@@ -62,7 +63,7 @@ public:
     {
     }
 
-    // Reads objects until the end, or up to a damaged or newer one. Returns 0 or a disk error.
+    // Reads objects until the end, or up to a damaged or newer one. Returns 0, a disk error or kFileTooLarge.
     Long read()
     {
         bool goesOn = true;
@@ -90,6 +91,8 @@ private:
     CFileIO& m_file;
     const int64_t m_end;
     int64_t m_at = 0;
+    size_t m_numObjects = 0;
+    size_t m_stateSize = 0;
     Long m_status = kFileOk;
 };
 
@@ -100,6 +103,12 @@ bool InstrumentReader::readObject()
     const auto recordAt = m_at + int64_t(sizeof header);
     if (!readHeader(header, order) || header.size <= 0 || recordAt + header.size > m_end)
         return false;
+    const bool isState = header.type == kSamplerVSLData;
+    if (++m_numObjects > largest::objectsInInstrument
+        || (isState && (m_stateSize += size_t(header.size)) > largest::stateInInstrument)) {
+        m_status = kFileTooLarge;
+        return false;
+    }
     if (header.type == kSamplerInst && m_at != 0)
         return false;
 
@@ -185,11 +194,13 @@ Long CSamplerInst::Load(const CFileRef& file, const CFileRef* sampleFolder)
 {
     if (!satisfied(FindObject(kAllSamplerTypes, 0) == nullptr, "the instrument is empty"))
         return kParamErr;
+    // Copying the reference follows links. One that somebody puts there from now on must not become the file's place.
+    CFileRef place = file;
     CFileIO opened;
     opened.SetCache(2048);
-    if (const auto status = opened.OpenRead(file, 0); status != kFileOk)
+    if (const auto status = opened.OpenRead(place, 0); status != kFileOk)
         return status;
-    m_file = file;
+    m_file = std::move(place);
     if (auto* manager = CMDPelionInterface::GetMDSamplerInstManager())
         fileContext = manager->GetFileContext(file);
 
@@ -197,6 +208,8 @@ Long CSamplerInst::Load(const CFileRef& file, const CFileRef* sampleFolder)
     const auto status = reader.read();
     opened.Close();
     m_isWhole = reader.isComplete;
+    if (status == kFileTooLarge)
+        return status;
     resolveReferences();
     const bool isRelocated = repair(sampleFolder);
     CheckDeletedObjects();
@@ -343,7 +356,20 @@ bool CSamplerInst::hasEmbeddedSamples() const
     return std::ranges::any_of(all<CSamplerFile>(), [](const CSamplerFile& sample) { return sample.embeddedAt != 0; });
 }
 
-Long CSamplerInst::saveAs(const CFileRef file, bool isAsked, const CFileRef* sampleFolder)
+// Whether it can be loaded again.
+bool CSamplerInst::isWithinLimits() const
+{
+    size_t numObjects = 1, stateSize = 0;
+    for (const auto& list : m_lists)
+        numObjects += list.size();
+    for (const auto& state : all<CSamplerVSLData>())
+        stateSize += state.data.size();
+    return numObjects <= largest::objectsInInstrument && stateSize <= largest::stateInInstrument;
+}
+
+// Does not copy the reference before the file is written, as that would follow a link that somebody has put there
+// since: replaceFile() knows which ones may be followed.
+Long CSamplerInst::saveAs(const CFileRef& file, bool isAsked, const CFileRef* sampleFolder)
 {
     if (!file.IsValid())
         return kParamErr;
@@ -357,6 +383,8 @@ Long CSamplerInst::saveAs(const CFileRef file, bool isAsked, const CFileRef* sam
     header.flags |= kInstFilesSorted;
     storeExtensionState();
     Count();
+    if (!isWithinLimits())
+        return kFileTooLarge;
     storeReferences();
     ByteWriter writer;
     write(writer, *this, header.signature);

@@ -86,10 +86,13 @@ bool SamplerInstList::RelocateFile(CSamplerFile* file)
 {
     const auto owner = std::ranges::find_if(
         m_instruments, [&](const auto* instrument) { return instrument->FindIndex(kSamplerFile, file) >= 0; });
-    return owner != m_instruments.end() && relocate(**owner, *file);
+    if (owner == m_instruments.end())
+        return false;
+    SampleSearch search((*owner)->file());
+    return relocate(search, *file);
 }
 
-bool SamplerInstList::relocate(const CSamplerInst& owner, CSamplerFile& file)
+bool SamplerInstList::relocate(SampleSearch& nearInstrument, CSamplerFile& file)
 {
     // Samples that are missing from the same folder have usually been moved together.
     auto& searched = CSamplerFile::mLastPathSearched;
@@ -97,7 +100,7 @@ bool SamplerInstList::relocate(const CSamplerInst& owner, CSamplerFile& file)
     const auto folder = file.storedFolder();
     if (folder == searched && takeFrom(CFileRef(foundIn.c_str()), file))
         return true;
-    const auto found = findSampleNear(owner.file(), file);
+    const auto found = nearInstrument.find(file);
     if (!found)
         return false;
     searched = folder;

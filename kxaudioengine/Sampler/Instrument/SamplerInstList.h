@@ -6,6 +6,8 @@
 
 #include "kxaudioengine/Sampler/Instrument/MDSamplerInstManager.h"
 
+class SampleSearch;
+
 inline namespace kxaudioengine {
 
 class SamplerInstList : public MDSamplerInstManager {
@@ -46,7 +48,7 @@ public:
 
 protected:
     // Searches for a sample near its instrument.
-    static bool relocate(const CSamplerInst& owner, CSamplerFile& file);
+    static bool relocate(SampleSearch& nearInstrument, CSamplerFile& file);
 
 private:
     std::vector<CSamplerInst*> m_instruments;  // not owned; instruments remove themselves

@@ -114,19 +114,29 @@ void ZoneMatrix::linkChains(const CSamplerInst& instrument, const GroupMap& grou
         linked->second->previous = own->second;
         own->second->isChainActive = own == linked;
     }
+    std::unordered_map<const Group*, const Group*> ends;  // the last group of each group's chain
     for (auto& group : m_groups) {
         if (!next.contains(&group))
             continue;
-        const Group* last = &group;
-        bool hasTurn = group.isChainActive;
-        for (size_t steps = 0; steps < m_groups.size() && next.contains(last) && next[last] != &group; ++steps) {
-            last = next[last];
-            hasTurn = hasTurn || last->isChainActive;
+        std::vector<Group*> chain;  // up to a group that is known
+        for (Group* at = &group; at && ends.emplace(at, nullptr).second;) {
+            chain.push_back(at);
+            const auto following = next.find(at);
+            at = following != next.end() ? following->second : nullptr;
         }
+        if (chain.empty())
+            continue;
+        const auto following = next.find(chain.back());
+        const auto* known = following != next.end() ? ends[following->second] : nullptr;
+        const auto* last = known ? known : chain.back();
+        for (const auto* each : chain)
+            ends[each] = last;
         if (!group.previous)
             group.previous = last;
-        if (!hasTurn)
-            group.isChainActive = true;
+        const bool isRing = following != next.end() && !known;
+        const auto ring = isRing ? std::ranges::find(chain, following->second) : chain.end();
+        if (isRing && std::none_of(ring, chain.end(), [](const Group* each) { return bool(each->isChainActive); }))
+            (*std::min_element(ring, chain.end()))->isChainActive = true;
     }
 }
 

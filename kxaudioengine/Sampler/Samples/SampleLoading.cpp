@@ -58,7 +58,7 @@ private:
 class SampleLoading {
 public:
     SampleLoading(CSamplerInst& instrument, bool showProgress)
-        : m_instrument(instrument), m_progress(instrument, showProgress)
+        : m_instrument(instrument), m_zones(instrument.zonesOfFiles()), m_progress(instrument, showProgress)
     {
     }
 
@@ -71,10 +71,11 @@ public:
 
 private:
     Long reportMissing();
-    Long LoadFile(CSamplerZone& zone, CSamplerFile& file);
+    Long LoadFile(CSamplerFile& file);
     Long findAndLoad(CSamplerFile& file, Long status);
 
     CSamplerInst& m_instrument;
+    const CSamplerInst::ZonesOfFiles m_zones;
     LoadProgress m_progress;
 };
 
@@ -86,8 +87,7 @@ Long SampleLoading::LoadFiles()
         m_progress.show(index, file, index + 1 == Long(files.size()));
         file.DisposeAudioData();
         CMDPelionInterface::MDbusy();
-        auto* zone = m_instrument.firstZoneWith(file);
-        const Long status = zone ? LoadFile(*zone, file) : kFileOk;
+        const Long status = m_zones.contains(&file) ? LoadFile(file) : kFileOk;
         if (m_progress.isCancelled())
             return kFileUserCancelled;
         if (status == kMemFullErr)
@@ -113,21 +113,23 @@ Long SampleLoading::reportMissing()
     while (!missing.empty()
         && CMDPelionInterface::MDalert(kMsgSampleFails, m_instrument.name(), namesOf(missing)) == tryAgain) {
         for (auto* file : std::exchange(missing, {})) {
-            if (LoadFile(*m_instrument.firstZoneWith(*file), *file) == kMemFullErr)
+            if (LoadFile(*file) == kMemFullErr)
                 return kMemFullErr;
         }
     }
     return kFileOk;
 }
 
-Long SampleLoading::LoadFile(CSamplerZone& zone, CSamplerFile& file)
+// Only for files that have zones.
+Long SampleLoading::LoadFile(CSamplerFile& file)
 {
-    auto status = file.LoadAudioData(m_instrument);
+    const auto& zones = m_zones.at(&file);
+    auto status = file.LoadAudioData(m_instrument, zones);
     if (status != kFileOk && status != kMemFullErr)
         status = findAndLoad(file, status);
     if (status != kFileOk && status != kMemFullErr)
         missing.push_back(&file);
-    numChanges += zone.CheckUpdateLoop();
+    numChanges += zones.front()->CheckUpdateLoop();
     numChanges += bool(file.header.flags & kFileMoved);
     return status;
 }
@@ -139,11 +141,12 @@ Long SampleLoading::findAndLoad(CSamplerFile& file, Long status)
     if (!manager)
         return status;
     if (manager->MayRelocate(&m_instrument) && manager->RelocateFile(&file)) {
-        status = file.LoadAudioData(m_instrument);
+        status = file.LoadAudioData(m_instrument, m_zones.at(&file));
         if (status == kFileOk || status == kMemFullErr)
             return status;
     }
-    return manager->LocateFile(&file, m_progress.handle()) ? file.LoadAudioData(m_instrument) : status;
+    return manager->LocateFile(&file, m_progress.handle()) ? file.LoadAudioData(m_instrument, m_zones.at(&file))
+                                                           : status;
 }
 
 }  // namespace

@@ -1,10 +1,9 @@
 // Copies and moves sample files for the host, for instance to collect all files of a project. Part of the interface for
 // other hosts; not used by Corvina.
-#include <filesystem>
-
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxaudioengine/Sampler/Instrument/CSamplerFile.h"
 #include "kxfiles/Source/CFileUtil.h"
+#include "platform/base/HeldFolder.h"
 
 namespace {
 
@@ -41,14 +40,11 @@ bool CSamplerFile::CopyMove(const CFileRef& folder, int& askAgain, bool copy, bo
         return true;
     }
 
-    if (!copy) {
-        std::error_code error;
-        std::filesystem::rename(std::string(source), std::string(target), error);
-        if (!error) {
-            SetFileRef(target);
-            CFileUtilDeleteDirIfEmpty(folderOf(source), false);
-            return true;
-        }
+    const HeldFolder before(std::string {folderOf(source)});
+    if (!copy && !before.moveTo(HeldFolder(std::string(folder)), source.GetFileName())) {
+        SetFileRef(target);
+        CFileUtilDeleteDirIfEmpty(folderOf(source), false);
+        return true;
     }
     auto status = CFileUtilCopyFile(&target, source);
     if (status == kFileOk && copy && takeNew)

@@ -2,10 +2,8 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <vector>
 
 #include "kxaudioengine/Sampler/Instrument/CSamplerFile.h"
-#include "kxaudioengine/Sampler/Instrument/SamplerText.h"
 #include "platform/base/EquivalentFile.h"
 
 namespace fs = std::filesystem;
@@ -14,6 +12,17 @@ namespace {
 
 constexpr int kDeepestFolder = 5;
 constexpr int kMostFiles = 20000;
+constexpr int kMostCompared = 100'000;  // files that have a missing sample's name, for all samples together
+constexpr size_t kSearchedLevels = 2;   // the instrument's folder and the one around it
+
+// Names that differ in case only are the same.
+std::string comparable(const std::string& name)
+{
+    auto result = composed(name);
+    for (char& letter : result)
+        letter = letter >= 'A' && letter <= 'Z' ? char(letter - 'A' + 'a') : letter;
+    return result;
+}
 
 // Returns the names of the folders that contained the sample, innermost first.
 std::vector<std::string> oldFolders(const CSamplerFile& sample)
@@ -43,16 +52,34 @@ struct Match {
 
 }  // namespace
 
-std::optional<CFileRef> findSampleNear(const CFileRef& instrument, const CSamplerFile& sample)
+SampleSearch::SampleSearch(const CFileRef& instrument) : m_nextFolder(fs::path(std::string(instrument)).parent_path())
 {
-    const auto name = composed(sample.fileName());
+}
+
+void SampleSearch::read(const fs::path& folder)
+{
+    auto& files = m_levels.emplace_back();
+    std::error_code error;
+    fs::recursive_directory_iterator entry(folder, fs::directory_options::skip_permission_denied, error);
+    for (; !error && entry != fs::recursive_directory_iterator() && m_numFiles < kMostFiles; entry.increment(error)) {
+        ++m_numFiles;
+        if (entry.depth() >= kDeepestFolder)
+            entry.disable_recursion_pending();
+        if (std::error_code ignored; entry->is_regular_file(ignored))
+            files.emplace(comparable(entry->path().filename().string()), entry->path());
+    }
+}
+
+std::optional<CFileRef> SampleSearch::find(const CSamplerFile& sample)
+{
+    const auto name = comparable(sample.fileName());
     const auto folders = oldFolders(sample);
-    const auto matchAt = [&](const fs::directory_entry& entry) {
+    const auto matchAt = [&](const fs::path& path) {
         std::error_code ignored;
-        Match match { entry.path(), entry.file_size(ignored) == uintmax_t(sample.data.fileEnd) };
-        auto folder = entry.path().parent_path();
+        Match match {path, fs::file_size(path, ignored) == uintmax_t(sample.data.fileEnd)};
+        auto folder = path.parent_path();
         for (const auto& old : folders) {
-            if (compareIgnoringCase(composed(folder.filename().string()), composed(old)) != 0)
+            if (comparable(folder.filename().string()) != comparable(old))
                 break;
             ++match.numFolders;
             folder = folder.parent_path();
@@ -60,24 +87,19 @@ std::optional<CFileRef> findSampleNear(const CFileRef& instrument, const CSample
         return match;
     };
 
-    // Prefer the instrument's own folder.
-    std::optional<Match> best;
-    int numFiles = 0;
-    auto around = fs::path(std::string(instrument)).parent_path();
-    for (int level = 0; level < 2 && !best; ++level, around = around.parent_path()) {
-        std::error_code error;
-        fs::recursive_directory_iterator entry(around, fs::directory_options::skip_permission_denied, error);
-        for (; !error && entry != fs::recursive_directory_iterator() && numFiles < kMostFiles; entry.increment(error)) {
-            ++numFiles;
-            if (entry.depth() >= kDeepestFolder)
-                entry.disable_recursion_pending();
-            std::error_code ignored;
-            if (compareIgnoringCase(composed(entry->path().filename().string()), name) != 0
-                || !entry->is_regular_file(ignored))
-                continue;
-            if (const auto match = matchAt(*entry); !best || match.isBetterThan(*best))
+    for (size_t level = 0; level < kSearchedLevels; ++level) {
+        if (level == m_levels.size()) {
+            read(m_nextFolder);
+            m_nextFolder = m_nextFolder.parent_path();
+        }
+        std::optional<Match> best;
+        const auto [first, last] = m_levels[level].equal_range(name);
+        for (auto file = first; file != last && m_numCompared < kMostCompared; ++file, ++m_numCompared) {
+            if (const auto match = matchAt(file->second); !best || match.isBetterThan(*best))
                 best = match;
         }
+        if (best)
+            return CFileRef(best->path.c_str());
     }
-    return best ? std::optional(CFileRef(best->path.c_str())) : std::nullopt;
+    return std::nullopt;
 }

@@ -1,12 +1,33 @@
 // Finds missing samples of an instrument, for instance if they were copied with it or if the disk was renamed.
 #pragma once
 
+#include <filesystem>
 #include <optional>
+#include <string>
+#include <unordered_map>
+#include <vector>
 
 #include "kxfiles/Source/CFileRef.h"
 
 class CSamplerFile;
 
-// Searches the folders around the instrument file. Of several files with the sample's name and size, returns the one
-// whose path is most similar to the old one. Blocks on the disk, but for a limited time.
-std::optional<CFileRef> findSampleNear(const CFileRef& instrument, const CSamplerFile& sample);
+// The files around an instrument. Reads the folders for the first missing sample, and keeps their names for the others,
+// as an instrument can miss thousands. Use one object each time an instrument is loaded or copied. Blocks on the disk,
+// but for a limited time.
+class SampleSearch {
+public:
+    explicit SampleSearch(const CFileRef& instrument);
+
+    // Of several files with the sample's name and size, returns the one whose path is most similar to the old one.
+    std::optional<CFileRef> find(const CSamplerFile& sample);
+
+private:
+    using Files = std::unordered_multimap<std::string, std::filesystem::path>;  // by comparable names
+
+    void read(const std::filesystem::path& folder);
+
+    std::filesystem::path m_nextFolder;  // around those that were read
+    std::vector<Files> m_levels;         // the instrument's own folder comes first
+    int m_numFiles = 0;
+    int m_numCompared = 0;
+};

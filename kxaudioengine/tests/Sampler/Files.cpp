@@ -1,11 +1,13 @@
 // Instrument files and samples on the disk.
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cmath>
 #include <random>
 
 #include "kxaudioengine/tests/Sampler/SamplerHost.h"
+#include "platform/base/LargestSizes.h"
 #include "platform/testing/Command.h"
 #include "platform/testing/FileSizeLimit.h"
 
@@ -274,6 +276,26 @@ TEST(InstrumentFiles, surviveWhatGoesWrong)
     EXPECT_EQ(contentsOf(file), saved);
 }
 
+// Loading an instrument from a shared folder can save it again, as when its samples have moved.
+TEST(InstrumentFiles, replaceALinkThatSomebodyElseHasPutInTheirPlace)
+{
+    const SamplerHost host;
+    const TemporaryFolder folder;
+    fs::permissions(folder.path(), fs::perms(0755));
+    const fs::path lyrics = folder.write("lyrics.txt", "mine"), path = folder.path() / "Square.ovt";
+    const CFileRef file(path.c_str());
+    ASSERT_EQ(CSamplerInst(true).Save(&file), 0);
+    CSamplerInst loaded(true);
+    ASSERT_EQ(loaded.Load(file), 0);
+    fs::remove(path);
+    fs::create_symlink(lyrics, path);
+    if (::lchown(path.c_str(), 4321, gid_t(-1)) != 0)
+        GTEST_SKIP() << "only the administrator can make links for others";
+    EXPECT_EQ(loaded.Save(), 0);
+    EXPECT_EQ(contentsOf(CFileRef(lyrics.c_str())), "mine");
+    EXPECT_FALSE(fs::is_symlink(path));
+}
+
 // Opening an instrument may save it again by itself. That must not cost what this version cannot read.
 TEST(InstrumentFiles, keepWhatIsNotUnderstood)
 {
@@ -338,4 +360,24 @@ TEST(InstrumentFiles, haveValuesOutOfRangeRepairedWhenTheyLoad)
     EXPECT_EQ(repaired.data.pan, 100);
     EXPECT_EQ(repaired.group->data.voices, 0);
     EXPECT_EQ((*loaded.all<CSamplerDefaults>().begin()).data.numSlots, SamplerDefaults::kNumSlots);
+}
+
+TEST(InstrumentFiles, thatAreTooLargeAreNeitherLoadedNorSaved)
+{
+    const SamplerHost host;
+    const TemporaryFolder folder;
+    const auto file = CFileRef((folder.path() / "a.ovt").c_str());
+    CSamplerInst large(false);
+    large.AddObject(std::make_unique<CSamplerGroup>(0));
+    ASSERT_EQ(large.Save(&file), 0);
+    auto contents = contentsOf(file);
+    const auto group = contents.substr(contents.size() - sizeof(SamplerObject) - sizeof(SamplerGroup));
+    for (size_t i = 0; i < largest::objectsInInstrument; ++i) {
+        contents += group;
+        large.AddObject(std::make_unique<CSamplerGroup>(0));
+    }
+    const auto stranger = folder.write("b.ovt", contents);
+    EXPECT_EQ(CSamplerInst(false).Load(CFileRef(stranger.c_str())), kFileTooLarge);
+    EXPECT_EQ(large.Save(), kFileTooLarge);
+    EXPECT_LT(contentsOf(file).size(), 1000) << "it was not replaced";
 }

@@ -93,6 +93,28 @@ TEST(Samples, afterAMissingOneAreLoadedAndTheMissingOnesReportedOnce)
     instrument.DecRefCount();
 }
 
+TEST(Samples, whoseHeadersPromiseHoursAreReportedAndTheOthersPlay)
+{
+    constexpr int64_t numPackets = 300;
+    std::string packets;
+    for (int64_t i = 0; i < numPackets; ++i)
+        packets += big(uint8_t(1), uint8_t(0xC0), uint8_t(0x80), uint8_t(0));  // a byte, and more than a million frames
+    MovedInstrument moved({"Set/a.wav", "Set/b.caf"});
+    std::ofstream(moved.folder() / "Set/b.caf")
+        << "caff" + big(uint16_t(1), uint16_t(0)) << "desc" + big(int64_t(32), 44100.0) + "aac "
+        << big(uint32_t(0), uint32_t(0), uint32_t(0), uint32_t(1), uint32_t(0))
+        << "pakt" + big(int64_t(24 + packets.size()), numPackets, INT64_MAX, uint64_t(0)) + packets
+        << "data" + big(4 + numPackets) << zeros(4 + numPackets);
+    XStreamInitialize(0);
+    CSamplerInst instrument(true);
+    ASSERT_EQ(instrument.Load(moved.file()), 0);
+    ASSERT_TRUE(instrument.IncRefCount(true));
+    EXPECT_EQ(moved.host.messages, std::vector<std::string> {"17 Instrument #1 b.caf"});
+    EXPECT_EQ(loadedSamples(instrument), "1 0 ");
+    instrument.DecRefCount();
+    XStreamFinalize();
+}
+
 TEST(Samples, areReportedWhenTheyAreMissing)
 {
     MovedInstrument moved({ "Set/a.wav", "Set/b.wav" });

@@ -7,6 +7,7 @@
 #include "kxfiles/Source/Readers/AudioFileReading.h"
 #include "kxfiles/Source/Readers/FileChunks.h"
 #include "kxfiles/Source/XStream/Formats/CAFStringTable.h"
+#include "platform/base/LargestSizes.h"
 
 using bytes::fourCC;
 
@@ -72,7 +73,8 @@ struct Marker {
 std::vector<Marker> readMarkers(ByteReader& reader)
 {
     std::vector<Marker> markers;
-    for (auto count = reader.read<uint32_t>(); count > 0 && reader.left() >= kMarkerSize; --count) {
+    for (auto count = std::min(reader.read<uint32_t>(), largest::markersInSound);
+         count > 0 && reader.left() >= kMarkerSize; --count) {
         auto& marker = markers.emplace_back();
         marker.type = reader.read<uint32_t>();
         marker.position = rounded(reader.read<double>());

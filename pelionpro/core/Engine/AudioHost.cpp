@@ -64,6 +64,16 @@ AudioDeviceId outputOf(const AudioHost::Choice& choice)
     return GetCoreAudioDriverAudioDeviceID(FindCoreAudioDriver(name.c_str(), AudioSide::Output), AudioSide::Output);
 }
 
+// A sound server offers only its own rate. With another one, the engine would resample all the time.
+bool isOffered(CDriver& engine, Long rate)
+{
+    for (int i = 0; const Long offered = engine.GetSupportedSampleRate(i, true); ++i) {
+        if (offered == rate)
+            return true;
+    }
+    return false;
+}
+
 bool isServerHanging()
 {
     const auto* devices = AudioDevices::current();
@@ -163,7 +173,7 @@ int32_t AudioHost::launch()
     m_engine->DrvSetInfo(kDrvStereoStreams, 1);
     for (short output = 0; output < m_engine->DrvGetInfo(kDrvNumOutputs); ++output)
         m_engine->SetStreamVolume(kOutputStream, output, kUnityLevel, kUnityLevel);
-    if (const auto rate = Long(m_choice.sampleRate); rate > 0 && rate != m_engine->GetSampleRate())
+    if (const auto rate = Long(m_choice.sampleRate); rate != m_engine->GetSampleRate() && isOffered(*m_engine, rate))
         m_engine->SetSampleRate(rate);
     m_devices = devices();
     m_wantsRelaunch = false;
@@ -361,8 +371,8 @@ void AudioHost::tellMoves()
         notices::post(audioDevicesMovedNotification);
 }
 
-// If another program determines the block size, it may have changed. Until the engine restarts, latency is higher than
-// necessary.
+// If another program determines the block size and the sample rate, they may have changed. Until the engine restarts,
+// latency is higher than necessary, and the engine resamples.
 bool AudioHost::hasOtherFormat() const
 {
     const auto deviceOf = [this](short selector) {
@@ -374,6 +384,10 @@ bool AudioHost::hasOtherFormat() const
         return false;
     if (m_engine->DrvGetInfo(kDrvDeviceOutputs) > m_engine->DrvGetInfo(kDrvNumOutputs)
         || m_engine->DrvGetInfo(kDrvDeviceInputs) > m_engine->DrvGetInfo(kDrvNumInputs))
+        return true;
+    const auto rates = output->rates();
+    if (rates.size() == 1 && rates.front().minimum == rates.front().maximum
+        && Long(rates.front().minimum) != m_engine->GetSampleRate())
         return true;
     auto frames = uint32_t(m_engine->DrvGetInfo(kDrvBlockWanted));
     if (input && input != output)

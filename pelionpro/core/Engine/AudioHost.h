@@ -84,8 +84,8 @@ private:
     bool requestBlockOf(const Choice& choice);
     // True if the user has chosen the null device, and the engine is still on an audio server.
     bool mustLeaveServer() const;
-    // True if the device's period or channels have changed since the engine started, as after a restart of the sound
-    // server.
+    // True if the device's rate, period or channels have changed since the engine started, as after a restart of the
+    // sound server.
     bool hasOtherFormat() const;
     bool wantedDriverIsBack() const;
     bool isPlaying() const { return !isSilent() || m_client.isPlaying(); }

@@ -4,6 +4,7 @@
 #include <array>
 #include <filesystem>
 #include <set>
+#include <utility>
 
 #include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnRuntime.h"
@@ -51,6 +52,8 @@ std::set<std::string>& shownFiles()
     return instance;
 }
 
+bool* g_lostLoops = nullptr;
+
 // What the message is about: see showAlertAbout().
 std::string subjectOf(EMsgID message, const std::string& first, const std::string& second)
 {
@@ -82,6 +85,10 @@ int answerEngineMessage(EMsgID message, const MessageArgument& first, const Mess
     }
     if (message == kMsgInstrumentMissing && runtime.instruments.isExpected(textOf(first)))
         return 0;
+    if (message == kMsgLoopNotSaved && g_lostLoops) {
+        *g_lostLoops = true;
+        return 0;
+    }
     switch (message) {
     case kMsgDeviceLost: return 2;  // use an available device
     case kMsgStoreDefaults:
@@ -94,12 +101,15 @@ int answerEngineMessage(EMsgID message, const MessageArgument& first, const Mess
     if (found == kMessages.end())
         return 0;
     const auto subject = subjectOf(message, textOf(first), textOf(second));
-    if (message != kMsgSoundFileFails || shownFiles().insert(subject).second)
+    const bool isShownOnce = message == kMsgSoundFileFails || message == kMsgLoopNotSaved;
+    if (!isShownOnce || shownFiles().insert(subject).second)
         showAlertAbout(subject, found->text, {textOf(first), textOf(second)});
     return 0;
 }
 
 void forgetShownMessages() { shownFiles().clear(); }
+
+bool* reportLostLoopsTo(bool* flag) { return std::exchange(g_lostLoops, flag); }
 
 void showWaitingMessages()
 {

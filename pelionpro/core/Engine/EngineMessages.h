@@ -14,7 +14,10 @@ int answerEngineMessage(EMsgID message, const MessageArgument& first, const Mess
 // Shows queued messages from other threads. Main thread only.
 void showWaitingMessages();
 // A missing audio file is reported once for each opened concert, although each start of the engine looks for it again.
-// Call this when another concert is opened.
+// So is a recorded loop that cannot be stored, as each autosave tries again. Call this when another concert is opened.
 void forgetShownMessages();
+// From now on, sets this flag if a recorded loop cannot be stored, and shows no message. Null ends that. Returns the
+// former flag.
+bool* reportLostLoopsTo(bool* flag);
 
 }  // namespace pelion

@@ -1,5 +1,7 @@
 #include "pelionpro/core/Engine/Recorder.h"
 
+#include <fcntl.h>
+
 #include <filesystem>
 #include <utility>
 
@@ -9,6 +11,8 @@
 #include "kxfiles/Source/CAudioFileIO.h"
 #include "platform/base/Bytes.h"
 #include "platform/base/Clock.h"
+#include "platform/base/HeldFolder.h"
+#include "platform/base/OpenFile.h"
 
 namespace pelion {
 
@@ -48,7 +52,7 @@ PnRecordError Recorder::start(CDriver* engine, const std::string& path, int32_t 
         return PnRecordError::NoOutput;
     m_engine = engine;
     m_output = short(2 * outputPair);
-    const auto error = recordTo(path);
+    const auto error = recordTo(path, m_held);
     if (error == PnRecordError::None) {
         m_hasEnded = std::move(hasEnded);
         m_nextPath = std::move(nextPath);
@@ -57,32 +61,37 @@ PnRecordError Recorder::start(CDriver* engine, const std::string& path, int32_t 
 }
 
 // Starts the recording in a new file, or continues it there without a gap. After an error m_file is as before.
-PnRecordError Recorder::recordTo(const std::string& path)
+PnRecordError Recorder::recordTo(const std::string& path, Descriptor& file)
 {
-    std::error_code ignored;
-    if (std::filesystem::exists(path, ignored))
-        return PnRecordError::NotWritten;
-    auto error = createFile(path);
+    auto error = createFile(path, file);
     if (error != PnRecordError::None)
         return error;
-    error = writeTo(path, 0);
-    if (error != PnRecordError::None)
-        std::filesystem::remove(path, ignored);
+    error = writeTo(file, 0);
+    if (error == PnRecordError::None) {
+        m_path = path;
+        return error;
+    }
+    std::error_code ignored;
+    const std::filesystem::path place(path);
+    std::filesystem::remove(HeldFolder(place.parent_path()).path() / place.filename(), ignored);
     return error;
 }
 
-PnRecordError Recorder::createFile(const std::string& path) const
+PnRecordError Recorder::createFile(const std::string& path, Descriptor& created) const
 {
     CAudioFileIO file;
     const Long error =
         file.CreateAndOpen(CFileRef(path.c_str()), 0, kBusStereo, kBits, m_engine->GetSampleRate(), kAIFF);
-    return errorOf(error == kFileOk ? file.Close() : error);
+    if (error != kFileOk)
+        return errorOf(error);
+    created = Descriptor(::fcntl(file.descriptor(), F_DUPFD_CLOEXEC, 0));
+    return errorOf(created.isOpen() ? file.Close() : int32_t(kFileFailed));
 }
 
-PnRecordError Recorder::writeTo(const std::string& path, int64_t start)
+PnRecordError Recorder::writeTo(const Descriptor& file, int64_t start)
 {
     MDFile* next = nullptr;
-    Long error = m_engine->NewFile(CFileRef(path.c_str()), &next, nullptr, 1);
+    Long error = m_engine->NewFile(CFileRef(pathOf(file.get()).c_str()), &next, nullptr, 1);
     if (error == kFileOk)
         error = m_engine->FileRecordEnable(next, 0);
     if (error == kFileOk) {
@@ -98,7 +107,6 @@ PnRecordError Recorder::writeTo(const std::string& path, int64_t start)
         return errorOf(error);
     }
     m_file = next;
-    m_path = path;
     m_start = start;
     return PnRecordError::None;
 }
@@ -106,12 +114,14 @@ PnRecordError Recorder::writeTo(const std::string& path, int64_t start)
 void Recorder::beginNextFile()
 {
     MDFile* const before = m_file;
-    if (recordTo(m_nextPath()) != PnRecordError::None) {
+    Descriptor next(-1);
+    if (recordTo(m_nextPath(), next) != PnRecordError::None) {
         m_nextPath = nullptr;  // do not try again: the recording goes on until its file is full
         return;
     }
     m_engine->FileRecordDisable(before);
     m_engine->DisposeFile(before, 0);
+    m_held = std::move(next);
 }
 
 PnRecordError Recorder::stop()
@@ -129,8 +139,18 @@ PnRecordError Recorder::conclude()
     const Long written = m_engine->SetBounceRegion(kOutputStream, m_output, nullptr);
     const Long closed = m_engine->FileRecordDisable(file);
     m_engine->DisposeFile(file, 0);
+    m_held.close();
     const Long error = written != kFileOk ? written : closed;
     return error == kFileNotFound ? PnRecordError::Deleted : errorOf(error);
+}
+
+// False if it was deleted. Some disks do not count the names of a file.
+bool Recorder::isThere(const Descriptor& file) const
+{
+    struct stat state {};
+    std::error_code error;
+    return (::fstat(file.get(), &state) == 0 && state.st_nlink > 0)
+        || std::filesystem::equivalent(m_path, pathOf(file.get()), error);
 }
 
 void Recorder::idle()
@@ -148,11 +168,11 @@ void Recorder::engineWillStop()
 {
     if (!m_file)
         return;
-    const Pause pause {m_engine->GetSampleRate(), microsecondsNow()};
+    Pause pause {m_engine->GetSampleRate(), microsecondsNow(), Descriptor(::fcntl(m_held.get(), F_DUPFD_CLOEXEC, 0))};
     if (const auto error = conclude(); error != PnRecordError::None)
         m_untold = error;
     else
-        m_pause = pause;
+        m_pause = std::move(pause);
 }
 
 void Recorder::engineDidStart(CDriver* engine)
@@ -160,16 +180,17 @@ void Recorder::engineDidStart(CDriver* engine)
     if (!m_pause)
         return;
     m_engine = engine;
-    const auto [sampleRate, since] = *std::exchange(m_pause, std::nullopt);
-    std::error_code ignored;
-    if (engine->GetSampleRate() != sampleRate || m_output >= engine->DrvGetInfo(kDrvNumOutputs)
-        || !std::filesystem::exists(m_path, ignored)) {
+    Pause pause = std::move(*m_pause);
+    m_pause.reset();
+    if (engine->GetSampleRate() != pause.sampleRate || m_output >= engine->DrvGetInfo(kDrvNumOutputs)
+        || !isThere(pause.file)) {
         m_untold = PnRecordError::None;
         return;
     }
-    const int64_t recorded = CAudioFileIO(CFileRef(m_path.c_str()), CFileIO::kReadOnly).info().numFrames;
-    const auto silence = int64_t((microsecondsNow() - since) * uint64_t(sampleRate) / 1'000'000);
-    if (const auto error = writeTo(m_path, recorded + silence); error != PnRecordError::None)
+    m_held = std::move(pause.file);
+    const int64_t recorded = CAudioFileIO(CFileRef(pathOf(m_held.get()).c_str()), CFileIO::kReadOnly).info().numFrames;
+    const auto silence = int64_t((microsecondsNow() - pause.since) * uint64_t(pause.sampleRate) / 1'000'000);
+    if (const auto error = writeTo(m_held, recorded + silence); error != PnRecordError::None)
         m_untold = error;
 }
 

@@ -7,6 +7,7 @@
 
 #include "kxaudioengine/Engine/EngineTypes.h"
 #include "pelionpro/core/Engine/PnRecord.h"
+#include "platform/base/Descriptor.h"
 
 class CDriver;
 class MDFile;
@@ -40,16 +41,21 @@ private:
     struct Pause {
         Long sampleRate = 0;
         uint64_t since = 0;  // microseconds
+        Descriptor file {-1};
     };
-    PnRecordError recordTo(const std::string& path);
-    PnRecordError createFile(const std::string& path) const;
-    PnRecordError writeTo(const std::string& path, int64_t start);
+    PnRecordError recordTo(const std::string& path, Descriptor& file);
+    PnRecordError createFile(const std::string& path, Descriptor& file) const;
+    PnRecordError writeTo(const Descriptor& file, int64_t start);
+    bool isThere(const Descriptor& file) const;
     void beginNextFile();
     PnRecordError conclude();
 
     CDriver* m_engine = nullptr;
     MDFile* m_file = nullptr;  // null: no recording
-    std::string m_path;
+    std::string m_path;        // where the file was created
+    // m_file opens the file through this one: others may be able to write to its folder, and put another file or a link
+    // in its place. So the recording also goes on if the user renames the file.
+    Descriptor m_held {-1};
     int64_t m_start = 0;  // where the engine has begun in the file, in frames
     std::optional<Pause> m_pause;
     short m_output = 0;

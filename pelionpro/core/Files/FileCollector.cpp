@@ -1,22 +1,23 @@
 #include "pelionpro/core/Files/FileCollector.h"
 
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <array>
-#include <ranges>
+#include <limits>
 
 #include "frameworks/KxCore/core/Checksum.h"
 #include "kxaudioengine/Engine/PlugIns/PlugInSoundFiles.h"
 #include "kxaudioengine/Sampler/Instrument/CSamplerInst.h"
 #include "kxaudioengine/Sampler/Samples/SampleSearch.h"
+#include "kxfiles/Source/CFileIO.h"
 #include "kxfiles/Source/CFileUtil.h"
 #include "kxfiles/Source/CopyFile.h"
 #include "kxfiles/Source/FileStatus.h"
 #include "kxfiles/Source/ResourceFork.h"
 #include "platform/base/CopyFile.h"
 #include "platform/base/HangingDisks.h"
+#include "platform/base/LinkTraps.h"
 #include "platform/base/MovedFiles.h"
 #include "platform/base/ReadFile.h"
 
@@ -33,35 +34,12 @@ fs::path numbered(const fs::path& name, int number)
     return number == 1 ? name : fs::path(name.stem().string() + ' ' + std::to_string(number) + name.extension().string());
 }
 
-// Looks for a file with the same contents among others of its name.
-class Twins {
-public:
-    explicit Twins(fs::path file) : m_file(std::move(file)) {}
-    bool isOne(const fs::path& other)
-    {
-        std::error_code error;
-        return fs::file_size(m_file, error) == fs::file_size(other, error) && m_numRead++ < mostRead
-            && haveSameContents(m_file, other);
-    }
-
-private:
-    static constexpr int mostRead = 10;  // a project can come with thousands of large files that are nearly equal
-
-    const fs::path m_file;
-    int m_numRead = 0;
-};
-
 // Whether neither the original nor the copy in that folder has changed since.
 bool isCurrent(const FileCopy& copy, const fs::path& source, const fs::path& folder)
 {
     const fs::path path = copy.path;
     std::error_code error;
-    return path.parent_path() == folder && isAsCopied(source, copy) && fs::is_regular_file(path, error);
-}
-
-int64_t timeOfChange(const struct stat& item)
-{
-    return 1'000'000'000 * int64_t(item.st_ctim.tv_sec) + item.st_ctim.tv_nsec;
+    return path.parent_path() == folder && isSameState(stateOf(source, path), copy) && fs::is_regular_file(path, error);
 }
 
 void removeWithResources(const fs::path& file)
@@ -72,11 +50,6 @@ void removeWithResources(const fs::path& file)
 
 // Collectors that were left may still be writing, so the next ones use another name for their incomplete copies.
 std::atomic<int> g_numLeft = 0;
-
-// Files and folders that saves have found in their projects since a collector was left. It may have made them, but does
-// not take them back then.
-std::mutex g_lock;
-std::set<fs::path> g_found;
 
 // The same in each run of the program, so that incomplete copies that a crash has left are overwritten. Others may save
 // into the same project meanwhile, from this computer or theirs.
@@ -91,6 +64,18 @@ std::string nameOfUnfinished()
 int32_t addMissingResources(const fs::path& copy, const fs::path& source)
 {
     return filesystem::itemAt(sidecarPath(copy)) ? int32_t(kFileOk) : copyResources(copy, source);
+}
+
+// Whether the concert itself can still be saved, and saved again, once the file is in that folder.
+bool hasRoomFor(const fs::path& file, const fs::path& folder)
+{
+    constexpr uintmax_t mostKept = uintmax_t(32) << 20;
+    std::error_code error;
+    const auto disk = fs::space(folder, error);
+    const auto size = fs::file_size(file, error);
+    if (error || disk.capacity == 0)  // some network folders do not say
+        return true;
+    return disk.available >= size + std::min(mostKept, disk.capacity / 10);
 }
 
 }  // namespace
@@ -134,72 +119,20 @@ int32_t FileCollector::run(const UsedFiles& files)
         }
         return int32_t(kFileOk);
     };
-    const int32_t status = takeAll(files.instruments, &FileCollector::takeInstrument);
-    return status == kFileOk ? takeAll(files.sounds, &FileCollector::takeSound) : status;
-}
-
-FileCollector::MadeItem FileCollector::itemAt(const fs::path& place, const fs::path& path)
-{
-    struct stat item {};
-    if (::lstat(place.c_str(), &item) != 0 || S_ISDIR(item.st_mode))
-        return {path};
-    return {path, item.st_ino, timeOfChange(item)};
-}
-
-// When somebody has last saved a concert in the project. It may use what was there by then.
-int64_t FileCollector::lastSave() const
-{
-    int64_t last = 0;
-    std::error_code error;
-    for (fs::directory_iterator item(m_held.path(), error); item != fs::end(item); item.increment(error)) {
-        struct stat concert {};
-        if (item->path().extension() == ".concert" && ::lstat(item->path().c_str(), &concert) == 0)
-            last = std::max(last, timeOfChange(concert));
-    }
-    return last;
-}
-
-void FileCollector::takeBack()
-{
-    const auto lastUse = m_made.empty() ? 0 : lastSave();
-    for (const auto& made : m_made | std::views::reverse) {
-        const auto& path = made.path;
-        const auto inside = path.parent_path().lexically_relative(m_folder.path);
-        const bool isInside = !inside.empty() && *inside.begin() != "..";
-        const auto folder = isInside ? m_held.folder(inside) : HeldFolder(path.parent_path());
-        const std::scoped_lock lock(g_lock);
-        const auto place = folder.path() / path.filename();
-        const bool isFile = made.number != 0;
-        if (!folder.isOpen() || itemAt(place, path) != made || (isFile && made.changedAt <= lastUse)
-            || (m_isLeft && g_found.contains(path)))
-            continue;
-        std::error_code ignored;  // folders are only removed if they are empty
-        fs::remove(place, ignored);
-        ::unlink(sidecarPath(place).c_str());
-    }
-    m_made.clear();
+    int32_t status = takeAll(files.instruments, &FileCollector::takeInstrument);
+    if (status == kFileOk)
+        status = takeAll(files.sounds, &FileCollector::takeSound);
+    if (status != kFileOk && m_held.isOpen())
+        m_folder.removeEmptyFolders(m_held);
+    if (status != kFileOk && m_isNew)
+        HeldFolder(m_folder.path.parent_path()).removeEmpty(m_folder.path.filename());
+    return status;
 }
 
 void FileCollector::leave()
 {
     ++g_numLeft;
     m_isLeft = true;
-}
-
-// Call it before looking whether the item exists.
-void FileCollector::willUse(const fs::path& item) const
-{
-    const std::scoped_lock lock(g_lock);
-    if (g_numLeft > 0 && !m_isLeft)
-        g_found.insert(item);
-}
-
-// `place` leads to it through the folder that is held, as somebody else may have exchanged folders since.
-void FileCollector::didMake(const fs::path& item, const fs::path& place)
-{
-    m_made.push_back(itemAt(place, item));
-    const std::scoped_lock lock(g_lock);
-    g_found.erase(item);
 }
 
 // ---- Kinds of files ------------------------------------------------------------------------------------------------
@@ -209,8 +142,8 @@ std::optional<fs::path> FileCollector::find(const std::string& path)
 {
     std::error_code error;
     const fs::path present = presentPath(path);
-    const auto file = isThere(present) ? fs::canonical(present, error) : fs::path();
-    if (!file.empty() && fs::is_regular_file(file, error))
+    const auto file = isThere(present) ? realPathOfFile(present) : fs::path();
+    if (!file.empty())
         return file;
     const auto known = copies.find(path);
     if (known == copies.end() || !fs::exists(known->second.path, error))
@@ -257,8 +190,9 @@ int32_t FileCollector::takeInstrument(const std::string& path)
     }
     m_hasTakenSample = m_hasNewCopy = false;
     m_shareOfCopy /= 1 + double(instrument.all<CSamplerFile>().size());
+    SampleSearch search(reference(*source));
     for (CSamplerFile& sample : instrument.all<CSamplerFile>()) {
-        isChanged = takeSample(*source, sample, status) || isChanged;
+        isChanged = takeSample(search, sample, status) || isChanged;
         if (status != kFileOk)
             return status;
     }
@@ -273,7 +207,7 @@ int32_t FileCollector::takeInstrument(const std::string& path)
     if (!isChanged || !instrument.isWhole() || instrument.hasEmbeddedSamples()) {
         // Instruments that cannot be saved without loss are copied unchanged. They find their samples by the names of
         // the folders.
-        if (!copy(*source, m_folder.instruments(), status).empty())
+        if (!copy(*source, placeWithoutLinks(*source), m_folder.instruments(), status).empty())
             copies[path] = FileCopy(copies[source->string()]);
         return status;
     }
@@ -294,18 +228,21 @@ fs::path FileCollector::saveInstrument(
     const auto place = openFolder(folder, status);
     if (!place.isOpen())
         return {};
-    removeWithResources(place.path() / m_unfinished);
-    const auto file = reference(folder / m_unfinished);
+    const auto written = place.path() / m_unfinished;
+    removeWithResources(written);
+    const auto file = reference(written);
     status = instrument.Save(&file);
-    const auto name = status == kFileOk ? publish(place, folder, sameName.filename(), status) : fs::path();
+    auto name = status == kFileOk ? findCopy(written, place, folder, sameName.filename()) : fs::path();
+    if (status == kFileOk && name.empty())
+        name = publish(place, folder, sameName.filename(), status);
+    removeWithResources(written);
     if (status == kFileOk)
         return folder / name;
-    removeWithResources(place.path() / m_unfinished);
     failedFile = source.filename().string();
     return {};
 }
 
-bool FileCollector::takeSample(const fs::path& instrument, CSamplerFile& sample, int32_t& status)
+bool FileCollector::takeSample(SampleSearch& search, CSamplerFile& sample, int32_t& status)
 {
     CFileRef stored;
     if (sample.embeddedAt != 0 || !sample.GetFileRef(stored))
@@ -318,7 +255,7 @@ bool FileCollector::takeSample(const fs::path& instrument, CSamplerFile& sample,
     std::optional<CFileRef> file = stored;
     if (!stored.IsFile()) {
         const auto moved = reference(presentPath(std::string(stored)));
-        file = moved.IsFile() ? std::optional(moved) : findSampleNear(reference(instrument), sample);
+        file = moved.IsFile() ? std::optional(moved) : search.find(sample);
     }
     if (!file) {
         missing.push_back(sample.fileName());
@@ -337,151 +274,160 @@ bool FileCollector::takeSample(const fs::path& instrument, CSamplerFile& sample,
 
 // ---- Copies --------------------------------------------------------------------------------------------------------
 
-bool FileCollector::makeProjectFolder(const fs::path& folder, int32_t& status)
-{
-    willUse(folder);
-    std::error_code error;
-    if (fs::is_directory(folder, error))
-        return true;
-    if (folder.has_parent_path() && folder.parent_path() != folder && !makeProjectFolder(folder.parent_path(), status))
-        return false;
-    if (fs::create_directory(folder, error))
-        didMake(folder, folder);
-    else
-        status = error ? fileStatusFromErrno(error.value()) : int32_t(kFileNotAFolder);
-    return status == kFileOk;
-}
-
 HeldFolder FileCollector::openFolder(const fs::path& folder, int32_t& status)
 {
-    if (!m_held.isOpen() && makeProjectFolder(m_folder.path, status))
+    if (!m_held.isOpen()) {
+        std::error_code ignored;  // opening it fails, too
+        m_isNew = fs::create_directories(m_folder.path, ignored);
         m_held = HeldFolder(m_folder.path);
+    }
     auto held = m_held.folder({});
     auto path = m_folder.path;
     for (const auto& name : folder.lexically_relative(m_folder.path)) {
         if (!held.isOpen())
             break;
         path /= name;
-        willUse(path);
-        if (held.make(name)) {
-            didMake(path, held.path() / name);
-        } else if (errno != EEXIST) {
+        std::error_code error;
+        if (!held.make(name) && errno != EEXIST) {
             status = PosixErrorToOSErr();
             return {};
         }
-        std::error_code error;
         if (fs::is_symlink(held.path() / name, error)) {
             links.insert(path);
             return {};
         }
         held = held.folder(name);
     }
-    if (!held.isOpen() && status == kFileOk)
+    if (!held.isOpen())
         status = PosixErrorToOSErr();
     return held;
 }
 
 fs::path FileCollector::copySound(const fs::path& source, const fs::path& folder, int32_t& status)
 {
+    const auto held = placeWithoutLinks(source);
     const auto known = copies.find(source.string());
-    const bool isKnown = known != copies.end() && isCurrent(known->second, source, folder);
-    if (isKnown || isSoundFile(source))
-        return copy(source, folder, status);
+    const bool isKnown = known != copies.end() && isCurrent(known->second, held.path(), folder);
+    if (isKnown || isSoundFile(held.path()))
+        return copy(source, held, folder, status);
     unreadable.push_back(source);
     return {};
 }
 
-fs::path FileCollector::copy(const fs::path& source, const fs::path& folder, int32_t& status)
+fs::path FileCollector::copy(const fs::path& source, const HeldPlace& held, const fs::path& folder, int32_t& status)
 {
     if (m_isLeft)
         return status = kFileUserCancelled, fs::path();
+    if (!held.folder.isOpen())
+        return unreadable.push_back(source), fs::path();
     failedFile = source.filename().string();
     const auto place = openFolder(folder, status);
     if (status != kFileOk)
         return {};
     fs::path name;
     if (place.isOpen()) {
-        auto state = stateOf(source, {});
+        auto state = stateOf(held.path(), {});
         // If neither the original nor its copy has changed, they are not read again.
         const auto known = copies.find(source.string());
-        const bool isKnown = known != copies.end() && isCurrent(known->second, source, folder);
+        const bool isKnown = known != copies.end() && isCurrent(known->second, held.path(), folder);
         if (!isKnown)
             begin(source);
         m_hasNewCopy = m_hasNewCopy || !isKnown;
-        name = isKnown ? fs::path(known->second.path).filename() : findCopy(source, place, folder);
+        name =
+            isKnown ? fs::path(known->second.path).filename() : findCopy(held.path(), place, folder, source.filename());
         if (name.empty())
-            name = writeCopy(source, place, folder, status);
+            name = writeCopy(held, place, folder, status);
         else
-            status = addMissingResources(place.path() / name, source);
+            status = addMissingResources(place.path() / name, held.path());
+        if (status == kFileDiskFull || status == kFileQuotaExceeded) {
+            tooLarge.push_back(source);
+            status = kFileOk;
+            name.clear();
+        }
         if (status != kFileOk)
             return {};
-        state.path = folder / name;
-        copies[source.string()] = state;
+        if (!name.empty()) {
+            state.path = folder / name;
+            copies[source.string()] = state;
+        }
     }
     failedFile.clear();
     return name.empty() ? fs::path() : folder / name;
 }
 
-// The name of an identical file that is there already; empty if there is none.
-fs::path FileCollector::findCopy(const fs::path& source, const HeldFolder& place, const fs::path& folder)
+// The copies of that name, with and without numbers. They are looked at once, as a project can have thousands.
+std::vector<FileCollector::Namesake>& FileCollector::namesakesOf(
+    const HeldFolder& place, const fs::path& folder, const fs::path& name)
 {
-    Twins twins(source);
-    for (int number = 1;; ++number) {
-        auto name = numbered(source.filename(), number);
-        willUse(folder / name);
-        if (!place.has(name))
-            return {};
-        if (twins.isOne(place.path() / name))
-            return name;
+    auto& namesakes = m_namesakes[folder / name];
+    for (;;) {
+        const auto next = numbered(name, int(namesakes.size()) + 1);
+        if (!place.has(next))
+            return namesakes;
+        const auto file = place.fileAt(next);
+        namesakes.push_back({next, file ? file->size : -1, {}});
     }
+}
+
+fs::path FileCollector::findCopy(
+    const fs::path& file, const HeldFolder& place, const fs::path& folder, const fs::path& name)
+{
+    constexpr int mostCompared = 10;  // somebody may have made thousands with the same checksum
+    std::error_code error;
+    const auto size = int64_t(fs::file_size(file, error));
+    auto& namesakes = namesakesOf(place, folder, name);
+    // With several of the same size, each file is read once for its checksum, in place of once for each other one.
+    const bool isPair = std::ranges::count(namesakes, size, &Namesake::size) == 1;
+    const auto sum = [](const fs::path& path) { return CFileIO(reference(path), CFileIO::kReadOnly).CRC(); };
+    std::optional<uint32_t> checksum;
+    int numCompared = 0;
+    for (auto& other : namesakes) {
+        if (other.size != size || numCompared == mostCompared)
+            continue;
+        const auto path = place.path() / other.name;
+        if (!isPair && !checksum)
+            checksum = sum(file);
+        if (!isPair && !other.checksum)
+            other.checksum = sum(path);
+        if (other.checksum == checksum && (++numCompared, haveSameContents(file, path)))
+            return other.name;
+    }
+    return {};
 }
 
 // Returns the name of the copy.
 fs::path FileCollector::writeCopy(
-    const fs::path& source, const HeldFolder& place, const fs::path& folder, int32_t& status)
+    const HeldPlace& source, const HeldFolder& place, const fs::path& folder, int32_t& status)
 {
     const auto written = place.path() / m_unfinished;
     removeWithResources(written);
+    if (!hasRoomFor(source.path(), place.path())) {
+        status = kFileDiskFull;
+        return {};
+    }
     const auto showPart = [this, done = share()](
                               const fs::path&, int percent) { m_share = done + m_shareOfCopy * percent / 100; };
-    // The path has no links. One that appears on it now could lead to a file that nobody has looked at.
-    const auto error = copyItem(source, written, {.unlocks = true, .within = "/", .progress = showPart});
-    status = error ? fileStatusFromErrno(error.value()) : copyResources(written, source);
-    if (status == kFileOk)
-        return publish(place, folder, source.filename(), status);
+    const auto error = copyItem(source.path(), written, {.unlocks = true, .progress = showPart});
+    status = error ? fileStatusFromErrno(error.value()) : copyResources(written, source.path());
+    const auto name = status == kFileOk ? publish(place, folder, source.name, status) : fs::path();
     removeWithResources(written);
-    return {};
+    return name;
 }
 
-// Gives a completely written copy its final name, unless an identical file exists. Returns the name.
+// Gives a completely written copy its final name, which it returns.
 fs::path FileCollector::publish(const HeldFolder& place, const fs::path& folder, const fs::path& name, int32_t& status)
 {
-    const auto written = place.path() / m_unfinished;
     if (m_isLeft) {
-        removeWithResources(written);
         status = kFileUserCancelled;
         return {};
     }
-    Twins twins(written);
-    for (int number = 1;; ++number) {
-        auto freeName = numbered(name, number);
-        willUse(folder / freeName);
-        if (place.has(freeName)) {
-            if (!twins.isOne(place.path() / freeName))
-                continue;
-            removeWithResources(written);
+    do {
+        const auto freeName = numbered(name, int(namesakesOf(place, folder, name).size()) + 1);
+        status = moveItem(place.path() / m_unfinished, place.path() / freeName);
+        if (status == kFileOk)
             return freeName;
-        }
-        status = moveItem(written, place.path() / freeName);
-        if (status == kFileExists)
-            continue;
-        if (status != kFileOk) {
-            removeWithResources(written);
-            return {};
-        }
-        didMake(folder / freeName, place.path() / freeName);
-        return freeName;
-    }
+    } while (status == kFileExists);
+    return {};
 }
 
 }  // namespace pelion

@@ -1,9 +1,11 @@
 // Copies the files that a project uses into the project's folder. Originals are not changed and nothing is overwritten:
 // if the name is taken by a different file, the copy gets a number; an identical file is reused. So the saved concert
-// stays intact, whatever happens during the copying.
+// stays intact, whatever happens during the copying. If the save then fails, complete copies stay: another concert may
+// have begun to use them, and "Clean Up" finds those that none uses.
 //
 // The project may come from a stranger, or lie in a folder to which others can write. So only files are copied that can
-// be read as sound or as sampler instruments, and only into real folders inside the project's.
+// be read as sound or as sampler instruments, and only into real folders inside the project's. What is checked is read
+// through the same HeldFolder.
 #pragma once
 
 #include <atomic>
@@ -22,6 +24,7 @@
 
 class CSamplerFile;
 class CSamplerInst;
+class SampleSearch;
 
 namespace pelion {
 
@@ -37,18 +40,17 @@ public:
     // `known`: copies from earlier saves.
     FileCollector(ProjectFolder folder, Kinds kinds, FileCopies known);
 
-    // Blocks until all files are copied. Returns a FileStatus; after a failure call takeBack().
+    // Blocks until all files are copied. Returns a FileStatus.
     int32_t run(const UsedFiles& files);
-    // Removes what run() has copied.
-    void takeBack();
     // Call it if nobody waits for run() any longer, as its disk does not answer. It then ends soon after the disk
-    // answers, and takeBack() spares what other saves have found in the project meanwhile. Thread-safe.
+    // answers. Thread-safe.
     void leave();
 
     // All copies that the project's data can refer to now, including those of originals that no longer exist.
     FileCopies copies;
     std::vector<std::string> missing;  // files that were not found
     std::vector<std::string> unreadable;  // neither sound nor instruments, so they were not copied
+    std::vector<std::string> tooLarge;    // for the room on the disk, so they were not copied
     std::set<std::string> links;          // folders of the project that lead elsewhere, so nothing was copied into them
     std::string failedFile;
 
@@ -59,31 +61,34 @@ public:
     std::vector<std::filesystem::path> places() const;
 
 private:
-    // A file or folder that was created, and for a file what changes when somebody replaces or edits it.
-    struct MadeItem {
-        std::filesystem::path path;
-        uint64_t number = 0;
-        int64_t changedAt = 0;
-        friend bool operator==(const MadeItem&, const MadeItem&) = default;
+    // A copy that has the name of others, but for its number.
+    struct Namesake {
+        std::filesystem::path name;
+        int64_t size = -1;
+        std::optional<uint32_t> checksum;
     };
-    static MadeItem itemAt(const std::filesystem::path& place, const std::filesystem::path& path);
 
     int32_t takeInstrument(const std::string& path);
     int32_t takeSound(const std::string& path);
     // Sets the sample's path to its copy, or to where the file is now. Returns true if this changes the instrument.
-    bool takeSample(const std::filesystem::path& instrument, CSamplerFile& sample, int32_t& status);
+    // `search` is that of the instrument.
+    bool takeSample(SampleSearch& search, CSamplerFile& sample, int32_t& status);
     std::optional<std::filesystem::path> find(const std::string& path);
     // Saves an instrument that has other samples than its source, under the file name of `sameName`. Returns its path,
     // or an empty one if that fails.
     std::filesystem::path saveInstrument(CSamplerInst& instrument, const std::filesystem::path& source,
         const std::filesystem::path& sameName, int32_t& status);
     // Returns the path of the copy, or an empty one if the file is not to be copied or the status is an error.
-    std::filesystem::path copy(
-        const std::filesystem::path& source, const std::filesystem::path& folder, int32_t& status);
-    std::filesystem::path findCopy(
-        const std::filesystem::path& source, const HeldFolder& place, const std::filesystem::path& folder);
-    std::filesystem::path writeCopy(const std::filesystem::path& source, const HeldFolder& place,
+    std::filesystem::path copy(const std::filesystem::path& source, const HeldPlace& held,
         const std::filesystem::path& folder, int32_t& status);
+    // Returns the name of an identical file that is there already, or an empty one. `name` is the one that a copy would
+    // get, unless it is taken.
+    std::filesystem::path findCopy(const std::filesystem::path& file, const HeldFolder& place,
+        const std::filesystem::path& folder, const std::filesystem::path& name);
+    std::vector<Namesake>& namesakesOf(
+        const HeldFolder& place, const std::filesystem::path& folder, const std::filesystem::path& name);
+    std::filesystem::path writeCopy(
+        const HeldPlace& source, const HeldFolder& place, const std::filesystem::path& folder, int32_t& status);
     std::filesystem::path copySound(
         const std::filesystem::path& source, const std::filesystem::path& folder, int32_t& status);
     std::filesystem::path publish(const HeldFolder& place, const std::filesystem::path& folder,
@@ -92,18 +97,15 @@ private:
     // Opens one of the project's folders, and creates it if necessary. Not open if it is a link or the status is an
     // error.
     HeldFolder openFolder(const std::filesystem::path& folder, int32_t& status);
-    bool makeProjectFolder(const std::filesystem::path& folder, int32_t& status);
     void begin(const std::filesystem::path& file);
-    void willUse(const std::filesystem::path& item) const;
-    void didMake(const std::filesystem::path& item, const std::filesystem::path& place);
-    int64_t lastSave() const;
 
     const ProjectFolder m_folder;
     const Kinds m_kinds;
     const std::string m_unfinished;  // the name of a copy until it is complete
     std::atomic<bool> m_isLeft = false;
-    HeldFolder m_held;                          // the project's folder, once it is needed
-    std::vector<MadeItem> m_made;               // in order of creation
+    HeldFolder m_held;  // the project's folder, once it is needed
+    bool m_isNew = false;
+    std::map<std::filesystem::path, std::vector<Namesake>> m_namesakes;
     // For the current instrument: whether it has samples outside the folder, and whether one of them was not copied
     // before.
     bool m_hasTakenSample = false;

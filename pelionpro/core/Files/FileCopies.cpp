@@ -13,18 +13,6 @@ namespace fs = std::filesystem;
 
 namespace pelion {
 
-namespace {
-
-bool hasContentsOf(const fs::path& original, const FileCopy& copy)
-{
-    if (copy.checksum == 0)
-        return haveSameContents(original, copy.path);
-    const auto contents = readFile(original);
-    return contents && checksumOf(*contents) == copy.checksum;
-}
-
-}  // namespace
-
 FileCopy stateOf(const fs::path& file, const fs::path& copy)
 {
     std::error_code error;
@@ -34,17 +22,21 @@ FileCopy stateOf(const fs::path& file, const fs::path& copy)
                  : FileCopy {.path = copy, .size = size, .time = time.time_since_epoch().count(), .isUsed = true};
 }
 
-bool isAsCopied(const fs::path& file, const FileCopy& copy)
-{
-    const auto now = stateOf(file, copy.path);
-    return now.path == copy.path && now.size == copy.size && now.time == copy.time;
-}
+bool isSameState(const FileCopy& a, const FileCopy& b) { return a.size == b.size && a.time == b.time; }
 
 bool haveSameContents(const fs::path& a, const fs::path& b)
 {
     std::error_code error;
     return fs::is_regular_file(fs::symlink_status(b, error)) && fs::file_size(a, error) == fs::file_size(b, error)
         && !error && CFileUtilEquals(CFileRef(a.c_str()), CFileRef(b.c_str()));
+}
+
+bool hasContentsOf(const fs::path& original, const FileCopy& copy)
+{
+    if (copy.checksum == 0)
+        return haveSameContents(original, copy.path);
+    const auto contents = readFile(original);
+    return contents && checksumOf(*contents) == copy.checksum;
 }
 
 void ChangedOriginals::find()
@@ -60,7 +52,7 @@ void ChangedOriginals::find()
             || std::ranges::find(hanging, fs::path(original).parent_path()) != hanging.end())
             continue;
         const auto now = stateOf(presentPath(original), copy.path);
-        if (now.path.empty() || (now.size == copy.size && now.time == copy.time))
+        if (now.path.empty() || isSameState(now, copy))
             continue;
         suspects[original] = now;
         const std::scoped_lock lock(m_mutex);

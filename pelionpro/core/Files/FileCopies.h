@@ -27,9 +27,11 @@ using FileCopies = std::map<std::string, FileCopy>;  // key: path of the origina
 
 // Describes a copy that is made of the file now; the path is empty if the file does not exist.
 FileCopy stateOf(const std::filesystem::path& file, const std::filesystem::path& copy);
-// Whether the file is still as it was when it was copied, by its size and time.
-bool isAsCopied(const std::filesystem::path& file, const FileCopy& copy);
+// Compares the sizes and times of originals.
+bool isSameState(const FileCopy& a, const FileCopy& b);
 bool haveSameContents(const std::filesystem::path& a, const std::filesystem::path& b);
+// Whether the original still has the contents that were copied.
+bool hasContentsOf(const std::filesystem::path& original, const FileCopy& copy);
 
 // Finds changed originals. Those that are gone do not count: the project continues with its copies.
 class ChangedOriginals {

@@ -6,7 +6,6 @@
 #include <functional>
 #include <optional>
 #include <set>
-#include <span>
 #include <string>
 #include <vector>
 
@@ -29,10 +28,6 @@ struct PnCopying {
 // whether the work has ended. If not, the work is left to end by itself, and the status is kFileUserCancelled.
 int32_t PnDocumentPrepareSave(PNDOCUMENT document, PnSaveKind kind, const std::string& path, PnSaveToken& token,
     const std::function<bool(const PnCopying& copying)>& run);
-
-// Call it in place of PnDocumentConcludeSave() if the disk has stopped to answer and the user does not want to wait:
-// the concert stays where it was. Returns what deletes the copies, for another thread.
-std::function<void()> PnDocumentLeaveSave(PNDOCUMENT document, const PnSaveToken& token);
 
 // Finds out whether files have changed that a project has copied, such as a song of which there is a new mix. Until it
 // is opened again, the project plays the originals, so save it to hear the same next time.
@@ -78,7 +73,10 @@ struct PnStoredProject {
 // Moves copies in the project's folder to the trash that no concert uses and no undo step can restore. Patch files and
 // settings in `library` and in the project's folder keep what they use, too. Sounds and instruments that the user has
 // put into these folders cannot be told from copies, so `isAllowed` gets the names first, unless there are none; null
-// allows all. Returns 0 in live mode, and if it cannot be determined which files are used.
-int32_t PnDocumentCleanUpProject(PNDOCUMENT document, std::span<const PnStoredProject> others,
+// allows all. `findOthers` is called again after that, as others may save meanwhile. Returns 0 in live mode, and if it
+// cannot be determined which files are used.
+int32_t PnDocumentCleanUpProject(
+    PNDOCUMENT document,
+    const std::function<std::vector<PnStoredProject>()>& findOthers = [] { return std::vector<PnStoredProject>(); },
     const std::filesystem::path& library = {},
     const std::function<bool(const std::vector<std::string>& names)>& isAllowed = nullptr);

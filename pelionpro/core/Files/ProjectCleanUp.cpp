@@ -1,6 +1,5 @@
 // Deletes the copies in a project's folder that nothing uses.
 #include "kxaudioengine/Engine/PlugIns/PlugInSoundFiles.h"
-#include "kxfiles/Source/CFileUtil.h"
 #include "kxfiles/Source/CFileUtilDesktop.h"
 #include "kxfiles/Source/FileStatus.h"
 #include "kxfiles/Source/ResourceFork.h"
@@ -97,19 +96,55 @@ bool canBeCopy(const fs::path& file)
     return isInstrument;
 }
 
-// Returns the copies in the folder that are not in use, without their sidecars. Never follows links.
-std::vector<fs::path> unusedIn(const fs::path& folder, const KeptFiles& kept)
+// A copy, by its path in the project's folder.
+struct UnusedCopy {
+    fs::path path;
+    FileState state;
+};
+
+// Adds the copies in the folder that are not in use, without their sidecars. Follows no links.
+void addUnused(const HeldFolder& folder, const fs::path& path, const KeptFiles& kept, std::vector<UnusedCopy>& unused,
+    int depth = 0)
 {
-    std::vector<fs::path> unused;
     std::error_code error;
-    if (!fs::is_directory(fs::symlink_status(folder, error)))
-        return unused;
-    for (fs::recursive_directory_iterator entry(folder, error); !error && entry != end(entry); entry.increment(error)) {
-        std::error_code ignored;
-        const auto path = fs::canonical(entry->path().parent_path(), ignored) / entry->path().filename();
-        if (!ignored && fs::is_regular_file(entry->symlink_status(ignored)) && !kept.contains(path) && !isSidecar(path)
-            && canBeCopy(path))
-            unused.push_back(entry->path());
+    const auto place = folder.place();
+    for (const auto& name : folder.members(error)) {
+        if (const auto inner = folder.folder(name); inner.isOpen()) {
+            if (depth < deepestFolder)
+                addUnused(inner, path / name, kept, unused, depth + 1);
+            continue;
+        }
+        const auto state = folder.fileAt(name);
+        const auto file = folder.path() / name;
+        if (state && !kept.contains(place / name) && !isSidecar(file) && canBeCopy(file))
+            unused.push_back({path / name, *state});
+    }
+}
+
+// Nullopt if it cannot be determined.
+std::optional<std::vector<UnusedCopy>> findUnused(const PnProject& project, const HeldFolder& folder,
+    const std::vector<PnStoredProject>& others, const fs::path& library)
+{
+    KeptFiles kept;
+    bool isSure = kept.add(project.knownFiles);
+    for (const PnProject* open : PnRuntime::shared().projects)
+        isSure = kept.add(filesOf(open->data())) && isSure;
+    for (const auto& [original, copy] : project.copies)
+        kept.add(copy.path);  // including all samples of instruments
+    for (const auto& [data, path] : others) {
+        const auto other = readProject(data, path);
+        isSure = other && kept.add(filesOf(*other)) && isSure;
+    }
+    for (const auto& settings : {library, folder.place()})
+        isSure = kept.addSettingsIn(settings) && isSure;
+    if (!isSure)
+        return std::nullopt;
+
+    std::vector<UnusedCopy> unused;
+    for (const auto& copies : ProjectFolder(project.path).ofCopies()) {
+        const auto name = copies.filename();
+        if (const auto inner = folder.folder(name); inner.isOpen())
+            addUnused(inner, name, kept, unused);
     }
     return unused;
 }
@@ -128,53 +163,42 @@ std::optional<std::set<fs::path>> PnDocumentUsedFiles(PNDOCUMENT document)
     return used.files();
 }
 
-int32_t PnDocumentCleanUpProject(PNDOCUMENT document, std::span<const PnStoredProject> others, const fs::path& library,
-    const std::function<bool(const std::vector<std::string>& names)>& isAllowed)
+int32_t PnDocumentCleanUpProject(PNDOCUMENT document, const std::function<std::vector<PnStoredProject>()>& findOthers,
+    const fs::path& library, const std::function<bool(const std::vector<std::string>& names)>& isAllowed)
 {
     if (!document || document->path.empty() || !PnDocumentGetFlag(document, kPnIsProject) || PnRuntime::shared().isLive)
         return 0;
     const ProjectFolder own(document->path);
     if (isHomeOrAboveIt(own.path))
         return kFileAccessDenied;
-    KeptFiles kept;
-    bool isSure = kept.add(document->knownFiles);
-    for (const PnProject* project : PnRuntime::shared().projects)
-        isSure = kept.add(filesOf(project->data())) && isSure;
-    for (const auto& [original, copy] : document->copies)
-        kept.add(copy.path);  // including all samples of instruments
-    for (const auto& [data, path] : others) {
-        const auto project = readProject(data, path);
-        isSure = project && kept.add(filesOf(*project)) && isSure;
-    }
-    for (const auto& folder : {library, own.path})
-        isSure = kept.addSettingsIn(folder) && isSure;
-    if (!isSure)
+    const HeldFolder folder(own.path);
+    auto unused = findUnused(*document, folder, findOthers(), library);
+    if (!unused)
         return 0;
-
-    std::vector<fs::path> unused;
     std::vector<std::string> names;
-    for (const auto& folder : own.ofCopies()) {
-        for (auto& file : unusedIn(folder, kept)) {
-            names.push_back(file.lexically_relative(own.path));
-            unused.push_back(std::move(file));
-        }
+    for (const auto& copy : *unused)
+        names.push_back(copy.path);
+    if (isAllowed && !names.empty()) {
+        if (!isAllowed(names))
+            return 1;
+        // Somebody may have saved a concert or replaced a file while the user was asked.
+        const auto now = findUnused(*document, folder, findOthers(), library);
+        if (!now)
+            return 0;
+        std::erase_if(*unused, [&](const UnusedCopy& copy) {
+            return std::ranges::none_of(
+                *now, [&](const auto& other) { return other.path == copy.path && other.state == copy.state; });
+        });
     }
-    if (isAllowed && !names.empty() && !isAllowed(names))
-        return 1;
 
     int32_t status = 1;
-    const HeldFolder held(own.path);
-    for (const auto& file : unused) {
-        const auto place = held.folder(file.parent_path().lexically_relative(own.path));
-        if (const int32_t result = CFileUtilMoveToTrash(place, file); result != kFileOk)
+    for (const auto& copy : *unused) {
+        const auto place = folder.folder(copy.path.parent_path());
+        if (place.fileAt(copy.path.filename()) != copy.state)
+            continue;
+        if (const int32_t result = CFileUtilMoveToTrash(place, own.path / copy.path); result != kFileOk)
             status = result;
-        else
-            CFileUtilDeleteDirIfEmpty(CFileRef(file.parent_path().c_str()), false);
     }
-    for (const auto& folder : own.ofCopies()) {
-        std::error_code error;
-        if (fs::is_directory(fs::symlink_status(folder, error)))
-            CFileUtilDeleteDirIfEmpty(CFileRef(folder.c_str()), true);
-    }
+    own.removeEmptyFolders(folder);
     return status;
 }

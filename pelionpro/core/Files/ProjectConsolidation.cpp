@@ -3,18 +3,24 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <chrono>
+#include <future>
 #include <optional>
 
 #include "kxfiles/Source/CFileUtil.h"
 #include "kxfiles/Source/FileStatus.h"
+#include "pelionpro/core/Files/FileCopies.h"
 #include "pelionpro/core/Files/PnProjectFiles.h"
 #include "pelionpro/core/Files/ProjectFolder.h"
 #include "pelionpro/core/Files/UsedFiles.h"
+#include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Project/PnProject.h"
 #include "platform/base/Descriptor.h"
 #include "platform/base/Folders.h"
 #include "platform/base/HangingDisks.h"
+#include "platform/base/HeldFolder.h"
+#include "platform/base/LinkTraps.h"
 #include "platform/base/Log.h"
 #include "platform/base/MovedFiles.h"
 
@@ -68,6 +74,26 @@ bool isOfConcert(const fs::path& file, const fs::path& extension)
     return false;
 }
 
+// Deletes an original if its copy in the project is complete. `real` has no links.
+bool removeOriginal(const fs::path& real, FileCopy copy, const ProjectFolder& project)
+{
+    const auto original = placeWithoutLinks(real);
+    const auto state = original.folder.fileAt(original.name);
+    const fs::path place = copy.path;
+    const auto folder = HeldFolder(project.path).folder(place.parent_path().lexically_relative(project.path));
+    copy.path = folder.path() / place.filename();
+    // Somebody may have changed one of them since the save: a mate, or a program that synchronises folders.
+    if (!state || !folder.fileAt(place.filename()) || !hasContentsOf(original.path(), copy)
+        || original.folder.fileAt(original.name) != state) {
+        logMessage("%s stays, as its copy is another one.", real.c_str());
+        return false;
+    }
+    const int32_t status = CFileUtilDelete(CFileRef(original.path().c_str()));
+    if (status != kFileOk)
+        logMessage("%s cannot be removed (%d).", real.c_str(), status);
+    return status == kFileOk;
+}
+
 // Copies must be on the disk before the originals are deleted.
 bool flush(const fs::path& folder)
 {
@@ -118,16 +144,16 @@ int32_t PnDocumentConsolidateProject(
             continue;
         const auto copy = document->copies.find(original);
         const bool hasCopy = copy != document->copies.end() && folder.contains(copy->second.path);
-        std::error_code error;
-        const auto real = fs::canonical(original, error);
-        if (error || !hasCopy || !fs::exists(copy->second.path, error) || folder.contains(original)
-            || others->contains(real) || isOfInstallation(original)
-            || isOfConcert(real, fs::path(document->path).extension()))
+        const auto real = realPathOfFile(original);
+        if (real.empty() || !hasCopy || folder.contains(original) || others->contains(real)
+            || isOfInstallation(original) || isOfConcert(real, fs::path(document->path).extension()))
             continue;
-        if (const int32_t status = CFileUtilDelete(CFileRef(original.c_str())); status != kFileOk) {
-            logMessage("%s cannot be removed (%d).", original.c_str(), status);
+        // On another thread, as comparing large files takes a while.
+        auto removal = std::async(std::launch::async, removeOriginal, real, copy->second, folder);
+        while (removal.wait_for(std::chrono::milliseconds(40)) != std::future_status::ready)
+            PnApplicationIdle(nullptr);
+        if (!removal.get())
             continue;
-        }
         rememberMovedFile(original, copy->second.path);
         const auto parent = fs::path(original).parent_path();
         if (consolidation.deletesEmptyFolders && !isHomeOrAboveIt(parent) && parent.parent_path() != homeFolder()

@@ -1,6 +1,7 @@
 #include "pelionpro/core/Files/ProjectFile.h"
 
 #include <algorithm>
+#include <climits>
 #include <cmath>
 #include <set>
 #include <utility>
@@ -12,6 +13,8 @@
 #include "platform/base/EquivalentFile.h"
 #include "platform/base/Folders.h"
 #include "platform/base/HangingDisks.h"
+#include "platform/base/LargestSizes.h"
+#include "platform/base/TextEncoding.h"
 
 namespace pelion {
 
@@ -24,6 +27,8 @@ constexpr uint16_t kCheckedVersion = 2;  // settings from this version on end wi
 constexpr size_t kChecksumChunkSize = 12;
 constexpr size_t kMostText = 1 << 16;
 constexpr size_t kMostStrips = 4096;
+constexpr size_t kMostParams = INT16_MAX;
+constexpr size_t kMostFiles = 1 << 16;
 
 enum Signature : uint32_t {
     kProject = fourCC("PnPj"),
@@ -76,7 +81,7 @@ public:
     }
     void text(std::string_view text)
     {
-        const auto shown = text.substr(0, kMostText - 1);
+        const auto shown = firstCharacters(text.substr(0, text.find('\0')), kMostText - 1);
         write<uint16_t>(uint16_t(shown.size()));
         writeText(shown);
     }
@@ -214,22 +219,24 @@ public:
         const size_t length = number<uint16_t>();
         const auto characters = readBytes(length);
         check(!failed());
-        std::string text(characters.begin(), characters.end());
-        check(text.find('\0') == std::string::npos);
-        return text;
+        return {characters.begin(), std::ranges::find(characters, '\0')};  // earlier versions wrote zeros
     }
     // Calls `read` for each chunk. If it returns false, the chunk is unknown.
     template <typename Read>
     void chunks(std::vector<UnknownChunk>& unknown, Read read)
     {
+        size_t kept = 0;
         while (left() > 0) {
             const auto id = number<uint32_t>();
             const auto length = number<uint32_t>();
             const auto data = readBytes(length);
             check(!failed());
             ChunkReader contents(data);
-            if (!read(id, contents))
-                unknown.push_back({ id, { data.begin(), data.end() } });
+            if (read(id, contents))
+                continue;
+            kept += sizeof(UnknownChunk) + length;
+            check(kept <= largest::unknownChunks);
+            unknown.push_back({id, {data.begin(), data.end()}});
         }
     }
     // Returns the version.
@@ -250,13 +257,35 @@ try {
     return std::nullopt;
 }
 
+// Finds the files that a project names. It does not search for more than strips can use, nor for paths that no disk
+// has.
+class Places {
+public:
+    explicit Places(std::filesystem::path folder) : m_folder(std::move(folder)) {}
+
+    std::string read(ChunkReader& from)
+    {
+        const std::string path = from.text(), relative = from.text();
+        if (m_known.size() == kMostFiles || path.size() >= PATH_MAX || relative.size() >= PATH_MAX)
+            return path;
+        const auto [known, isNew] = m_known.try_emplace({path, relative});
+        if (isNew)
+            known->second = find(path, relative, m_folder);
+        return known->second;
+    }
+
+private:
+    static std::string find(const std::string& path, const std::string& relative, const std::filesystem::path& folder);
+
+    const std::filesystem::path m_folder;
+    std::map<std::pair<std::string, std::string>, std::string> m_known;  // by both paths: strips share files
+};
+
 // Returns the file relative to the concert's folder if it exists there, otherwise the old path. Files that came with
 // the program are found in its current location. A file that is missing in a project belongs to the project's present
 // folder, which the user is told.
-std::string readPath(ChunkReader& from, const std::filesystem::path& folder)
+std::string Places::find(const std::string& path, const std::string& relative, const std::filesystem::path& folder)
 {
-    const std::string path = from.text();
-    const std::string relative = from.text();
     if (!folder.empty() && !relative.empty()) {
         const auto moved = findEquivalent((folder / relative).lexically_normal());
         const auto copies = ProjectFolder(folder).ofCopies();
@@ -273,7 +302,7 @@ std::string readPath(ChunkReader& from, const std::filesystem::path& folder)
     return path;
 }
 
-PlugInData readPlugIn(ChunkReader& from, const std::filesystem::path& folder)
+PlugInData readPlugIn(ChunkReader& from, Places& places)
 {
     PlugInData plugIn;
     std::vector<std::string> sounds;
@@ -293,12 +322,13 @@ PlugInData readPlugIn(ChunkReader& from, const std::filesystem::path& folder)
             return true;
         }
         case kParams:
+            check(chunk.left() <= kMostParams * sizeof(int32_t));
             while (chunk.left() > 0)
                 plugIn.values.push_back(chunk.number<int32_t>());
             return true;
-        case kSettingPath: plugIn.settingPath = readPath(chunk, folder); return true;
-        case kInstrumentPath: plugIn.instrumentPath = readPath(chunk, folder); return true;
-        case kSoundPath: sounds.push_back(readPath(chunk, folder)); return true;
+        case kSettingPath: plugIn.settingPath = places.read(chunk); return true;
+        case kInstrumentPath: plugIn.instrumentPath = places.read(chunk); return true;
+        case kSoundPath: sounds.push_back(places.read(chunk)); return true;
         default: return false;
         }
     });
@@ -339,7 +369,7 @@ void readSend(ChunkReader& from, StripData& strip)
     strip.values.sends[i].isMuted = from.flag();
 }
 
-StripData readStrip(ChunkReader& from, const std::filesystem::path& folder)
+StripData readStrip(ChunkReader& from, Places& places)
 {
     StripData strip;
     bool hasHead = false;
@@ -370,7 +400,8 @@ StripData readStrip(ChunkReader& from, const std::filesystem::path& folder)
         case kSends: readSend(chunk, strip); return true;
         case kPlugIn: {
             auto& slot = strip.slots[chunk.number<uint8_t>(0, kPnNumSlots - 1, 0)];
-            slot = readPlugIn(chunk, folder);
+            check(!slot);
+            slot = readPlugIn(chunk, places);
             return true;
         }
         default: return false;
@@ -451,6 +482,7 @@ std::optional<ProjectData> readProject(std::span<const uint8_t> data, const std:
 {
     return readWhole(data, [&](ChunkReader& from) {
         ProjectData project;
+        Places places(folder);
         std::set<int32_t> instances;
         from.signature(kProject);
         from.chunks(project.unknown, [&](uint32_t id, ChunkReader& chunk) {
@@ -462,11 +494,11 @@ std::optional<ProjectData> readProject(std::span<const uint8_t> data, const std:
                 const auto settings = chunk.readBytes(chunk.left());
                 project.interfaceSettings.assign(settings.begin(), settings.end());
             } else if (id == kStrip) {
-                project.strips.push_back(readStrip(chunk, folder));
+                project.strips.push_back(readStrip(chunk, places));
                 check(instances.insert(project.strips.back().instance).second && instances.size() <= kMostStrips);
             } else if (id == kOriginal) {
-                const auto copy = readPath(chunk, folder);
-                project.originals[copy] = readPath(chunk, folder);
+                const auto copy = places.read(chunk);
+                project.originals[copy] = places.read(chunk);
             } else {
                 return false;
             }
@@ -492,6 +524,7 @@ std::optional<StripSettingFile> readStripSetting(std::span<const uint8_t> data)
     return readWhole(data, [](ChunkReader& from) {
         StripSettingFile setting;
         bool hasStrip = false;
+        Places places({});
         std::vector<UnknownChunk> unknown;
         from.signature(kStripSetting);
         from.chunks(unknown, [&](uint32_t id, ChunkReader& chunk) {
@@ -499,7 +532,7 @@ std::optional<StripSettingFile> readStripSetting(std::span<const uint8_t> data)
                 setting.category = chunk.text();
             } else if (id == kStrip) {
                 hasStrip = true;
-                setting.strip = readStrip(chunk, {});
+                setting.strip = readStrip(chunk, places);
             }
             return true;
         });
@@ -530,7 +563,8 @@ std::optional<PlugInData> readPlugInSetting(std::span<const uint8_t> data)
 
         ChunkReader from(isChecked ? data.first(size) : data);
         from.signature(kPlugInSetting);
-        return readPlugIn(from, {});
+        Places places({});
+        return readPlugIn(from, places);
     });
 }
 

@@ -16,6 +16,17 @@ bool ProjectFolder::contains(const fs::path& file) const
         && (seen == "." || std::ranges::none_of(seen, [](const auto& name) { return name.native().starts_with('.'); }));
 }
 
+void ProjectFolder::removeEmptyFolders(const HeldFolder& folder) const
+{
+    for (const auto& copies : ofCopies()) {
+        std::error_code error;
+        const auto inside = folder.folder(copies.filename());
+        for (const auto& member : inside.members(error))
+            inside.removeEmpty(member);
+        folder.removeEmpty(copies.filename());
+    }
+}
+
 fs::path ProjectFolder::samplesOf(const fs::path& instrument)
 {
     const ProjectFolder folder(instrument.parent_path());

@@ -9,6 +9,8 @@
 #include <array>
 #include <filesystem>
 
+#include "platform/base/HeldFolder.h"
+
 namespace pelion {
 
 struct ProjectFolder {
@@ -23,6 +25,9 @@ struct ProjectFolder {
     // Whether a file belongs to the folder. Hidden files and folders do not count, as programs use them for their own
     // data.
     bool contains(const std::filesystem::path& file) const;
+
+    // Removes the folders of copies that contain no file.
+    void removeEmptyFolders(const HeldFolder& folder) const;
 
     // The samples folder for an instrument in a project folder; empty for other instruments.
     static std::filesystem::path samplesOf(const std::filesystem::path& instrument);

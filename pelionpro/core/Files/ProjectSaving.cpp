@@ -1,6 +1,5 @@
 // Copies a project's files into its folder before the concert is saved.
 #include <algorithm>
-#include <atomic>
 #include <future>
 #include <iterator>
 #include <set>
@@ -23,7 +22,6 @@ namespace fs = std::filesystem;
 struct pelion::SaveState {
     std::string path;
     FileCopies copies;
-    std::shared_ptr<FileCollector> collector;  // null if there was nothing to copy
 };
 
 using namespace pelion;
@@ -65,19 +63,10 @@ int32_t collect(
         if (project.callbacks.progress && microsecondsNow() - start > moment)
             project.callbacks.progress({100 * collector->share(), collector->currentFile()});
     };
-    // Whoever is last, the work or the user who cancels, takes the copies back.
-    const auto end = [collector, isLast = std::make_shared<std::atomic<bool>>(false)] {
-        if (isLast->exchange(true))
-            collector->takeBack();
-    };
-    const auto work = [=] {
-        *status = collector->run(files);
-        end();
-    };
+    const auto work = [=] { *status = collector->run(files); };
     if (run({work, idle, [&] { return collector->places(); }}))
         return *status == kFileUserCancelled ? int32_t(kFileFailed) : *status;  // some disks cancel work by themselves
     collector->leave();
-    end();
     return kFileUserCancelled;
 }
 
@@ -102,6 +91,8 @@ void tellOfFilesNotCopied(const FileCollector& collector)
     tellOf("These files were not found, and are missing from the project: %@", collector.missing);
     tellOf("These files are neither sounds nor sampler instruments, and were not copied into the project: %@",
         collector.unreadable);
+    tellOf("There is not enough room on the disk for these files, so they were not copied into the project: %@",
+        collector.tooLarge);
     tellOf("These folders of the project are links to other places, so no files were copied into them: %@", links);
 }
 
@@ -136,7 +127,7 @@ int32_t PnDocumentPrepareSave(
 {
     if (!document)
         return kParamErr;
-    auto before = std::make_shared<SaveState>(SaveState {document->path, document->copies, nullptr});
+    auto before = std::make_shared<SaveState>(SaveState {document->path, document->copies});
     if (path != document->path)
         takeFilesInConcert(*document, path);
     // Until all is copied, the project keeps its files: it can be autosaved meanwhile, and the copying can fail.
@@ -147,13 +138,11 @@ int32_t PnDocumentPrepareSave(
         if (status == kFileUserCancelled)
             return status;  // the collector may still be running
         if (status != kFileOk) {
-            collector->takeBack();
             token.failedFile = collector->failedFile;
             return status;
         }
         tellOfFilesNotCopied(*collector);
         copies = collector->copies;
-        before->collector = collector;
     }
     document->copies = std::move(copies);
     document->path = path;
@@ -161,32 +150,21 @@ int32_t PnDocumentPrepareSave(
     return 0;
 }
 
-std::function<void()> PnDocumentLeaveSave(PNDOCUMENT document, const PnSaveToken& token)
-{
-    document->path = token.before->path;
-    document->copies = token.before->copies;
-    if (token.before->collector)
-        token.before->collector->leave();
-    return [before = token.before] {
-        if (before->collector)
-            before->collector->takeBack();
-    };
-}
-
 int32_t PnDocumentConcludeSave(PNDOCUMENT document, bool wasWritten, const PnSaveToken& token)
 {
     if (!document || !token.before)
         return kParamErr;
     const auto& before = *token.before;
-    if (!wasWritten && before.collector)
-        before.collector->takeBack();
     const bool hasNewPlace = token.kind == kPnSave || token.kind == kPnSaveAs;
     if (!wasWritten || !hasNewPlace) {
         document->path = before.path;
         document->copies = before.copies;
-    } else if (!before.path.empty() && before.path != document->path) {
-        rememberMovedFile(before.path, document->path);  // in case the user deletes the old concert
+        return 0;
     }
+    if (!before.path.empty() && before.path != document->path)
+        rememberMovedFile(before.path, document->path);  // in case the user deletes the old concert
+    for (const auto& [original, copy] : document->copies)
+        rememberCopy(original, copy.path);
     return 0;
 }
 

@@ -23,7 +23,7 @@ FeedbackWatch::FeedbackWatch(CDriver& engine, short stream, int32_t numChannels)
     ListeningThread::shared().add(this, [this] {
         for (size_t channel = 0; channel < m_channels.size(); ++channel) {
             if (hasFeedback(channel))
-                m_hasFeedback = true;
+                m_feedback |= 1U << channel;
         }
         probeSteadyTones();
     });

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <atomic>
+#include <cstdint>
 #include <vector>
 
 #include "pelionpro/core/Listening/FeedbackDetector.h"
@@ -21,8 +22,8 @@ public:
     FeedbackWatch(const FeedbackWatch&) = delete;
     FeedbackWatch& operator=(const FeedbackWatch&) = delete;
 
-    // Returns whether feedback was detected since the last call.
-    bool takeFeedback() { return m_hasFeedback.load() && m_hasFeedback.exchange(false); }
+    // Returns the channels on which feedback was detected since the last call, with a bit for each.
+    uint32_t takeFeedback() { return m_feedback.load() ? m_feedback.exchange(0) : 0; }
 
 private:
     // Each channel can be the microphone of another singer.
@@ -44,7 +45,7 @@ private:
     std::vector<float> m_repeating;  // a longer part
     LoopProbe m_probe;
     size_t m_probedChannel = 0;
-    std::atomic<bool> m_hasFeedback = false;
+    std::atomic<uint32_t> m_feedback = 0;
 };
 
 }  // namespace pelion

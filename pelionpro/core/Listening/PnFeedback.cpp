@@ -7,6 +7,8 @@
 
 namespace {
 
+constexpr uint32_t allChannels = ~0U;
+
 pelion::Strip* findInput(PNDOCUMENT document, int32_t instance)
 {
     pelion::Strip* strip = document ? document->find(instance) : nullptr;
@@ -32,22 +34,22 @@ void PnInterruptFeedback()
         engine->DrvSetInfo(kDrvInterruptLoops, 1);
 }
 
-bool PnInputGetFeedback(PNDOCUMENT document, int32_t instance)
+bool PnInputGetFeedback(PNDOCUMENT document, int32_t instance, std::optional<int32_t> channel)
 {
     const auto* input = findInput(document, instance);
-    return input && input->hasFeedback;
+    return input && (channel ? input->feedback >> *channel & 1 : input->feedback != 0);
 }
 
 void PnInputClearFeedback(PNDOCUMENT document, int32_t instance)
 {
     if (auto* input = findInput(document, instance))
-        input->hasFeedback = false;
+        input->feedback = 0;
 }
 
 void PnInputSimulateFeedback(PNDOCUMENT document, int32_t instance)
 {
     if (auto* input = findInput(document, instance))
-        document->feedbackCame(*input);
+        document->feedbackCame(*input, allChannels);
 }
 
 void PnApplicationRegisterFeedbackDetectedCallback(PNDOCUMENT document, std::function<void()> detected)

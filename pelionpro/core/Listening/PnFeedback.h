@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <optional>
 
 #include "pelionpro/core/PnTypes.h"
 
@@ -14,8 +15,8 @@ bool PnStripSetFeedbackProtected(PNDOCUMENT document, int32_t instance, bool isP
 // strips in them hear nothing for a quarter of a second.
 void PnInterruptFeedback();
 
-// Whether feedback was detected on an input strip; false for other strips.
-bool PnInputGetFeedback(PNDOCUMENT document, int32_t instance);
+// Whether feedback was detected on an input strip, or on one of its channels; false for other strips.
+bool PnInputGetFeedback(PNDOCUMENT document, int32_t instance, std::optional<int32_t> channel = {});
 void PnInputClearFeedback(PNDOCUMENT document, int32_t instance);
 // Behaves as if feedback had been detected.
 void PnInputSimulateFeedback(PNDOCUMENT document, int32_t instance);

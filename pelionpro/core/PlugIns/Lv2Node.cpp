@@ -45,15 +45,21 @@ bool copyNumbers(const float* from, float* to, Long frames)
     return largest < 0x7F800000;
 }
 
-void silence(const MDPlugOutputBusList& outputs, Long done, Long frames)
+template <typename Use>
+void forEachOutput(const MDPlugOutputBusList& outputs, Long done, const Use& use)
 {
     for (Long bus = 0; bus < outputs.numBuses; ++bus) {
         const auto& [format, channels] = outputs.buses[size_t(bus)];
         for (int side = 0; side < std::min(channelCount(format), int(kMaxChannels)); ++side) {
             if (channels[side])
-                std::fill_n(channels[side] + done, frames, 0.0F);
+                use(channels[side] + done);
         }
     }
+}
+
+void silence(const MDPlugOutputBusList& outputs, Long done, Long frames)
+{
+    forEachOutput(outputs, done, [=](float* samples) { std::fill_n(samples, frames, 0.0F); });
 }
 
 void mix(const float* left, const float* right, float* to, Long frames)
@@ -438,6 +444,8 @@ void Lv2Node::sendPosition()
     if (!m_mustSendPosition.exchange(false) && !hasChanged)
         return;
     position.beats = beats;
+    if (position.isPlaying)
+        m_keylessSound.startSong();
     for (size_t port = 0; port < m_controls.size(); ++port) {
         if (about().ports[port].has(Port::Tempo))
             m_controls[port] = float(position.tempo);
@@ -476,6 +484,7 @@ void Lv2Node::sendEvents(Long begin, Long frames)
     for (auto event = m_events.begin(); event != end; ++event) {
         last = std::max(last, frameOf(*event));
         sendMidi(last, *event);
+        m_keylessSound.play(*event);
     }
     m_events.erase(m_events.begin(), end);
 }
@@ -596,6 +605,22 @@ void Lv2Node::copyOutputs(const MDPlugOutputBusList& outputs, Long done, Long fr
     silence(outputs, done, frames);
 }
 
+void Lv2Node::endKeylessSound(const MDPlugOutputBusList& outputs, Long done, Long frames)
+{
+    constexpr float audible = 1e-3F;  // some instruments hiss
+    const bool isSounding =
+        std::ranges::any_of(m_instances, [&](const auto& instance) { return ringsOn(*instance, frames, audible); });
+    const float before = m_keylessSound.gain();
+    const float after = m_keylessSound.update(isSounding, frames, m_rate);
+    if (before == 1 && after == 1)
+        return;
+    const float step = (after - before) / float(frames);
+    forEachOutput(outputs, done, [=](float* samples) {
+        for (Long i = 0; i < frames; ++i)
+            samples[i] *= before + step * float(i);
+    });
+}
+
 void Lv2Node::Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusList* outputs, Long position, Long frames,
     Long, const float*, eProcessLevel)
 {
@@ -626,6 +651,8 @@ void Lv2Node::Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusLis
             return silence(*outputs, done, frames - done);
         }
         copyOutputs(*outputs, done, part);
+        if (isGenerator)
+            endKeylessSound(*outputs, done, part);
         done += part;
     }
 }

@@ -11,6 +11,7 @@
 #include "kxaudioengine/Engine/Host/HostRecords.h"
 #include "kxaudioengine/Engine/PlugIns/AutomationListener.h"
 #include "kxaudioengine/Engine/PlugIns/MDPlug.h"
+#include "pelionpro/core/PlugIns/KeylessSound.h"
 #include "pelionpro/core/PlugIns/PortScale.h"
 #include "pelionpro/core/PlugIns/WaitingSettings.h"
 #include "platform/base/HangWatch.h"
@@ -34,6 +35,9 @@ public:
     // The song that the plug-in follows. Set it before processing starts. If null, the plug-in only gets the engine's
     // tempo.
     const Transport* transport = nullptr;
+
+    // Tells an instrument whether its patch is played. Thread-safe.
+    void setInPlay(bool isInPlay) { m_keylessSound.isInPlay = isInPlay; }
 
     const lv2::PlugIn& about() const { return m_about; }
     // True if the plug-in has hung or thrown an exception while processing. It is then permanently bypassed, and its
@@ -115,6 +119,7 @@ private:
     bool ringsOn(lv2::Instance& instance, Long frames, float limit) const;
     void feedDcUntilSilent(lv2::Instance& instance, Long frames) const;
     void copyOutputs(const MDPlugOutputBusList& outputs, Long done, Long frames);
+    void endKeylessSound(const MDPlugOutputBusList& outputs, Long done, Long frames);
 
     const std::shared_ptr<const Lv2PlugIn> m_plugIn;
     const lv2::PlugIn& m_about;
@@ -148,6 +153,7 @@ private:
     std::vector<MidiRegion> m_events;
     lv2::SongPosition m_sentPosition;
     uint32_t m_sentChange = 0;
+    KeylessSound m_keylessSound;  // of an instrument
     Long m_playedTo = 0;  // on the engine's timeline
 };
 

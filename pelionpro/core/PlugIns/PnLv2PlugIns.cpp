@@ -1,7 +1,10 @@
 #include "pelionpro/core/PlugIns/PnLv2PlugIns.h"
 
 #include <algorithm>
+#include <array>
+#include <cctype>
 
+#include "pelionpro/core/PlugIns/PnPlugIn.h"
 #include "pelionpro/core/PnRuntime.h"
 
 using pelion::Lv2PlugIns;
@@ -39,6 +42,27 @@ std::vector<PnLv2PlugInRecord> PnLv2PlugInRecords()
     }
     std::ranges::stable_sort(records, {}, &PnLv2PlugInRecord::name);
     return records;
+}
+
+bool PnLv2PlugInIsForSends(int32_t catalogueIndex)
+{
+    const auto* record = PnPlugInRecordAt(catalogueIndex);
+    if (!record || record->isOwn || (record->category != "Reverb" && record->category != "Delay"))
+        return false;
+    const auto mixesDrySound = [](const lv2::Port& port) {
+        std::string name = port.name;
+        std::ranges::transform(name, name.begin(), [](unsigned char letter) { return char(std::tolower(letter)); });
+        return port.kind == lv2::Port::Kind::Control && port.isInput()
+            && std::ranges::any_of(std::array {"mix", "dry", "wet", "blend"},
+                [&](const char* word) { return name.find(word) != std::string::npos; });
+    };
+    for (const auto& bundle : plugIns().scanner.bundles()) {
+        for (const auto& [about, failure] : bundle->plugIns) {
+            if (about.subtype() == record->typeCode)
+                return std::ranges::none_of(about.ports, mixesDrySound);
+        }
+    }
+    return false;
 }
 
 void PnLv2PlugInSetHidden(const std::string& uri, bool hides) { Lv2PlugIns::setHidden(uri, hides); }

@@ -24,5 +24,8 @@ std::vector<PnLv2PlugInRecord> PnLv2PlugInRecords();
 // Changes whenever the records change.
 uint32_t PnLv2PlugInRevision();
 
+// True for a reverb or delay that returns none of the sound that goes in, as it is meant for sends.
+bool PnLv2PlugInIsForSends(int32_t catalogueIndex);
+
 // Hidden plug-ins are not listed in menus. Concerts that use them still load them.
 void PnLv2PlugInSetHidden(const std::string& uri, bool hides);

@@ -15,6 +15,7 @@
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Project/PnProject.h"
 #include "platform/base/Folders.h"
+#include "platform/base/LargestSizes.h"
 #include "platform/base/Log.h"
 #include "platform/base/Notices.h"
 #include "platform/base/ReadFile.h"
@@ -311,7 +312,7 @@ int32_t PnPlugInLoadFile(PNDOCUMENT document, int32_t instance, int32_t slot, co
         tellOfSetting(document, instance, slot);
         return 0;
     }
-    const auto contents = readFile(path);
+    const auto contents = readFile(path, largest::setting);
     if (!contents)
         return kNoFile;
     const auto setting = readPlugInSetting(*contents);
@@ -327,7 +328,8 @@ int32_t PnPlugInSaveFile(PNDOCUMENT document, int32_t instance, int32_t slot, co
     PlugInSlot* found = slotAt(document, instance, slot);
     if (!found)
         return kNoPlugIn;
-    if (replaceFile(path, writePlugInSetting(found->data())))
+    const auto setting = writePlugInSetting(found->data());
+    if (setting.size() > largest::setting || replaceFile(path, setting))
         return kWriteFails;
     found->setSettingPath(path);
     return 0;

@@ -5,6 +5,7 @@
 
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxaudioengine/Sampler/MDSampler.h"
+#include "kxaudioengine/Sampler/Samples/SampleSearch.h"
 #include "pelionpro/core/Files/ProjectFolder.h"
 #include "pelionpro/core/PlugIns/PnPlugIn.h"
 #include "pelionpro/core/PnRuntime.h"
@@ -17,18 +18,13 @@ namespace pelion {
 
 namespace {
 
-// The instrument that this thread is loading; null on all other threads.
-thread_local const CSamplerInst* s_loading = nullptr;
+// Finds the samples of the instrument that this thread is loading; null on all other threads.
+thread_local SampleSearch* s_search = nullptr;
 
-bool isMissing(const CSamplerInst& instrument, const CSamplerFile& file)
-{
-    return !file.audio() && instrument.firstZoneWith(file);
-}
-
+bool lacksSample(const CSamplerZone& zone) { return !zone.isDeleted() && zone.file && !zone.file->audio(); }
 bool lacksSamples(const CSamplerInst& instrument)
 {
-    return std::ranges::any_of(
-        instrument.all<CSamplerFile>(), [&](const CSamplerFile& file) { return isMissing(instrument, file); });
+    return std::ranges::any_of(instrument.all<CSamplerZone>(), lacksSample);
 }
 
 bool hasEditedSamples(const CSamplerInst& instrument)
@@ -45,13 +41,15 @@ void takeNewSamples(CSamplerInst& instrument, const CSamplerInst& again)
 {
     const auto files = instrument.all<CSamplerFile>();
     const auto found = again.all<CSamplerFile>();
+    const auto zones = instrument.zonesOfFiles();
     for (size_t i = 0; i < std::min(files.size(), found.size()); ++i) {
         CSamplerFile& file = files[i];
-        if ((file.audio() && file.hasSamplesOf(found[i])) || !found[i].audio() || !instrument.firstZoneWith(file)
+        if ((file.audio() && file.hasSamplesOf(found[i])) || !found[i].audio() || !zones.contains(&file)
             || found[i].fileName() != file.fileName())
             continue;
-        file.takeAudioData(found[i], instrument);
-        instrument.firstZoneWith(file)->CheckUpdateLoop();
+        const auto& itsZones = zones.at(&file);
+        file.takeAudioData(found[i], itsZones);
+        itsZones.front()->CheckUpdateLoop();
     }
     instrument.CompileMatrix();
 }
@@ -181,11 +179,14 @@ void SamplerInstruments::run()
 
 void SamplerInstruments::watchMissingSamples(const std::string& path, const CSamplerInst& instrument)
 {
-    for (auto& file : instrument.all<CSamplerFile>()) {
+    std::set<std::string> files;
+    for (const auto& zone : instrument.all<CSamplerZone>()) {
         CFileRef place;
-        if (isMissing(instrument, file) && file.GetFileRef(place) && !place.IsFile())
-            m_missing[path].files.emplace_back(place);
+        if (lacksSample(zone) && zone.file->GetFileRef(place) && !place.IsFile())
+            files.emplace(place);
     }
+    if (!files.empty())
+        m_missing[path].files.assign(files.begin(), files.end());
 }
 
 // A file that is still being copied grows.
@@ -199,7 +200,7 @@ std::optional<std::string> SamplerInstruments::instrumentWhoseSamplesAreBack()
             size += error ? 0 : bytes;
             return !error && bytes > 0;
         });
-        if (std::exchange(samples.size, areBack ? size : 0) == size && areBack)
+        if (std::exchange(samples.size, areBack ? size : 0) == size && areBack && size != samples.sizeTried)
             return path;
     }
     return std::nullopt;
@@ -214,14 +215,19 @@ LoadedInstrument SamplerInstruments::load(const std::string& path)
         m_missing[path].files = {present};
         return loaded;
     }
-    s_loading = loaded.instrument.get();
+    std::error_code error;
+    const auto size = std::filesystem::file_size(present, error);  // before it is read, as it may grow meanwhile
+    SampleSearch search(CFileRef(present.c_str()));
+    s_search = &search;
     const CFileRef samples(ProjectFolder::samplesOf(present).c_str());
     if (loaded.instrument->Load(CFileRef(present.c_str()), samples.IsValid() ? &samples : nullptr) == 0) {
         loaded.isReady = loaded.instrument->IncRefCount(true);
         loaded.instrument->hasOwnUse = loaded.isReady;
         watchMissingSamples(path, *loaded.instrument);
+    } else {  // it may still be being copied
+        m_missing[path] = {.files = {present}, .sizeTried = error ? 0 : size};
     }
-    s_loading = nullptr;
+    s_search = nullptr;
     return loaded;
 }
 
@@ -240,7 +246,7 @@ bool SamplerInstruments::IsLoadCancelled(void*) { return m_ends; }
 
 bool SamplerInstruments::RelocateFile(CSamplerFile* file)
 {
-    return s_loading ? relocate(*s_loading, *file) : SamplerInstList::RelocateFile(file);
+    return s_search ? relocate(*s_search, *file) : SamplerInstList::RelocateFile(file);
 }
 
 bool SamplerInstruments::RelocateFileInFolder(CSamplerFile* file, const CFileRef& folder)

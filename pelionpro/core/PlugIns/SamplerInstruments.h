@@ -100,11 +100,12 @@ private:
     std::atomic<Long> m_numFiles = 0;
     std::atomic<Long> m_numFilesDone = 0;
 
-    // Loading thread only: the missing samples of each instrument, by its path, or the instrument itself if its disk
-    // does not answer.
+    // Loading thread only: the missing samples of each instrument, by its path, or the instrument itself if that is
+    // missing or cannot be read.
     struct MissingSamples {
         std::vector<std::string> files;
         uintmax_t size = 0;  // when they were last looked for; 0: not all of them were there
+        uintmax_t sizeTried = 0;  // of an instrument that could not be read
     };
     std::map<std::string, MissingSamples> m_missing;
 

@@ -145,6 +145,9 @@ int32_t PnDocumentOpen(std::span<const uint8_t> data, const std::string& path, P
     return 0;
 }
 
+PnLoopsOfSave::PnLoopsOfSave() : m_former(reportLostLoopsTo(&m_areLost)) {}
+PnLoopsOfSave::~PnLoopsOfSave() { reportLostLoopsTo(m_former); }
+
 void PnDocumentSetNSDocument(PNDOCUMENT document, void* object)
 {
     if (document)

@@ -39,9 +39,25 @@ struct PnSaveToken {
 // Call these before and after each save. PrepareSave copies the project's files into its folder and blocks until that
 // is done; the engine keeps playing, and the progress callback is called. From then on, the project's data refer to its
 // files relative to `path`. After a successful PrepareSave, call ConcludeSave with whether the concert was written; if
-// not, the copies are deleted. Both return 0, or a FileStatus; the save must then be aborted, and nothing has changed.
+// not, the concert stays where it was. Both return 0, or a FileStatus; the save must then be aborted. Copies that no
+// concert uses then are left to PnDocumentCleanUpProject().
 int32_t PnDocumentPrepareSave(PNDOCUMENT document, PnSaveKind kind, const std::string& path, PnSaveToken& token);
 int32_t PnDocumentConcludeSave(PNDOCUMENT document, bool wasWritten, const PnSaveToken& token);
+// Exists while the project is saved. Tells whether a recorded loop could not be stored; no message does so meanwhile.
+// Main thread only.
+class PnLoopsOfSave {
+public:
+    PnLoopsOfSave();
+    ~PnLoopsOfSave();
+    PnLoopsOfSave(const PnLoopsOfSave&) = delete;
+    PnLoopsOfSave& operator=(const PnLoopsOfSave&) = delete;
+
+    bool areLost() const { return m_areLost; }
+
+private:
+    bool m_areLost = false;
+    bool* const m_former;
+};
 
 // User pointer to the program's own document object; not owned.
 void PnDocumentSetNSDocument(PNDOCUMENT document, void* object);

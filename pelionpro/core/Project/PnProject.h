@@ -112,7 +112,7 @@ public:
     std::atomic<float> tunedFrequency = 0;  // any thread
     // Call it after feedback protection has changed for any strip.
     void updateFeedbackWatches();
-    void feedbackCame(pelion::Strip& input) const;
+    void feedbackCame(pelion::Strip& input, uint32_t channels) const;
 
     // ---- Own sounds, while another sound is compared with them
 
@@ -183,7 +183,12 @@ private:
     pelion::TunerSettings m_tunerSettings;
     // by input strip; exist together with m_sound
     std::map<int32_t, std::unique_ptr<pelion::FeedbackWatch>> m_feedbackWatches;
-    bool m_wasPlaying = false;  // state last reported to the program
+    struct Playing {
+        bool transport = false;
+        bool songs = false;
+        bool operator==(const Playing&) const = default;
+    };
+    Playing m_reportedPlaying;
     Published<pelion::SoloRouting> m_soloRouting;
 
     static constexpr size_t kMostStrips = 256;  // of each type

@@ -44,22 +44,22 @@ void PnProject::updateFeedbackWatches()
     }
 }
 
-void PnProject::feedbackCame(Strip& input) const
+void PnProject::feedbackCame(Strip& input, uint32_t channels) const
 {
-    input.hasFeedback = true;
+    input.feedback |= channels;
     if (callbacks.feedbackDetected)
         callbacks.feedbackDetected();
 }
 
 void PnProject::reportFeedback()
 {
-    std::vector<int32_t> inputs;
+    std::vector<std::pair<int32_t, uint32_t>> reports;
     for (const auto& [input, watch] : m_feedbackWatches) {
-        if (watch && watch->takeFeedback())
-            inputs.push_back(input);
+        if (const auto channels = watch ? watch->takeFeedback() : 0)
+            reports.emplace_back(input, channels);
     }
-    for (const int32_t input : inputs)
-        feedbackCame(*find(input));
+    for (const auto& [input, channels] : reports)
+        feedbackCame(*find(input), channels);
 }
 
 void PnProject::endListening()

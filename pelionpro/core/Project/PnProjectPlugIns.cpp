@@ -21,8 +21,10 @@ bool PnProject::make(const Strip& strip, int32_t channels, PlugInSlot& plugIn)
         plugIn.playOn(transport);
         return false;
     }
-    if (auto* node = dynamic_cast<Lv2Node*>(plugIn.plugIn()))
+    if (auto* node = dynamic_cast<Lv2Node*>(plugIn.plugIn())) {
         node->transport = &transport;
+        node->setInPlay(strip.live.isActive);
+    }
     if (auto* node = dynamic_cast<MDPlugTovel*>(plugIn.plugIn()))
         node->songClock = &transport;
     plugIn.playOn(transport);

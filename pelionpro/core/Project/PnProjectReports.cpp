@@ -3,6 +3,7 @@
 
 #include "kxaudioengine/Engine/Host/CPlugIn.h"
 #include "pelionpro/core/PnRuntime.h"
+#include "pelionpro/core/Time/PnTransport.h"
 #include "platform/base/Clock.h"
 
 using namespace pelion;
@@ -62,7 +63,7 @@ void PnProject::reportTime()
 {
     if (const double tempo = transport.tempo; std::exchange(song.tempo, tempo) != tempo)
         applyTempo();
-    const bool isPlaying = transport.isPlaying();
-    if (std::exchange(m_wasPlaying, isPlaying) != isPlaying && callbacks.playStop)
-        callbacks.playStop(isPlaying);
+    const Playing playing {transport.isPlaying(), PnSongsArePlaying(this)};
+    if (std::exchange(m_reportedPlaying, playing) != playing && callbacks.playStop)
+        callbacks.playStop(playing.transport);
 }

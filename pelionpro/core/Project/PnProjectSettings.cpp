@@ -75,6 +75,10 @@ void PnProject::setActive(Strip& strip, bool isActive, int32_t milliseconds)
     const std::lock_guard lock(PnRuntime::shared().streamLock);
     CDriver* engine = m_sound ? PnRuntime::shared().audio.engine() : nullptr;
     strip.live.isActive = isActive;
+    {
+        const EnginePass pass;
+        strip.live.tellPlugIns(isActive);
+    }
     strip.fallsAsleepAt = isActive ? 0 : microsecondsNow() + uint64_t(std::max(milliseconds, 0)) * 1000;
     if (strip.live.values().isSoloed)
         applySolo(engine);

@@ -7,6 +7,7 @@
 #include "kxaudioengine/Engine/Host/Selectors.h"
 #include "kxaudioengine/Engine/PlugIns/MDIOPlug.h"
 #include "kxaudioengine/Engine/Position.h"
+#include "pelionpro/core/PlugIns/Lv2Node.h"
 #include "platform/base/Clock.h"
 
 namespace pelion {
@@ -245,10 +246,20 @@ void LiveStrip::takeChanges(const std::function<void(int32_t slot, int32_t index
 void LiveStrip::begin()
 {
     m_beganAt = microsecondsNow();
+    tellPlugIns(true);
     for (const auto& slot : plugIns) {
         const LivePlugIn* plugIn = slot;
         if (auto* insert = plugIn ? dynamic_cast<MDIOPlug*>(plugIn->plug) : nullptr)
             insert->isReturning = true;
+    }
+}
+
+void LiveStrip::tellPlugIns(bool isInPlay)
+{
+    for (const auto& slot : plugIns) {
+        const LivePlugIn* plugIn = slot;
+        if (auto* node = plugIn ? dynamic_cast<Lv2Node*>(plugIn->plug) : nullptr)
+            node->setInPlay(isInPlay);
     }
 }
 

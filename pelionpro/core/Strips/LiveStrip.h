@@ -76,6 +76,8 @@ public:
     // effects outside are heard at once.
     void begin();
     bool isBeginning() const;
+    // Tells the plug-ins whether the strip's patch is played. Inside an EnginePass.
+    void tellPlugIns(bool isInPlay);
     // Reasons for silence besides mute: solo of other strips, and the end of its patch.
     void setSilencedBySolo(bool isSilenced, CDriver* engine) { silence(m_isSilencedBySolo, isSilenced, engine); }
     void setCutOff(bool isCutOff, CDriver* engine) { silence(m_isCutOff, isCutOff, engine); }

@@ -36,7 +36,7 @@ struct Strip {
     // Set temporarily by the program, so it is not saved.
     bool isInputCut = false;
     bool isFeedbackProtected = false;
-    bool hasFeedback = false;  // for input strips
+    uint32_t feedback = 0;  // of an input strip: a bit for each channel on which it was detected
     LiveStrip& live;
     std::array<std::unique_ptr<PlugInSlot>, kPnNumSlots> slots;
     // Null if the slot is empty or its plug-in is not loaded.

@@ -1,6 +1,25 @@
 #include "pelionpro/core/Time/PnTransport.h"
 
+#include "frameworks/KxDSP/Loops/LoopPlugIn.h"
 #include "pelionpro/core/Project/PnProject.h"
+#include "pelionpro/core/Strips/PnStrip.h"
+
+namespace {
+
+std::vector<PnSlot> playingSongs(PNDOCUMENT document)
+{
+    std::vector<PnSlot> songs;
+    for (const auto& [instance, strip] : document->strips()) {
+        for (int32_t slot = 0; slot < kPnNumSlots; ++slot) {
+            const auto& plugIn = strip->slots[size_t(slot)];
+            if (plugIn && plugIn->takesAudioFiles() && PnStripGetParam(document, instance, slot, LoopPlugIn::Play) > 0)
+                songs.push_back({instance, slot});
+        }
+    }
+    return songs;
+}
+
+}  // namespace
 
 void PnTransportStart(PNDOCUMENT document, bool rewinds)
 {
@@ -38,6 +57,16 @@ void PnTransportFollow(PNDOCUMENT document, int32_t frame, double quarters, bool
 {
     if (document)
         document->transport.followOutside(frame, quarters, starts);
+}
+
+bool PnSongsArePlaying(PNDOCUMENT document) { return document && !playingSongs(document).empty(); }
+
+void PnSongsStop(PNDOCUMENT document)
+{
+    if (!document)
+        return;
+    for (const auto& [instance, slot] : playingSongs(document))
+        PnStripSetParam(document, instance, slot, LoopPlugIn::Play, 0);
 }
 
 int64_t PnSong_SPL(PNDOCUMENT document) { return document ? document->transport.position() : 0; }

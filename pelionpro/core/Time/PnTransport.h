@@ -23,6 +23,11 @@ bool PnTransportSetPatchTempo(PNDOCUMENT document, double bpm);
 // The latest tempo, set here or for the song; 0 without a document.
 double PnTransportGetTempo(PNDOCUMENT document);
 
+// ---- Backing tracks, which play with or without the transport. Main thread only.
+
+bool PnSongsArePlaying(PNDOCUMENT document);
+void PnSongsStop(PNDOCUMENT document);
+
 // ---- The song's position, in ticks
 
 constexpr int64_t kPnTicksPerQuarter = 960;

@@ -221,6 +221,29 @@ TEST_F(Devices, aLostDeviceIsReplacedAndTakenAgain)
     EXPECT_TRUE(eventually([&] { return numNews > 0; }, idle));
 }
 
+// As with another profile of a USB interface.
+TEST_F(Devices, anInterfaceIsTakenAgainUnderAnotherName)
+{
+    box->hardware = "serial number 7";
+    begin("Stage Box", "Stage Box");
+    const auto plays = [&](const std::string& name) {
+        return eventually([&] { return active(AudioSide::Output) == name && active(AudioSide::Input) == name; }, idle);
+    };
+    EXPECT_TRUE(plays("Stage Box"));
+    const auto other = std::make_shared<TestDevice>("Other Box", 4, 4);
+    other->hardware = "serial number 8";
+    const auto pro = std::make_shared<TestDevice>("Stage Box Pro", 4, 4);
+    pro->hardware = box->hardware;
+    devices.remove(box->id());
+    devices.add(other);
+    EXPECT_TRUE(eventually([&] { return active(AudioSide::Output) == "No Audio Device"; }, idle));
+    devices.add(pro);
+    EXPECT_TRUE(plays("Stage Box Pro"));
+    devices.remove(pro->id());
+    devices.add(box);
+    EXPECT_TRUE(plays("Stage Box"));
+}
+
 TEST_F(Devices, routesToMissingChannelsAreSilentUntilTheDeviceHasThem)
 {
     box->heard = { 0.1F, 0.2F, 0.3F, 0.4F };

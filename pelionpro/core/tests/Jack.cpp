@@ -114,6 +114,25 @@ TEST_F(Jack, theEnginePlaysOnWithAnotherBufferAndRestartsWhenNothingPlays)
     EXPECT_TRUE(eventually([&] { return numStarts == 1; }, idle));
 }
 
+TEST_F(Jack, aHeldToneStaysInTuneAtAnotherRateWhichTheEngineTakesWhenNothingPlays)
+{
+    begin();
+    PnAudioSetSampleRate(48000);  // the user's choice, which this server no longer offers
+    idle();
+    press();
+    EXPECT_TRUE(isHeard());
+    constexpr uint32_t otherRate = 44100;
+    server.stop();
+    server.start(otherRate, 1024);
+    EXPECT_TRUE(eventually([&] { return isConnected(); }, idle));
+    EXPECT_TRUE(isHeard());
+    EXPECT_EQ(PnAudioGetSampleRate(), 48000);
+    PnSendCorvinaEvent(document, piano, eventFromMessage(0x80, 69, 0));
+    EXPECT_TRUE(eventually([] { return PnAudioGetSampleRate() == otherRate; }, idle));
+    press();
+    EXPECT_TRUE(isHeard());
+}
+
 TEST_F(Jack, aRecordingIsWhatAnotherRecorderTakes)
 {
     begin();

@@ -46,7 +46,11 @@ struct Lv2PlugIns : testing::Test {
 TEST_F(Lv2PlugIns, playAPianoThroughAReverbAndAgainAfterReopening)
 {
     bundles.addInstalled("mda.lv2");
+    bundles.addInstalled("MaFreeverb.lv2");
     scan();
+    EXPECT_TRUE(PnLv2PlugInIsForSends(plugInNamed("MaFreeverb")));
+    for (const char* mixesDrySound : {"MDA Ambience", "MDA Delay", "MDA Overdrive"})
+        EXPECT_FALSE(PnLv2PlugInIsForSends(plugInNamed(mixesDrySound))) << mixesDrySound;
     const int32_t ePiano = plugInNamed("MDA ePiano");
     ASSERT_GE(ePiano, 0);
     EXPECT_EQ(PnPlugInRecordAt(ePiano)->category, "Piano");
@@ -187,6 +191,20 @@ TEST_F(Lv2PlugIns, soundTheSameAfterTheEngineBeganAnewWhileAllAreTriedAgain)
 }
 
 // What an edit does while a patch begins, which waits no longer than this for the strips.
+TEST_F(Lv2PlugIns, thatSoundWithoutAKeyEndOutsideTheirPatchAlsoAfterTheEngineBeganAnew)
+{
+    bundles.add("drone", TestBundles::Midi);
+    scan();
+    ASSERT_TRUE(PnInsertSet(stage.document, piano, 0, plugInNamed("Test drone: 1/2")));
+    stage.play(0.5);
+    EXPECT_GT(stage.measure(0.2, 0.2).peak, 0.01);
+    PnStripSetActive(stage.document, piano, false, 0);
+    auto& audio = PnRuntime::shared().audio;
+    audio.restart(pelion::AudioHost::Choice(audio.choice()));
+    stage.play(7);
+    EXPECT_LT(stage.measure(6.5, 0.4).peak, 0.001);
+}
+
 TEST_F(Lv2PlugIns, holdUpNobodyWhileTheyAreMadeOrBusy)
 {
     bundles.add("slow", TestBundles::Sound);

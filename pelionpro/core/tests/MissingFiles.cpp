@@ -79,6 +79,21 @@ TEST_F(MissingFiles, aStoredInstrumentThatIsGoneIsReportedOnceAndItsChannelStays
     EXPECT_EQ(alerts.size(), 1);
 }
 
+TEST_F(MissingFiles, anInstrumentThatIsStillBeingCopiedSoundsWhenItIsWhole)
+{
+    ASSERT_TRUE(loads(path));
+    reopen([&] {
+        EXPECT_TRUE(idleUntil([&] { return !PnRuntime::shared().instruments.indexOf(path); })) << "it is closed";
+        fs::rename(path, path + ".whole");
+        std::ofstream(path) << "The beginning";
+    });
+    ASSERT_TRUE(idleUntil([&] { return !alerts.empty(); }));
+    EXPECT_EQ(whatPlays(), "nothing");
+    fs::copy_file(path + ".whole", path, fs::copy_options::overwrite_existing);
+    EXPECT_TRUE(idleUntil([&] { return whatPlays() == "the instrument"; }));
+    EXPECT_EQ(alerts, std::vector {message});
+}
+
 TEST_F(MissingFiles, anInstrumentSoundsAsSoonAsItsSamplesAreBack)
 {
     const auto sample = library / "Samples/Square.wav", away = library / "Samples/Away";
@@ -99,6 +114,23 @@ TEST_F(MissingFiles, anInstrumentSoundsAsSoonAsItsSamplesAreBack)
     fs::rename(away, sample);
     EXPECT_TRUE(idleUntil([&] { return whatPlays() == "the instrument"; }));
     EXPECT_EQ(alerts.size(), 2);
+}
+
+TEST_F(MissingFiles, anInstrumentThatLacksThousandsOfSamplesAmongThousandsOfFilesLoadsSoon)
+{
+    constexpr int many = 6000;
+    const auto large = library / "Large";
+    fs::create_directories(large);
+    CSamplerInst instrument(false);
+    for (int i = 0; i < many; ++i) {
+        std::ofstream(large / (std::to_string(i) + ".txt")).put(' ');
+        const CFileRef sample((library / "Gone" / (std::to_string(i) + ".wav")).c_str());
+        addSample(instrument, sample);
+    }
+    const CFileRef file((large / "Large.ovt").c_str());
+    ASSERT_EQ(instrument.Save(&file), 0);
+    EXPECT_EQ(PnPlugInLoadFile(document, strip, 0, std::string(file)), 0);
+    EXPECT_TRUE(idleUntil([&] { return !alerts.empty(); }));
 }
 
 TEST_F(MissingFiles, anInstrumentThatIsChosenAgainPlaysItsEditedSamples)

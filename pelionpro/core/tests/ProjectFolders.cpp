@@ -1,4 +1,8 @@
 // What a project takes along into its folder, and what becomes of that when the project is renamed or cleaned up.
+#include <sched.h>
+#include <sys/mount.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <fstream>
 
@@ -221,6 +225,24 @@ TEST_F(ProjectFolders, replaceADeletedSongWhenTheEngineStartsAnew)
     EXPECT_NEAR(stage.measure().frequency, 330, 1);
 }
 
+// As when the originals are on a USB stick, which somebody pulls out during the song.
+TEST_F(ProjectFolders, playOnWhenTheDiskOfTheOriginalsIsGone)
+{
+    const int32_t track = stage.addPlugIn(kPnPlayback);
+    const auto song = makeSound(stage.folder, "library/Intro.wav", "synth 30 sine 330 gain -6");
+    load(track, song);
+    ASSERT_TRUE(save(concert));
+    stage.set(track, Playback::Play, 1);
+    stage.play(1);
+    fs::resize_file(song, 100);
+    fs::remove_all(library);
+    for (int i = 0; i < 10; ++i) {
+        stage.play(1);
+        ASSERT_GT(stage.measure(0, 0.9).peak, 0.4) << i;
+    }
+    EXPECT_EQ(PnPlugInUsedFiles(stage.document, track, 0), std::vector<std::string> {song});
+}
+
 TEST_F(ProjectFolders, giveWayToAChangedOriginalInABackupCopy)
 {
     const int32_t track = stage.addPlugIn(kPnPlayback);
@@ -292,14 +314,39 @@ TEST_F(ProjectFolders, giveFilesOfOneNameTwoNamesAndCopyEachOnce)
                                  "Samples/Samples/Square.wav", "Samples/Samples/Square 2.wav"}));
 }
 
+// As the recordings of a drum kit that begin with the same silence.
+TEST_F(ProjectFolders, readHundredsOfNearlyEqualFilesOnlyOnceOrTwice)
+{
+    constexpr size_t count = 300, length = 25000;
+    pelion::UsedFiles used;
+    std::vector<float> samples(length);
+    for (size_t i = 0; i < count; ++i) {
+        samples.back() = float(i) / count;
+        used.sounds.insert(std::string(writeSound(library / std::to_string(i) / "Snare.wav", samples)));
+    }
+    const auto bytesRead = [] {
+        std::ifstream file("/proc/self/io");
+        std::string name;
+        uint64_t bytes = 0;
+        file >> name >> bytes;
+        return bytes;
+    };
+    pelion::FileCollector collector(pelion::ProjectFolder(concert), {.sounds = true}, {});
+    const auto before = bytesRead();
+    ASSERT_EQ(collector.run(used), kFileOk);
+    const auto sizeOfAll = count * fs::file_size(*used.sounds.begin());
+    EXPECT_LT(bytesRead() - before, 4 * sizeOfAll);
+    EXPECT_EQ(filesIn(show).size(), count);
+}
+
 TEST_F(ProjectFolders, areLeftAsTheyWereByASaveThatFails)
 {
     const int32_t piano = stage.addSampler(0);
     load(piano, writeSquareInstrument(library));
     const auto before = PnDocumentGetData(stage.document);
     EXPECT_FALSE(save(concert, kPnSaveAs, false));
-    EXPECT_EQ(filesIn(show.parent_path()), Files());
-    EXPECT_FALSE(fs::exists(show / "Samples"));
+    const Files copies {"Sampler Instruments/Square.ovt", "Samples/Samples/Square.wav"};
+    EXPECT_EQ(filesIn(show), copies) << "somebody else may have saved a concert that uses them";
     std::ofstream(stage.folder.path() / "no folder") << "x";
     EXPECT_FALSE(save(stage.folder.path() / "no folder/Show.concert"));
     EXPECT_EQ(PnDocumentGetData(stage.document), before);
@@ -312,33 +359,29 @@ TEST_F(ProjectFolders, areLeftAsTheyWereByASaveThatFails)
     EXPECT_FALSE(fs::exists(stage.folder.path() / "autosaved"));
 }
 
-TEST_F(ProjectFolders, areLeftAsTheyWereWhenTheUserCancels)
+TEST_F(ProjectFolders, keepNoIncompleteCopyWhenTheUserCancels)
 {
     load(stage.addSampler(0), writeSquareInstrument(library));
-    PnSaveToken token;
-    const auto cancelAtTheEnd = [](const PnCopying& copying) {
-        copying.work();
-        return false;
+    const auto before = PnDocumentGetData(stage.document);
+    const auto cancel = [&](bool isAtTheEnd) {
+        PnSaveToken token;
+        std::function<void()> work;
+        EXPECT_EQ(PnDocumentPrepareSave(stage.document, kPnSave, concert, token,
+                      [&](const PnCopying& copying) {
+                          work = copying.work;
+                          if (isAtTheEnd)
+                              work();
+                          return false;
+                      }),
+            kFileUserCancelled);
+        if (!isAtTheEnd)
+            work();  // its disk has answered
     };
-    EXPECT_EQ(PnDocumentPrepareSave(stage.document, kPnSave, concert, token, cancelAtTheEnd), kFileUserCancelled);
-    EXPECT_TRUE(fs::is_empty(show));
-
-    // The disk stops while the concert itself is written, and answers after the next save.
-    ASSERT_EQ(PnDocumentPrepareSave(stage.document, kPnSave, concert, token), 0);
-    const auto cleanUp = PnDocumentLeaveSave(stage.document, token);
-    ASSERT_TRUE(save(concert));
-    cleanUp();
+    cancel(false);
+    EXPECT_EQ(filesIn(show), Files());
+    cancel(true);
     EXPECT_EQ(filesIn(show), Files({"Sampler Instruments/Square.ovt", "Samples/Samples/Square.wav"}));
-
-    // The user gives up waiting, and puts a sample there by hand.
-    const auto tour = stage.folder.path() / "gigs/Tour";
-    ASSERT_EQ(PnDocumentPrepareSave(stage.document, kPnSaveAs, tour / "Tour.concert", token), 0);
-    const auto cleanUpTour = PnDocumentLeaveSave(stage.document, token);
-    ASSERT_EQ(filesIn(tour).size(), 2U);
-    fs::copy_file(
-        library / "Samples/Square.wav", tour / "Samples/Samples/Square.wav", fs::copy_options::overwrite_existing);
-    cleanUpTour();
-    EXPECT_EQ(filesIn(tour), Files({"Samples/Samples/Square.wav"}));
+    EXPECT_EQ(PnDocumentGetData(stage.document), before);
 }
 
 TEST_F(ProjectFolders, tellHowMuchOfALargeFileIsCopied)
@@ -353,6 +396,40 @@ TEST_F(ProjectFolders, tellHowMuchOfALargeFileIsCopied)
     EXPECT_NEAR(collector.share(), 0.5, 0.1);
 }
 
+// As a film that the concert plays the sound of.
+TEST_F(ProjectFolders, areSavedWithoutWhatTheirDiskHasNoRoomFor)
+{
+    const auto film = makeSound(stage.folder, "library/Film.wav", "synth 60 sine 330");
+    const auto song = makeSound(stage.folder, "library/Intro.wav", "synth 0.1 sine 330");
+    if (::unshare(CLONE_NEWNS) != 0 || ::mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0
+        || ::mount("tmpfs", show.c_str(), "tmpfs", 0, "size=1m") != 0)
+        GTEST_SKIP() << "only the administrator can mount a disk";
+    pelion::FileCollector collector(pelion::ProjectFolder(concert), {.sounds = true}, {});
+    EXPECT_EQ(collector.run({.sounds = {film, song}}), kFileOk);
+    EXPECT_EQ(filesIn(show), Files({"Audio Files/Intro.wav"}));
+    EXPECT_EQ(collector.tooLarge, std::vector<std::string> {film});
+    EXPECT_EQ(collector.copies.size(), 1U);
+    ::umount2(show.c_str(), MNT_DETACH);
+}
+
+// On a full disk, neither this concert nor others there could be saved.
+TEST_F(ProjectFolders, leaveRoomForTheConcert)
+{
+    pelion::UsedFiles songs;
+    for (int i = 0; i < 14; ++i)
+        songs.sounds.insert(makeSound(stage.folder, "library/" + std::to_string(i) + ".wav", "synth 0.35 sine 330"));
+    if (::unshare(CLONE_NEWNS) != 0 || ::mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0
+        || ::mount("tmpfs", show.c_str(), "tmpfs", 0, "size=1m") != 0)
+        GTEST_SKIP() << "only the administrator can mount a disk";
+    pelion::FileCollector collector(pelion::ProjectFolder(concert), {.sounds = true}, {});
+    EXPECT_EQ(collector.run(songs), kFileOk);
+    EXPECT_GT(collector.copies.size(), 1U);
+    EXPECT_GT(collector.tooLarge.size(), 1U);
+    const auto disk = fs::space(show);
+    EXPECT_GE(disk.available, disk.capacity / 10);
+    ::umount2(show.c_str(), MNT_DETACH);
+}
+
 // A concert from a stranger can name any file of the user, and its folder can contain links.
 TEST_F(ProjectFolders, takeOnlySoundAndInstruments)
 {
@@ -365,6 +442,25 @@ TEST_F(ProjectFolders, takeOnlySoundAndInstruments)
     EXPECT_EQ(filesIn(show), Files({"Audio Files/Intro.wav"}));
     EXPECT_EQ(collector.copies.size(), 1U);
     EXPECT_EQ(collector.unreadable, std::vector<std::string>({diary, program, diary, program}));
+}
+
+// Somebody who can write to the folder of the songs puts a link in the place of one.
+TEST_F(ProjectFolders, takeNoPrivateSongToWhichTheLinkOfSomebodyElseLeads)
+{
+    const fs::path song = makeSound(stage.folder, "private.wav", "synth 0.5 sine 330");
+    const auto link = library / "Intro.wav";
+    fs::copy_file(song, link);
+    load(stage.addPlugIn(kPnPlayback), link);
+    ASSERT_TRUE(save(concert));
+    fs::remove(link);
+    fs::create_symlink(song, link);
+    fs::remove_all(show / "Audio Files");
+    if (::lchown(link.c_str(), 4321, gid_t(-1)) != 0)
+        GTEST_SKIP() << "only the administrator can make links for others";
+    const PnConsolidation move {.loops = kPnMoveFiles};
+    EXPECT_EQ(PnDocumentConsolidateProject(stage.document, move, [&] { return save(concert); }), 1);
+    EXPECT_TRUE(fs::exists(song));
+    EXPECT_EQ(filesIn(show), Files());
 }
 
 TEST_F(ProjectFolders, areNotLeftThroughLinks)
@@ -470,6 +566,29 @@ TEST_F(ProjectFolders, takeTheOriginalsOnlyWhenTheConcertNamesTheCopies)
     EXPECT_NEAR(listen(piano).frequency, kSquareFrequency, 0.2);
 }
 
+// Mates save into the project meanwhile, and a program that synchronises folders brings new versions.
+TEST_F(ProjectFolders, takeNoOriginalWhoseCopyIsAnotherOne)
+{
+    const auto song = makeSound(stage.folder, "library/Intro.wav", "synth 2 sine 330 gain -6");
+    load(stage.addPlugIn(kPnPlayback), song);
+    ASSERT_TRUE(save(concert));
+    for (const bool isOriginalChanged : {true, false}) {
+        const PnConsolidation move {.loops = kPnMoveFiles};
+        EXPECT_EQ(PnDocumentConsolidateProject(stage.document, move,
+                      [&] {
+                          const bool isSaved = save(concert);
+                          const fs::path copy = stage.document->copies.at(song).path;
+                          const auto other = makeSound(
+                              stage.folder, "other.wav", isOriginalChanged ? "synth 2 sine 350" : "synth 2 sine 370");
+                          fs::copy_file(
+                              other, isOriginalChanged ? fs::path(song) : copy, fs::copy_options::overwrite_existing);
+                          return isSaved;
+                      }),
+            1);
+        EXPECT_TRUE(fs::exists(song)) << isOriginalChanged;
+    }
+}
+
 TEST_F(ProjectFolders, takeTheResourcesOfASongAlong)
 {
     const auto song = library / "Strings.sd2";
@@ -508,7 +627,7 @@ TEST_F(ProjectFolders, areCleanedOfSongsTogetherWithTheirResources)
     ASSERT_TRUE(save(concert));
     const auto used = PnDocumentUsedFiles(stage.document);
     EXPECT_TRUE(used && used->contains(fs::canonical(songs / "._Used.sd2")));
-    EXPECT_EQ(PnDocumentCleanUpProject(stage.document, {}), 1);
+    EXPECT_EQ(PnDocumentCleanUpProject(stage.document), 1);
     EXPECT_EQ(filesIn(songs), Files({"Used.sd2", "._Used.sd2"}));
     const auto trash = applicationSupportFolder(Domain::User) / "Trash/files";
     EXPECT_TRUE(fs::exists(trash / old));
@@ -552,7 +671,7 @@ TEST_F(ProjectFolders, keepTheSamplesOfAnInstrumentThatWasTriedWhenTheyAreCleane
     const auto before = numSamples();
     load(piano, show / "Sampler Instruments/Square 2.ovt");
     load(piano, show / "Sampler Instruments/Square.ovt");
-    EXPECT_EQ(PnDocumentCleanUpProject(stage.document, {}), 1);
+    EXPECT_EQ(PnDocumentCleanUpProject(stage.document), 1);
     EXPECT_EQ(numSamples(), before) << "undo can bring it back";
 }
 
@@ -569,44 +688,78 @@ TEST_F(ProjectFolders, areCleanedOfWhatNothingUses)
     fs::create_directory_symlink(outside, show / "Samples/link");
     fs::create_directories(show / "Samples/Samples");
     std::ofstream(show / "mine.txt") << "x";
-    const PnStoredProject other {data, concert};
+    const auto other = [stored = PnStoredProject {data, concert}] { return std::vector {stored}; };
     open(concert);
     const std::pair<fs::path, std::vector<uint8_t>> settings[] {
         {"Mine.patch/Organ/000 Organ.cst", PnStripGetData(stage.document, organ)},
         {"Plug-In Settings/Organ.pst", PnInsertGetData(stage.document, organ, 0)},
     };
     PnStripDelete(stage.document, organ);
-    EXPECT_EQ(PnDocumentCleanUpProject(stage.document, {}), 1);
+    EXPECT_EQ(PnDocumentCleanUpProject(stage.document), 1);
     EXPECT_TRUE(fs::exists(show / "Sampler Instruments/Square 2.ovt")) << "undo can bring it back";
 
     ASSERT_TRUE(save(concert));
     open(concert);
-    EXPECT_EQ(PnDocumentCleanUpProject(stage.document, {&other, 1}), 1);
+    EXPECT_EQ(PnDocumentCleanUpProject(stage.document, other), 1);
     EXPECT_TRUE(fs::exists(show / "Sampler Instruments/Square 2.ovt")) << "another concert uses it";
     const auto user = stage.folder.path() / "user";
+    const auto none = [] { return std::vector<PnStoredProject>(); };
     for (const auto& [name, setting] : settings) {
         for (const auto& place : {user, show}) {
             fs::create_directories((place / name).parent_path());
             ASSERT_FALSE(replaceFile(place / name, setting));
-            EXPECT_EQ(PnDocumentCleanUpProject(stage.document, {}, user), 1);
+            EXPECT_EQ(PnDocumentCleanUpProject(stage.document, none, user), 1);
             EXPECT_TRUE(fs::exists(show / "Sampler Instruments/Square 2.ovt")) << place / name;
             fs::remove(place / name);
         }
     }
-    const PnStoredProject damaged {{1, 2, 3}, concert};
-    EXPECT_EQ(PnDocumentCleanUpProject(stage.document, {&damaged, 1}), 0);
+    const auto damaged = [&] { return std::vector {PnStoredProject {{1, 2, 3}, concert}}; };
+    EXPECT_EQ(PnDocumentCleanUpProject(stage.document, damaged), 0);
     PnApplicationSetLiveMode(true);
-    EXPECT_EQ(PnDocumentCleanUpProject(stage.document, {}), 0);
+    EXPECT_EQ(PnDocumentCleanUpProject(stage.document), 0);
     PnApplicationSetLiveMode(false);
     EXPECT_TRUE(fs::exists(show / "Sampler Instruments/Square 2.ovt"));
 
-    EXPECT_EQ(PnDocumentCleanUpProject(stage.document, {}), 1);
+    EXPECT_EQ(PnDocumentCleanUpProject(stage.document), 1);
     EXPECT_FALSE(fs::exists(show / "Sampler Instruments/Square 2.ovt"));
     EXPECT_TRUE(fs::exists(show / "Sampler Instruments/Square.ovt"));
     EXPECT_TRUE(fs::exists(outside / "keep.wav"));
     EXPECT_TRUE(fs::exists(show / "mine.txt"));
     open(concert);
     EXPECT_NEAR(listen(piano).frequency, kSquareFrequency, 0.2);
+}
+
+TEST_F(ProjectFolders, keepWhatOthersChangeWhileTheUserIsAskedWhatToCleanUp)
+{
+    ASSERT_TRUE(save(concert));
+    const auto songs = show / "Audio Files", mine = stage.folder.path() / "mine";
+    for (const auto* name : {"gigs/Show/Audio Files/Old.wav", "gigs/Show/Audio Files/New mix.wav",
+             "gigs/Show/Audio Files/Of a mate.wav", "gigs/Show/Samples/Kit/Snare.wav", "mine/Kit/Snare.wav"}) {
+        fs::create_directories((stage.folder.path() / name).parent_path());
+        makeSound(stage.folder, name, "synth 0.1 sine 330");
+    }
+    const int32_t track = stage.addPlugIn(kPnPlayback);
+    load(track, songs / "Of a mate.wav");
+    const PnStoredProject ofMate {PnDocumentGetData(stage.document), concert};
+    PnStripDelete(stage.document, track);
+    ASSERT_TRUE(save(concert));
+    open(concert);
+
+    std::vector<PnStoredProject> others;
+    const auto change = [&](const std::vector<std::string>& names) {
+        EXPECT_EQ(names.size(), 4U);
+        makeSound(stage.folder, "gigs/Show/Audio Files/New mix.wav", "synth 0.2 sine 330");
+        others = {ofMate};
+        fs::rename(show / "Samples", show / "away");
+        fs::create_directory_symlink(mine, show / "Samples");
+        return true;
+    };
+    EXPECT_EQ(PnDocumentCleanUpProject(
+                  stage.document, [&] { return others; }, {}, change),
+        1);
+    EXPECT_EQ(filesIn(songs), Files({"New mix.wav", "Of a mate.wav"}));
+    EXPECT_TRUE(fs::exists(mine / "Kit/Snare.wav"));
+    EXPECT_TRUE(fs::exists(show / "away/Kit/Snare.wav"));
 }
 
 TEST_F(ProjectFolders, keepTheirOwnFilesWhenAnotherHadTheNameBefore)

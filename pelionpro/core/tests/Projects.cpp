@@ -1,4 +1,5 @@
 // Projects and settings as bytes: they come back as they were, and damaged ones do no harm.
+#include <chrono>
 #include <fstream>
 #include <random>
 
@@ -9,6 +10,7 @@
 #include "pelionpro/core/tests/Stage.h"
 #include "platform/base/Folders.h"
 #include "platform/testing/Benchmark.h"
+#include "platform/testing/Eventually.h"
 
 using namespace pelion;
 
@@ -113,6 +115,45 @@ TEST(Projects, keepWhatThisVersionDoesNotKnow)
     EXPECT_EQ(insert->name, "Somebody's Echo");
     EXPECT_FALSE(insert->isLoaded);
     EXPECT_EQ(PnDocumentGetData(stage.document), data);
+}
+
+// Names come from anywhere: users paste them, and archives hold them.
+TEST(Projects, openAgainWhateverTheirNamesAre)
+{
+    const std::string longName(100'001, 'x');
+    std::string umlauts = "x";
+    for (int i = 0; i < 50'000; ++i)
+        umlauts += "ü";
+    const std::pair<std::string, std::string> cases[] = {
+        {std::string("a\0b", 3), "a"}, {longName, longName.substr(0, 65535)}, {umlauts, umlauts.substr(0, 65535)}};
+    for (const auto& [name, expected] : cases) {
+        const Stage stage;
+        const int32_t strip = PnStripCreate(stage.document, kPnAudioStrip, 0);
+        PnStripSetName(stage.document, strip, name);
+        ASSERT_EQ(PnDocumentOpen(PnDocumentGetData(stage.document), "", stage.document), 0) << expected.size();
+        EXPECT_EQ(PnStripGetName(stage.document, strip), expected);
+    }
+}
+
+TEST(Projects, ofStrangersAreNotReadForMinutes)
+{
+    ProjectData project;
+    StripData& strip = project.strips.emplace_back();
+    strip.instance = PnInstance(kPnAudioStrip, 0);
+    PlugInData& plugIn = strip.slots[5].emplace();
+    ASSERT_TRUE(readProject(writeProject(project)));
+    plugIn.values.resize(1'000'000);
+    EXPECT_FALSE(readProject(writeProject(project))) << "more parameters than a plug-in can have";
+    plugIn.values.clear();
+    strip.unknown.resize(1'000'000);
+    EXPECT_FALSE(readProject(writeProject(project))) << "that each copy of the strip would have, too";
+
+    strip.unknown.clear();
+    for (int i = 0; i < 1'000'000; ++i)
+        project.originals["/concerts/Copy " + std::to_string(i)] = "/music/Song.wav";
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_TRUE(readProject(writeProject(project), "/concerts/A.concert")) << "without looking for all of these files";
+    EXPECT_LT(std::chrono::steady_clock::now() - start, patience);
 }
 
 TEST(Projects, damagedOnesAreRefusedOrOpened)

@@ -100,18 +100,36 @@ TEST(Recording, endsInOrderWhenTheSampleRateChanges)
     EXPECT_GT(measureSound(file).frames, Stage::kRate / 5);
 }
 
-TEST(Recording, endsInOrderWhenItsFileIsNotWhereTheNextEngineLooks)
+// Others may be able to write to the folder of recordings.
+TEST(Recording, goesOnInItsOwnFileWhateverIsPutInItsPlace)
+{
+    Stage stage;
+    const auto precious = stage.folder.write("private/settings", "precious");
+    const auto file = stage.folder.path() / "a.aif", moved = stage.folder.path() / "b.aif";
+    ASSERT_EQ(PnRecordStart(file, 0, unexpected), PnRecordError::None);
+    stage.pass(0.3);
+    std::filesystem::rename(file, moved);
+    std::filesystem::create_symlink(precious, file);
+    PnRuntime::shared().audio.restart(pelion::AudioHost::Choice(PnRuntime::shared().audio.choice()));
+    const auto before = std::filesystem::file_size(moved);
+    stage.pass(0.3);
+    EXPECT_EQ(PnRecordStop(), PnRecordError::None);
+    EXPECT_EQ(std::filesystem::file_size(precious), 8U);
+    EXPECT_GT(std::filesystem::file_size(moved), before);
+    EXPECT_GT(measureSound(moved).frames, Stage::kRate / 5);
+}
+
+TEST(Recording, endsInOrderWhenItsFileIsGoneBeforeTheNextEngineStarts)
 {
     Stage stage;
     std::optional<PnRecordError> ended;
     ASSERT_EQ(PnRecordStart(stage.folder.path() / "a.aif", 0, [&](PnRecordError error) { ended = error; }),
         PnRecordError::None);
     stage.pass(0.3);
-    std::filesystem::rename(stage.folder.path() / "a.aif", stage.folder.path() / "b.aif");
+    std::filesystem::remove(stage.folder.path() / "a.aif");
     PnRuntime::shared().audio.restart(pelion::AudioHost::Choice(PnRuntime::shared().audio.choice()));
     EXPECT_TRUE(eventually([&] { return ended.has_value(); }, [&] { PnApplicationIdle(stage.document); }));
-    EXPECT_EQ(ended, PnRecordError::None);
-    EXPECT_GT(measureSound(stage.folder.path() / "b.aif").frames, Stage::kRate / 5);
+    EXPECT_FALSE(PnRecordIsOn());
 }
 
 TEST(Recording, returnsAFailureThatWasNotToldYetWhenItIsStopped)

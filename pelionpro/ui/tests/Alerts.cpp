@@ -1,6 +1,9 @@
 // Messages of the engine framework on the screen.
 #include <gtest/gtest.h>
 
+#include <QApplication>
+#include <QTimer>
+
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/PnCallbacks.h"
 #include "pelionpro/ui/PnAlertCollector.h"
@@ -42,6 +45,31 @@ TEST(Alerts, waitForTheEndOfLiveModeUnlessTheUserAskedForIt)
     PnApplicationIdle(nullptr);
     EXPECT_TRUE(eventually([&] { return answer.messages().size() == 2; }));
     EXPECT_EQ(answer.messages().last(), "The instrument \"Piano\" was not found.");
+    PnAlertCollector::releaseSharedInstance();
+}
+
+TEST(Alerts, closeOnceNothingThatTheySayHolds)
+{
+    auto& collector = PnAlertCollector::sharedInstance();
+    bool isKeyboardMissing = true, isPedalMissing = true;
+    collector.add("The keyboard is not connected.", [&] { return isKeyboardMissing; });
+    collector.add("The pedal is not connected.", [&] { return isPedalMissing; });
+    const auto isOpen = [] { return QApplication::activeModalWidget() != nullptr; };
+    bool staysOpen = false;
+    QTimer timer;
+    QObject::connect(&timer, &QTimer::timeout, [&] {
+        if (!isOpen())
+            return;
+        timer.stop();
+        isKeyboardMissing = false;
+        collector.checkAgain();
+        staysOpen = isOpen();
+        isPedalMissing = false;
+        collector.checkAgain();
+    });
+    timer.start(10);
+    EXPECT_TRUE(eventually([&] { return !timer.isActive() && !isOpen(); }));
+    EXPECT_TRUE(staysOpen) << "the pedal is still missing";
     PnAlertCollector::releaseSharedInstance();
 }
 

@@ -126,12 +126,15 @@ TEST_F(OwnWindows, leaveTheProgramItsKeys)
     const auto* view = window->findChild<PlugInOwnView*>();
     ASSERT_TRUE(view);
     ASSERT_TRUE(becomesActive(*window));
-    const auto at = view->mapToGlobal(view->rect().center());
-    outputOf("xdotool mousemove " + std::to_string(at.x()) + " " + std::to_string(at.y()));
-
     auto& probe = TestBundles::probe();
-    outputOf("xdotool key a");
-    EXPECT_TRUE(eventually([&] { return probe.numKeys == 1; }));
+    const int atFirst = probe.numKeys;
+    // The plug-in's own part of the window may appear later.
+    ASSERT_TRUE(eventually([&] {
+        const auto at = view->mapToGlobal(view->rect().center());
+        outputOf("xdotool mousemove " + std::to_string(at.x()) + " " + std::to_string(at.y()));
+        outputOf("xdotool key a");
+        return within(std::chrono::milliseconds(500), [&] { return probe.numKeys > atFirst; });
+    }));
     outputOf("xdotool key ctrl+period");
     EXPECT_TRUE(eventually([&] { return numPanics == 1; }));
     const int before = probe.numKeys;  // Ctrl itself

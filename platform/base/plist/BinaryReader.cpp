@@ -42,10 +42,7 @@ std::string fromUtf16(std::span<const uint8_t> units)
 // Reads each object once, however often it is referred to; the values share their memory.
 class BinaryReader {
 public:
-    explicit BinaryReader(std::span<const uint8_t> data)
-        : m_data(data.data()), m_size(data.size()), m_limit(m_size + (64 << 20))
-    {
-    }
+    explicit BinaryReader(std::span<const uint8_t> data) : m_data(data.data()), m_size(data.size()) {}
 
     Value read()
     {
@@ -58,6 +55,7 @@ public:
         require(isNumberSize(m_offsetSize) && isNumberSize(m_referenceSize), "The property list's trailer is damaged.");
         const auto end = m_size - trailerSize;
         require(m_offsets <= end && count <= (end - m_offsets) / m_offsetSize, "The property list's table is cut off.");
+        Extent().add({.values = count});
         m_objects.resize(count);
         return object(bytes::loadBig<uint64_t>(trailer + 16), 0).value;
     }
@@ -67,8 +65,8 @@ private:
 
     struct Object {
         Value value;
-        uint64_t size = 0;  // of the value written out in full: one for each part, and the bytes of texts and data
-        int height = 0;     // how deep lists and dictionaries lie in it
+        Extent extent;   // of the value written out in full
+        int height = 0;  // how deep lists and dictionaries lie in it
         enum { Unread, Reading, Read } state = Unread;
     };
 
@@ -83,9 +81,8 @@ private:
         require(object.state == Object::Unread, "The property list contains itself.");
         checkDepth(depth);
         object.state = Object::Reading;
-        object.size = 1;
+        object.extent.values = 1;
         fill(object, number(m_offsets + index * m_offsetSize, m_offsetSize), depth);
-        require(object.size <= m_limit, "The property list is too large when expanded.");
         checkDepth(object.height);
         object.state = Object::Read;
         return object;
@@ -163,7 +160,7 @@ private:
     {
         take(at, count, m_referenceSize);
         List values;
-        allocate(count);
+        m_members.add({.values = count});
         values.reserve(count);
         for (uint64_t i = 0; i < count; ++i)
             values.push_back(member(object, at + i * m_referenceSize, depth));
@@ -178,7 +175,7 @@ private:
         for (uint64_t i = 0; i < count; ++i) {
             const auto key = member(object, at + i * m_referenceSize, depth);
             require(key.text(), "The property list has a dictionary whose key is no text.");
-            allocate(1 + key.text()->size());
+            m_members.add({1, key.text()->size()});
             map.insert_or_assign(*key.text(), member(object, values + i * m_referenceSize, depth));
         }
         return map;
@@ -187,9 +184,8 @@ private:
     Value member(Object& owner, uint64_t reference, int depth)
     {
         const auto& member = object(number(reference, m_referenceSize), depth + 1);
-        owner.size += member.size;
+        owner.extent.add(member.extent);
         owner.height = std::max(owner.height, member.height + 1);
-        require(owner.size <= m_limit, "The property list is too large when expanded.");
         return member.value;
     }
 
@@ -197,16 +193,9 @@ private:
     std::span<const uint8_t> payload(Object& object, uint64_t at, uint64_t count, uint64_t width)
     {
         const auto* from = take(at, count, width);
-        object.size += count * width;
-        allocate(count * width);
+        object.extent.bytes = count * width;
+        m_payloads.add({.bytes = object.extent.bytes});
         return {from, count * width};
-    }
-
-    // Objects can overlap in the file, so its size alone does not limit theirs.
-    void allocate(uint64_t amount)
-    {
-        m_allocated += amount;
-        require(m_allocated <= m_limit, "The property list is too large when expanded.");
     }
 
     // `count` elements of `width` bytes, which all lie before the end.
@@ -227,8 +216,8 @@ private:
 
     const uint8_t* m_data;
     uint64_t m_size;
-    uint64_t m_limit;
-    uint64_t m_allocated = 0;
+    // Of all objects. They can overlap in the file, so that its size does not limit theirs.
+    Extent m_payloads, m_members;
     uint64_t m_offsets = 0;
     uint8_t m_offsetSize = 0;
     uint8_t m_referenceSize = 0;

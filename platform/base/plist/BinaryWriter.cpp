@@ -108,10 +108,11 @@ private:
         return value.visit([this, depth](const auto& content) { return add(content, depth); });
     }
 
-    // Equal plain values are stored once.
+    // Equal plain values are stored once, but the reader counts each.
     uint32_t add(const auto& plain, size_t)
     {
         const auto [known, isNew] = m_plain.try_emplace(encoded(plain), uint32_t(m_objects.size()));
+        m_extent.add({1, known->first.size()});
         if (isNew)
             m_objects.push_back({known->first, {}});
         return known->second;
@@ -143,12 +144,14 @@ private:
 
     uint32_t begin(Bytes head)
     {
+        m_extent.add({.values = 1});
         m_objects.push_back({std::move(head), {}});
         return uint32_t(m_objects.size() - 1);
     }
 
     std::vector<Object> m_objects;
     std::unordered_map<Bytes, uint32_t> m_plain;
+    Extent m_extent;
 };
 
 }  // namespace

@@ -5,6 +5,7 @@
 
 #include <stdexcept>
 
+#include "platform/base/LargestSizes.h"
 #include "platform/base/plist/PropertyList.h"
 
 namespace plist::detail {
@@ -19,7 +20,21 @@ inline void require(bool condition, const char* problem)
         throw Error(problem);
 }
 
-inline void checkDepth(size_t depth) { require(depth <= maxDepth, "The property list nests too deep."); }
+inline void checkDepth(size_t depth) { require(depth <= largest::nestedValues, "The property list nests too deep."); }
+
+// What a value takes in memory, with all that is in it.
+struct Extent {
+    uint64_t values = 0;
+    uint64_t bytes = 0;  // of texts and data
+
+    // Throws if that is more than a property list may have.
+    void add(const Extent& other)
+    {
+        values += other.values;
+        bytes += other.bytes;
+        require(values <= largest::valuesInArchive && bytes <= largest::archive, "The property list is too large.");
+    }
+};
 
 inline Uid uidOf(uint64_t index)
 {

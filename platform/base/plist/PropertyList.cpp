@@ -59,6 +59,7 @@ bool Value::operator==(const Value& other) const
 Value read(std::span<const uint8_t> bytes, std::string* error)
 {
     try {
+        detail::Extent().add({.bytes = bytes.size()});
         const bool isBinary =
             std::string_view(reinterpret_cast<const char*>(bytes.data()), bytes.size()).starts_with("bplist0");
         auto value = isBinary ? detail::readBinary(bytes) : detail::readXml(bytes);
@@ -74,7 +75,9 @@ Value read(std::span<const uint8_t> bytes, std::string* error)
 Data write(const Value& value, Format format, std::string* error)
 {
     try {
-        return format == Format::Binary ? detail::writeBinary(value) : detail::writeXml(value);
+        auto bytes = format == Format::Binary ? detail::writeBinary(value) : detail::writeXml(value);
+        detail::Extent().add({.bytes = bytes.size()});
+        return bytes;
     } catch (const detail::Error& problem) {
         if (error)
             *error = problem.what();

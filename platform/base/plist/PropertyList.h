@@ -1,6 +1,6 @@
 // Property lists: trees of plain values in definition files, archives and file records, in the standard binary and XML
-// formats. The reader is safe for untrusted input: it limits nesting and expanded size. Thread-safe. Application code
-// uses the same with QVariant: platform/model/archives/PropertyList.h.
+// formats. The reader is safe for untrusted input: it limits nesting and size as LargestSizes.h says. Thread-safe.
+// Application code uses the same with QVariant: platform/model/archives/PropertyList.h.
 //
 //     const auto bytes = plist::write(plist::Dictionary {{"name", "Kick"}, {"key", 36}}, plist::Format::Binary);
 //     const auto record = plist::read(bytes);
@@ -21,9 +21,6 @@
 namespace plist {
 
 enum class Format { Xml = 100, Binary = 200 };
-
-// Limit for nested lists and dictionaries, for reading and writing.
-constexpr int maxDepth = 512;
 
 class Value;
 using Data = std::vector<uint8_t>;
@@ -118,12 +115,11 @@ private:
         m_value;
 };
 
-// Parses either format. Returns an empty value, with the reason in `error`, if the bytes are damaged, nested too
-// deeply, or would expand out of proportion.
+// Parses either format. Returns an empty value, with the reason in `error`, if the bytes are damaged or exceed a limit.
 Value read(std::span<const uint8_t> bytes, std::string* error = nullptr);
 
-// Serialises a value; equal values give equal bytes. Returns empty data, with the reason in `error`, if the value is
-// nested too deeply or contains an empty value. Characters that XML cannot represent are dropped in that format.
+// Serialises a value; equal values give equal bytes. Returns empty data, with the reason in `error`, if the value
+// exceeds a limit or contains an empty value. Characters that XML cannot represent are dropped in that format.
 Data write(const Value& value, Format format, std::string* error = nullptr);
 
 }  // namespace plist

@@ -93,7 +93,6 @@ public:
         if (!m_parser)
             throw std::bad_alloc();
         setHandlers();
-        require(bytes.size() <= INT32_MAX, "The property list is too large.");
         const auto* text = reinterpret_cast<const char*>(bytes.data());
         const bool isWellFormed = XML_Parse(m_parser.get(), text, int(bytes.size()), true) == XML_STATUS_OK;
         if (m_failure)
@@ -156,6 +155,7 @@ private:
         } else {
             const auto& parent = m_open.back();
             checkDepth(m_open.size() - 1);
+            m_extent.add({.values = 1});
             require(parent.hasMembers(), "The property list has an element inside a plain value.");
             if (parent.name == "dict")
                 require(parent.key || name == "key", "The property list has a value without a key.");
@@ -204,6 +204,7 @@ private:
     const std::unique_ptr<XML_ParserStruct, decltype(&XML_ParserFree)> m_parser {
         XML_ParserCreate(nullptr), XML_ParserFree};
     std::vector<Element> m_open;
+    Extent m_extent;
     bool m_hasBegun = false;
     std::exception_ptr m_failure;
     Value m_result;
@@ -258,6 +259,7 @@ private:
     void addValue(const Value& value)
     {
         checkDepth(m_depth);
+        m_extent.add({.values = 1});
         value.visit([this](const auto& content) { add(content); });
     }
 
@@ -299,6 +301,7 @@ private:
         line("<dict>");
         ++m_depth;
         for (const auto& [key, member] : dictionary) {
+            m_extent.add({.values = 1});
             element("key", escaped(key));
             addValue(member);
         }
@@ -306,13 +309,18 @@ private:
         line("</dict>");
     }
 
-    void line(std::string_view text) { m_text.append(m_depth, '\t').append(text) += '\n'; }
+    void line(std::string_view text)
+    {
+        m_extent.add({.bytes = text.size()});
+        m_text.append(m_depth, '\t').append(text) += '\n';
+    }
     void element(const std::string& name, const std::string& content)
     {
         line('<' + name + '>' + content + "</" + name + '>');
     }
 
     std::string m_text;
+    Extent m_extent;
     size_t m_depth = 0;
 };
 

@@ -23,13 +23,14 @@ namespace {
 
 constexpr uid_t stranger = 4321;
 
-// A stranger who keeps exchanging the folder "shared/trap" for a link to the user's private folder.
+// A stranger who keeps exchanging the item "shared/trap" for a link to the user's private folder.
 class Exchange {
 public:
-    explicit Exchange(const TemporaryFolder& folder)
+    explicit Exchange(const TemporaryFolder& folder, uid_t owner = ::geteuid())
         : m_trap(folder.path() / "shared/trap"), m_link(folder.path() / "link")
     {
         fs::create_directory_symlink(folder.path() / "private", m_link);
+        EXPECT_EQ(::lchown(m_link.c_str(), owner, gid_t(-1)), 0);
         m_thread = std::thread([this] {
             while (!m_ends) {
                 ::renameat2(AT_FDCWD, m_trap.c_str(), AT_FDCWD, m_link.c_str(), RENAME_EXCHANGE);
@@ -49,6 +50,9 @@ private:
     std::atomic<bool> m_ends = false;
     std::thread m_thread;
 };
+
+// Others get through the temporary folder, which belongs to the user alone at first.
+void openWayThrough(const TemporaryFolder& folder) { fs::permissions(folder.path(), fs::perms(0711)); }
 
 }  // namespace
 
@@ -85,6 +89,45 @@ TEST(HeldFolders, areCopiedWithoutWhatALinkInTheirPlaceLeadsTo)
         ASSERT_FALSE(leaks("shared", "trap/diary.txt"));
         ASSERT_FALSE(leaks("shared/trap/diary.txt", {}));
     }
+}
+
+// The progress of a large file is the moment at which the stranger acts.
+TEST(HeldFolders, areFilledWithoutWhatALinkInTheirPlaceLeadsTo)
+{
+    const TemporaryFolder folder;
+    const fs::path diary = folder.write("private/diary.txt", "secret");
+    fs::permissions(diary, fs::perms::owner_read | fs::perms::owner_write);
+    const std::string large(1 << 24, 'x');
+    folder.write("Show/Intro.wav", large);
+    folder.write("Show/Outro.wav", large);
+    fs::create_directory(folder.path() / "shared");
+    const auto copyWhile = [&](const char* name, const fs::path& place, const fs::path& target) {
+        bool isDone = false;
+        const auto exchange = [&](const fs::path&, int) {
+            if (std::exchange(isDone, true))
+                return;
+            fs::rename(place, folder.path() / "shared/away");
+            fs::create_symlink(target, place);
+        };
+        EXPECT_FALSE(copyItem(folder.path() / name, folder.path() / "shared" / fs::path(name).filename(),
+            {.unlocks = true, .progress = exchange}));
+        EXPECT_TRUE(isDone);
+        removeItem(folder.path() / "shared/away");
+    };
+    copyWhile("Show", folder.path() / "shared/Show", diary.parent_path());
+    copyWhile("Show/Intro.wav", folder.path() / "shared/Intro.wav", diary);
+    EXPECT_EQ(std::distance(fs::directory_iterator(diary.parent_path()), {}), 1);
+    EXPECT_EQ(fs::status(diary).permissions(), fs::perms::owner_read | fs::perms::owner_write);
+}
+
+TEST(HeldFolders, leadToNothingBehindALinkInThem)
+{
+    const TemporaryFolder folder;
+    fs::create_symlink(folder.write("private/diary.txt", "secret"), folder.path() / "Intro.wav");
+    const HeldFolder held(folder.path());
+    EXPECT_TRUE(readFile(folder.path() / "Intro.wav"));
+    EXPECT_FALSE(readFile(held.path() / "Intro.wav"));
+    EXPECT_FALSE(held.fileAt("Intro.wav"));
 }
 
 // Whoever runs such a file has the rights of its owner, which the copy would give away.
@@ -149,6 +192,7 @@ TEST(HeldFolders, linksOfOthersAreReplacedUnlessTheyStayInTheirFolder)
 TEST(HeldFolders, areNotReachedThroughLinksOfOthersToPrivateOnes)
 {
     const TemporaryFolder folder;
+    openWayThrough(folder);
     const auto settings = folder.write("private/settings", "mine");
     folder.write("open/settings", "ours");
     fs::permissions(folder.path() / "open", fs::perms::others_write, fs::perm_options::add);
@@ -176,6 +220,25 @@ TEST(HeldFolders, areNotReachedThroughLinksOfOthersToPrivateOnes)
     EXPECT_EQ(fs::file_size(settings), 11U);
 }
 
+// As an archive or a stick has left it there.
+TEST(HeldFolders, areNotReachedThroughLinksOfOthersToOpenOnesInAClosedHome)
+{
+    const TemporaryFolder folder;
+    openWayThrough(folder);
+    const auto list = folder.write("home/Samples/list.txt", "mine");
+    const auto link = folder.path() / "Exports", file = link / "list.txt";
+    fs::permissions(folder.path() / "home/Samples", fs::perms(0777));
+    fs::create_directory_symlink("home/Samples", link);
+    if (::lchown(link.c_str(), stranger, gid_t(-1)) != 0)
+        GTEST_SKIP() << "only the administrator can make links for others";
+    fs::permissions(folder.path() / "home", fs::perms(0700));
+    EXPECT_EQ(replaceFile(file, "theirs"), std::errc::operation_not_permitted);
+    EXPECT_EQ(fs::file_size(list), 4U);
+    fs::permissions(folder.path() / "home", fs::perms(0711));
+    EXPECT_FALSE(replaceFile(file, "of the band"));
+    EXPECT_EQ(fs::file_size(list), 11U);
+}
+
 TEST(HeldFolders, areReachedThroughOwnLinksAlsoInFoldersOfAGroup)
 {
     const TemporaryFolder folder;
@@ -193,6 +256,7 @@ TEST(HeldFolders, areReachedThroughOwnLinksAlsoInFoldersOfAGroup)
 TEST(HeldFolders, areCopiedWithoutLinksOfOthersToPrivateFiles)
 {
     const TemporaryFolder folder;
+    openWayThrough(folder);
     folder.write("private/diary.txt", "secret");
     folder.write("open/Loop.wav");
     fs::permissions(folder.path() / "open", fs::perms::others_write, fs::perm_options::add);
@@ -210,4 +274,42 @@ TEST(HeldFolders, areCopiedWithoutLinksOfOthersToPrivateFiles)
     auto names = HeldFolder(folder.path() / "Copy").members(error);
     std::ranges::sort(names);
     EXPECT_EQ(names, (std::vector<fs::path> {"Intro.wav", "loops", "own", "start"}));
+}
+
+TEST(HeldFolders, areCopiedWithoutLinksThatTakeThePlaceOfOthersMeanwhile)
+{
+    const TemporaryFolder folder;
+    folder.write("private/diary.txt", "secret");
+    folder.write("shared/Intro.wav");
+    fs::create_symlink("Intro.wav", folder.path() / "shared/trap");
+    if (::lchown((folder.path() / "shared/trap").c_str(), stranger, gid_t(-1)) != 0)
+        GTEST_SKIP() << "only the administrator can make links for others";
+    const Exchange exchange(folder, stranger);
+    const auto copy = folder.path() / "copy", link = copy / "trap";
+    for (int i = 0; i < 200; ++i) {
+        ASSERT_FALSE(copyItem(folder.path() / "shared", copy, {.leavesOutLinks = true}));
+        ASSERT_TRUE(!fs::is_symlink(link) || fs::read_symlink(link) == "Intro.wav") << i;
+        removeItem(copy);
+    }
+}
+
+// A film that somebody else makes longer while it is copied: as a hole, which takes no room on his disk.
+TEST(HeldFolders, areCopiedWithoutFillingTheDiskWithHoles)
+{
+    const TemporaryFolder folder;
+    const fs::path film = folder.write("film", std::string(1 << 24, 'x')), copy = folder.path() / "copy";
+    constexpr uintmax_t size = 1 << 26;
+    EXPECT_FALSE(copyFile(film, copy, [&](int) {
+        if (fs::file_size(film) == size)
+            return;
+        fs::resize_file(film, size - 3);
+        std::ofstream(film, std::ios::app) << "end";
+    }));
+    struct stat item {};
+    ASSERT_EQ(::stat(copy.c_str(), &item), 0);
+    EXPECT_EQ(uintmax_t(item.st_size), size);
+    EXPECT_LT(item.st_blocks * 512, 1 << 25);
+    const auto contents = readFile(copy);
+    ASSERT_TRUE(contents);
+    EXPECT_EQ(std::string(contents->end() - 4, contents->end()), std::string("\0end", 4));
 }

@@ -2,6 +2,8 @@
 // damaged files.
 #include <gtest/gtest.h>
 
+#include "platform/base/Bytes.h"
+#include "platform/base/LargestSizes.h"
 #include "platform/base/plist/PropertyList.h"
 
 namespace {
@@ -44,7 +46,7 @@ TEST(PropertyLists, xmlOfOtherWritersIsRead)
 TEST(PropertyLists, nestingIsLimitedAlikeWhenReadAndWritten)
 {
     Value deepest = 1;
-    for (int depth = 0; depth < maxDepth; ++depth)
+    for (int depth = 0; depth < largest::nestedValues; ++depth)
         deepest = List {deepest};
     for (const auto format : {Format::Xml, Format::Binary}) {
         EXPECT_TRUE(read(write(deepest, format)) == deepest);
@@ -55,6 +57,35 @@ TEST(PropertyLists, nestingIsLimitedAlikeWhenReadAndWritten)
         xml += "<array>";
     EXPECT_FALSE(readText(xml, &error));
     EXPECT_EQ(error, "The property list nests too deep.");
+}
+
+TEST(PropertyLists, sizeIsLimitedAlikeWhenReadAndWritten)
+{
+    const Value longest = List(largest::valuesInArchive - 1, true);
+    const auto bytes = write(longest, Format::Binary);
+    EXPECT_TRUE(read(bytes) == longest);
+    std::string error;
+    EXPECT_TRUE(write(List {longest, longest}, Format::Binary, &error).empty());
+    EXPECT_EQ(error, "The property list is too large.");
+
+    // Lists of lists that each hold the one before a hundred times.
+    Value nested = List(100, true);
+    for (int depth = 0; depth < 4; ++depth)
+        nested = List(100, nested);
+    for (const auto format : {Format::Xml, Format::Binary})
+        EXPECT_TRUE(write(nested, format).empty());
+
+    // A table for far more objects than the file needs to expand, as compressed files can hold it.
+    Data table(64 << 20, 8);
+    constexpr std::string_view head = "bplist00";
+    std::ranges::copy(head, table.begin());
+    std::ranges::fill(std::span(table).last(32), 0);
+    const auto trailer = std::span(table).last(26);
+    trailer[0] = trailer[1] = 1;
+    bytes::storeBig<uint64_t>(&trailer[2], table.size() - 40);
+    bytes::storeBig<uint64_t>(&trailer[18], 8);
+    EXPECT_FALSE(read(table, &error));
+    EXPECT_EQ(error, "The property list is too large.");
 }
 
 TEST(PropertyLists, damagedUtf8IsWrittenAsReplacementCharacters)

@@ -1,8 +1,12 @@
 #include "platform/base/ReadFile.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <csignal>
+
+#include "platform/base/Descriptor.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
@@ -28,6 +32,28 @@ TEST(ReadFile, readsWholeFilesAndNothingElse)
     EXPECT_FALSE(error);
     EXPECT_FALSE(readFile(folder.path() / "text", text.size() - 1, &error));
     EXPECT_EQ(error, std::errc::file_too_large);
+}
+
+// File servers hold a lease on a file while somebody uses it elsewhere. Anybody can on his own files.
+TEST(ReadFile, waitsForAFileInUseOnlyAsLongAsAServerNeeds)
+{
+    const TemporaryFolder folder;
+    const auto path = folder.write("song", "la la");
+    static int leased = -1;
+    const Descriptor holder(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    leased = holder.get();
+    const auto takeLease = [] { return ::fcntl(leased, F_SETLEASE, F_WRLCK) == 0; };
+    const auto before = std::signal(SIGIO, [](int) { ::fcntl(leased, F_SETLEASE, F_UNLCK); });
+    if (!takeLease())
+        GTEST_SKIP() << "this disk has no leases";
+    EXPECT_TRUE(readFile(path));
+
+    std::signal(SIGIO, SIG_IGN);
+    std::error_code error;
+    ASSERT_TRUE(takeLease());
+    EXPECT_FALSE(readFile(path, 100, &error)) << "the system has waited until it took the lease away";
+    EXPECT_EQ(error, std::errc::device_or_resource_busy);
+    std::signal(SIGIO, before);
 }
 
 }  // namespace

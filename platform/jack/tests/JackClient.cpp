@@ -204,6 +204,34 @@ TEST(JackClient, isOverloadedOnlyByItsOwnWork)
         clients[i].remove(work[i]);
 }
 
+// The first cycles take longer, as all is prepared for the new rate.
+TEST(JackClient, isNotOverloadedByTheReturnOfItsServer)
+{
+    struct Start : CountingPart {
+        void serverComes() override { numSlow = 5; }
+        void play(const JackCycle& cycle) override
+        {
+            const uint64_t period = cycle.frames * uint64_t(1'000'000'000) / cycle.rate;
+            for (const uint64_t start = threadNanoseconds(); numSlow > 0 && threadNanoseconds() - start < 2 * period;) {
+            }
+            numSlow -= numSlow > 0;
+        }
+        std::atomic<int> numSlow = 0;
+    };
+    JackServer server;
+    JackClient client("Corvina", server.name());
+    Start start;
+    client.add(start);
+    for (const uint32_t rate : {44100, 48000}) {
+        server.stop();
+        ASSERT_TRUE(eventually([&] { return !client.isOnline(); }));
+        server.start(rate, 1024);
+        ASSERT_TRUE(eventually([&] { return client.rate() == rate && client.isOnline() && start.numSlow == 0; }));
+        EXPECT_TRUE(staysTrue([&] { return !client.takeOverload(); }));
+    }
+    client.remove(start);
+}
+
 TEST(JackClient, connectsPortsThatComeBack)
 {
     JackServer server;

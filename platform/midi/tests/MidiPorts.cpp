@@ -160,8 +160,31 @@ TEST(MidiPorts, portsComeBackToTheirNumbers)
             server.kill();
             server.start();
         } else {
+            first->numConnections = 2;
             EXPECT_EQ(*port, *first);
         }
+    }
+}
+
+// As an instrument gets its program when it is switched on.
+TEST(MidiPorts, whatIsSentAsSoonAsADeviceIsThereArrives)
+{
+    JackServer server;
+    JackClient jack("Corvina", server.name());
+    MidiPorts midi(jack);
+    bool wasThere = false;
+    const auto listening = midi.listen([&](const std::vector<MidiPort>& ports) {
+        const auto monitor = std::ranges::find(ports, "Monitor input", &MidiPort::name);
+        const bool isThere = monitor != ports.end() && monitor->isOnline;
+        if (isThere && !std::exchange(wasThere, isThere))
+            midi.send(monitor->number, Bytes {0xC0, 7});
+        wasThere = isThere;
+    });
+    for (int round = 0; round < 5; ++round) {
+        auto monitor = server.launch("stdbuf -oL jack_midi_dump Monitor");
+        EXPECT_TRUE(eventually([&] { return monitor.hasWritten("c0 07"); })) << round;
+        monitor.stop();
+        EXPECT_TRUE(waitForPort(midi, "Monitor input", false));
     }
 }
 

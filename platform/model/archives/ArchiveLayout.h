@@ -13,9 +13,6 @@
 
 namespace archiveLayout {
 
-// Limit for the nesting of objects, for writing and reading.
-constexpr int maxDepth = 1000;
-
 inline const QString null = QStringLiteral("$null");
 
 // Keys of an archive's single value and of the versions of its classes.

@@ -3,6 +3,7 @@
 #include <QScopeGuard>
 #include <algorithm>
 
+#include "platform/base/LargestSizes.h"
 #include "platform/model/archives/ArchiveLayout.h"
 
 namespace {
@@ -81,7 +82,7 @@ quint32 KeyedArchiver::indexOf(const QVariant& value)
         return 0;
     ++m_depth;
     const auto leave = qScopeGuard([this] { --m_depth; });
-    if (m_depth > archiveLayout::maxDepth)
+    if (m_depth > largest::nestedObjects)
         throw ArchiveError(QStringLiteral("The objects lie too deep in each other to be archived."));
 
     const auto type = value.metaType();

@@ -2,13 +2,11 @@
 
 #include <QScopeGuard>
 
+#include "platform/base/LargestSizes.h"
 #include "platform/model/archives/ArchiveLayout.h"
 #include "platform/model/archives/PropertyList.h"
 
 namespace {
-
-// Lists that repeatedly contain each other would otherwise take almost forever to traverse.
-constexpr quint64 maxValueSize = 1 << 24;
 
 [[noreturn]] void refuse(const QString& problem)
 {
@@ -96,7 +94,7 @@ QVariant KeyedUnarchiver::objectAt(quint32 index)
     }
     if (m_entry) {
         m_entry->size += entry.size;
-        if (m_entry->size > maxValueSize)
+        if (m_entry->size > largest::valuesInArchive)  // of lists that contain each other repeatedly
             refuse(QStringLiteral("a value is too large."));
     }
     return entry.value;
@@ -104,7 +102,7 @@ QVariant KeyedUnarchiver::objectAt(quint32 index)
 
 void KeyedUnarchiver::read(Entry& entry, const QVariantMap& fields)
 {
-    if (m_depth >= archiveLayout::maxDepth)
+    if (m_depth >= largest::nestedObjects)
         refuse(QStringLiteral("its objects lie too deep in each other."));
     const auto classIndex = referenceIn(fields.value("$class"));
     if (!classIndex || *classIndex >= m_entries.size())

@@ -3,6 +3,7 @@
 #include <QHash>
 #include <QStringDecoder>
 
+#include "platform/base/LargestSizes.h"
 #include "platform/base/plist/PropertyList.h"
 #include "platform/model/archives/Coder.h"
 #include "platform/model/values/Key.h"
@@ -85,7 +86,7 @@ plist::Dictionary dictionaryOf(const QVariantMap& members, int depth)
 // Throws ArchiveError for types that property lists do not support.
 plist::Value valueOf(const QVariant& value, int depth)
 {
-    if (depth > maxPropertyListDepth)
+    if (depth > largest::nestedValues)
         throw ArchiveError(QStringLiteral("The property list nests too deep."));
     switch (value.typeId()) {
     case QMetaType::QVariantMap: return dictionaryOf(value.toMap(), depth);
@@ -127,8 +128,6 @@ plist::Value valueOf(const QVariant& value, int depth)
 }
 
 }  // namespace
-
-static_assert(maxPropertyListDepth == plist::maxDepth);
 
 QByteArray writePropertyList(const QVariant& value, PropertyListFormat format, QString* error)
 {

@@ -19,13 +19,11 @@ struct ArchiveUid {
 };
 Q_DECLARE_METATYPE(ArchiveUid)
 
-// Limit for nested lists and dictionaries, for reading and writing.
-constexpr int maxPropertyListDepth = 512;
-
-// Serialises a value; equal values give equal bytes. Returns empty data, with the reason in `error`, if it contains a
-// type that property lists do not support. Characters that XML cannot represent are dropped in that format.
+// Serialises a value; equal values give equal bytes. Returns empty data, with the reason in `error`, if it exceeds a
+// limit of LargestSizes.h, or contains a type that property lists do not support. Characters that XML cannot represent
+// are dropped in that format.
 QByteArray writePropertyList(const QVariant& value, PropertyListFormat format, QString* error = nullptr);
 
-// Parses either format. Returns an invalid QVariant, with the reason in `error`, if the data are damaged, nested too
-// deeply, or would expand out of proportion.
+// Parses either format. Returns an invalid QVariant, with the reason in `error`, if the data are damaged or exceed a
+// limit.
 QVariant readPropertyList(const QByteArray& data, QString* error = nullptr);

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <filesystem>
@@ -9,20 +10,14 @@
 
 #include "platform/base/CopyFile.h"
 #include "platform/base/Descriptor.h"
-#include "platform/base/Machine.h"
+#include "platform/base/HeldFolder.h"
+#include "platform/base/LargestSizes.h"
 #include "platform/model/files/FileContents.h"
 #include "platform/model/files/FileNameLength.h"
-#include "platform/model/files/ReplaceFolder.h"
 
 namespace fs = std::filesystem;
 
 namespace {
-
-// The limit for nested folders, which no real document reaches.
-constexpr int maxDepth = 64;
-
-// Bytes in all files of a document. More is read only if there is memory for it.
-constexpr qint64 largestUsual = qint64(1) << 30;
 
 // Rejected by the file systems of USB sticks, which also reject a space at the end.
 const auto refusedSigns = QStringLiteral("/\\:*?\"<>|");
@@ -113,84 +108,131 @@ public:
     explicit Reading(const Choice& isWanted) : m_isWanted(isWanted) {}
 
     // `name` is the path relative to the top folder.
-    std::shared_ptr<FileWrapper> read(const fs::path& path, const QString& name, int depth, std::error_code& error)
+    std::shared_ptr<FileWrapper> read(const Descriptor& item, const QString& name, int depth, std::error_code& error)
     {
-        const auto status = fs::status(path, error);
-        if (error)
+        struct stat status {};
+        if (!item.isOpen() || ::fstat(item.get(), &status) != 0) {
+            error = lastError();
             return nullptr;
-        if (!fs::is_directory(status))
-            return readContents(path, error);
-        if (depth > maxDepth) {
+        }
+        if (!S_ISDIR(status.st_mode))
+            return readContents(item, status, error);
+        if (depth > largest::nestedFolders) {
             error = std::make_error_code(std::errc::not_supported);
             return nullptr;
         }
+        const HeldFolder held(pathOf(item));
         auto folder = std::make_shared<FileWrapper>();
-        for (fs::directory_iterator entry(path, error), end; !error && entry != end; entry.increment(error)) {
-            const auto type = entry->symlink_status(error).type();
-            const auto member = QString::fromStdString(entry->path().filename().string());
-            const auto memberName = name.isEmpty() ? member : name + '/' + member;
-            if ((type != fs::file_type::regular && type != fs::file_type::directory)
-                || (m_isWanted && !m_isWanted(memberName)))
+        folder->m_state = FileState(status);
+        const auto members = held.members(error);
+        if (error)  // reading a member would reset it
+            return nullptr;
+        for (const auto& member : members) {
+            const auto memberName = QString::fromStdString(member);
+            const auto path = name.isEmpty() ? memberName : name + '/' + memberName;
+            const auto inner = held.item(member);
+            if (!isFileOrFolder(inner) || (m_isWanted && !m_isWanted(path)))
                 continue;
-            auto contents = read(entry->path(), memberName, depth + 1, error);
+            auto contents = read(inner, path, depth + 1, error);
             if (!contents)
                 return nullptr;
-            folder->insert(member, std::move(contents));
+            folder->insert(memberName, std::move(contents));
         }
-        return error ? nullptr : folder;
+        return folder;
     }
 
 private:
-    std::shared_ptr<FileWrapper> readContents(const fs::path& path, std::error_code& error)
+    static bool isFileOrFolder(const Descriptor& item)
     {
-        auto contents = contentsOfFile(path, m_room, &error);
+        struct stat status {};
+        return ::fstat(item.get(), &status) == 0 && (S_ISREG(status.st_mode) || S_ISDIR(status.st_mode));
+    }
+
+    std::shared_ptr<FileWrapper> readContents(const Descriptor& item, const struct stat& status, std::error_code& error)
+    {
+        auto contents = contentsOfFile(pathOf(item), m_room, &error);
         if (!contents)
             return nullptr;
         m_room -= contents->size();
-        return std::make_shared<FileWrapper>(std::move(*contents));
+        auto file = std::make_shared<FileWrapper>(std::move(*contents));
+        file->m_state = FileState(status);
+        return file;
     }
 
     const Choice& m_isWanted;
-    qint64 m_room = std::max(largestUsual, qint64(availableMemory() / 2));  // for all files together
+    qint64 m_room = largest::package;
 };
 
 std::shared_ptr<FileWrapper> FileWrapper::read(const fs::path& path, std::error_code& error, const Choice& isWanted)
 {
     error.clear();
-    const auto place = fs::absolute(path, error);
-    if (error)
-        return nullptr;
-    if (!fs::exists(place, error))
-        recoverReplacedFolders(place.parent_path());
-    return Reading(isWanted).read(place, {}, 0, error);
+    const auto open = [&] { return Descriptor(::open(path.c_str(), O_PATH | O_CLOEXEC)); };
+    auto item = open();
+    if (!item.isOpen()) {
+        recoverReplacedFolders(fs::absolute(path, error).parent_path());
+        item = open();
+    }
+    return Reading(isWanted).read(item, {}, 0, error);
 }
 
 // ---- Writing ----
 
 namespace {
 
-constexpr mode_t filePermissions = 0666;
+// Who may do what with a file or folder.
+struct Access {
+    uid_t owner = 0;
+    gid_t group = 0;
+    mode_t mode = 0;
+};
 
-// The permissions of the file or folder at `path`; nullopt if there is none of that kind.
-std::optional<mode_t> permissionsOf(const fs::path& path, bool isFolder)
+// Nullopt if there is no item of that kind.
+std::optional<Access> accessTo(const fs::path& path, bool isFolder)
 {
     struct stat item {};
     if (::lstat(path.c_str(), &item) != 0 || !(isFolder ? S_ISDIR(item.st_mode) : S_ISREG(item.st_mode)))
         return std::nullopt;
-    return item.st_mode & (isFolder ? 07777 : 0777);
+    return Access {item.st_uid, item.st_gid, item.st_mode & (isFolder ? 07777 : 0777)};
+}
+
+// What a new file gets from its folder.
+Access accessInside(Access folder)
+{
+    folder.mode &= 0666;
+    return folder;
 }
 
 }  // namespace
 
+// Whether read() would accept the tree.
+std::error_code FileWrapper::checkLimits(qint64& room, int depth) const
+{
+    if (m_isDirectory && depth > largest::nestedFolders)
+        return std::make_error_code(std::errc::not_supported);
+    room -= m_contents.size();
+    if (room < 0)
+        return std::make_error_code(std::errc::file_too_large);
+    for (const auto& [name, member] : m_members)
+        if (const auto error = member->checkLimits(room, depth + 1))
+            return error;
+    return {};
+}
+
 class FileWrapper::Writing {
 public:
-    // `place` is what the new tree will replace. `original` is the package that contains the user's files. `unlocks`:
-    // the owner gets write permission.
-    Writing(const fs::path& place, const fs::path& original, bool unlocks, const Progress& progress)
-        : m_place(place), m_unlocks(unlocks)
+    // `place` is what the new tree will replace, or empty, and `folder` is where it lies. `original` is the package
+    // that contains the user's files. `isCopy`: it stays beside the new one.
+    Writing(
+        const fs::path& place, const fs::path& folder, const fs::path& original, bool isCopy, const Progress& progress)
+        : m_place(place), m_isCopy(isCopy)
     {
+        if (const auto access = accessTo(folder, true))
+            m_isGroupsFolder = access->mode & S_IWGRP;
         m_copying.within = original;
         m_copying.leavesOutLinks = true;
+        m_copying.leavesOutUnreadable = isCopy;
+        if (const auto access = accessTo(place, true); access && !isCopy)
+            m_copying.unlocksFor = access->mode & (S_IWGRP | S_IWOTH);
         if (progress) {
             m_copying.progress = [progress](const fs::path& file, int percent) {
                 progress(QString::fromStdString(file.filename()), percent);
@@ -199,22 +241,24 @@ public:
     }
 
     // The new item gets the permissions of `former` or, if that does not exist, those of its new folder. These are
-    // `folderMode`, or the system's default for nullopt.
+    // `ofFolder`, or the system's default for nullopt.
     std::error_code write(const FileWrapper& tree, const fs::path& path, const fs::path& former,
-        std::optional<mode_t> folderMode = std::nullopt)
+        std::optional<Access> ofFolder = std::nullopt)
     {
         if (!tree.m_source.empty()) {
             m_copying.sharesContents = isReplaced(tree.m_source);
             return copyItem(tree.m_source, path, m_copying, &m_failed);
         }
-        auto mode = permissionsOf(former, tree.isDirectory());
-        if (!mode && folderMode)
-            mode = tree.isDirectory() ? *folderMode : *folderMode & filePermissions;
+        auto access = accessTo(former, tree.isDirectory());
+        if (!access && ofFolder)
+            access = tree.isDirectory() ? *ofFolder : accessInside(*ofFolder);
         const auto error =
-            tree.isDirectory() ? writeMembers(tree, path, former, mode) : writeFile(tree.contents(), path);
-        const mode_t ownersRights = tree.isDirectory() ? S_IRWXU : S_IRUSR | S_IWUSR;
-        if (!error && mode)
-            ::chmod(path.c_str(), m_unlocks ? *mode | ownersRights : *mode);  // some disks have no permissions
+            tree.isDirectory() ? writeMembers(tree, path, former, access) : writeFile(tree.contents(), path);
+        if (!error && access)
+            allow(*access, path, tree.isDirectory());
+        struct stat status {};
+        if (!error && ::lstat(path.c_str(), &status) == 0)
+            tree.m_state = FileState(status);
         return error;
     }
 
@@ -222,7 +266,7 @@ public:
 
 private:
     std::error_code writeMembers(
-        const FileWrapper& folder, const fs::path& path, const fs::path& former, std::optional<mode_t> mode)
+        const FileWrapper& folder, const fs::path& path, const fs::path& former, std::optional<Access> access)
     {
         std::error_code error;
         fs::create_directory(path, error);
@@ -230,9 +274,30 @@ private:
             if (error)
                 break;
             const auto nameOnDisk = member->nameOnDisk(name);
-            error = write(*member, path / nameOnDisk, former.empty() ? former : former / nameOnDisk, mode);
+            error = write(*member, path / nameOnDisk, former.empty() ? former : former / nameOnDisk, access);
         }
         return error;
+    }
+
+    // Gives the new item the permissions of a former one. Some disks have none.
+    void allow(const Access& former, const fs::path& path, bool isFolder) const
+    {
+        const auto usual = accessTo(path, isFolder);
+        if (!usual)
+            return;
+        mode_t mode = former.mode;
+        // Whoever may change the original, or all files of a stick, need not change what this user has elsewhere.
+        if (m_isCopy)
+            mode &= usual->mode | ~S_IRWXO;
+        const bool isForGroup = m_isCopy
+            ? m_isGroupsFolder && usual->group == former.group
+            : usual->group == former.group || ::lchown(path.c_str(), uid_t(-1), former.group) == 0;
+        if (!isForGroup)
+            mode &= usual->mode | ~S_IRWXG;
+        // The original may belong to somebody else, and be closed to this user.
+        if (m_isCopy || former.owner != ::geteuid())
+            mode |= isFolder ? S_IRWXU : S_IRUSR | S_IWUSR;
+        ::chmod(path.c_str(), mode);
     }
 
     // True if the file is in the folder that is being replaced, and will be deleted with it.
@@ -244,7 +309,8 @@ private:
     }
 
     const fs::path m_place;
-    const bool m_unlocks;
+    const bool m_isCopy;
+    bool m_isGroupsFolder = false;
     ItemCopying m_copying;
     fs::path m_failed;
 };
@@ -258,12 +324,16 @@ fs::path FileWrapper::nameOnDisk(const QString& name) const
 
 std::error_code FileWrapper::write(const QString& path, QString* failed, const Progress& progress) const
 {
+    qint64 room = largest::package;
+    if (const auto error = checkLimits(room, 0))
+        return error;
     std::error_code unknown;
     const auto place = fs::canonical(path.toStdString(), unknown);
     const bool hasOriginal = !m_permissionsFrom.empty();
     const bool isCopy = hasOriginal && (place.empty() || fs::canonical(m_permissionsFrom, unknown) != place);
     const auto& former = hasOriginal ? m_permissionsFrom : place;
-    Writing writing(place, hasOriginal ? m_permissionsFrom : fs::path(path.toStdString()), isCopy, progress);
+    const auto folder = fs::canonical(fs::absolute(path.toStdString(), unknown).parent_path(), unknown);
+    Writing writing(place, folder, hasOriginal ? m_permissionsFrom : fs::path(path.toStdString()), isCopy, progress);
     const auto error = replaceFolder(
         path.toStdString(), [&](const fs::path& fresh) { return writing.write(*this, fresh, former); }, m_mayReplace);
     if (failed) {

@@ -17,6 +17,9 @@
 #include <memory>
 #include <system_error>
 
+#include "platform/base/FileState.h"
+#include "platform/model/files/ReplaceFolder.h"
+
 class FileWrapper {
 public:
     FileWrapper() = default;                                // an empty folder
@@ -24,6 +27,8 @@ public:
 
     bool isDirectory() const { return m_isDirectory; }
     const QByteArray& contents() const { return m_contents; }
+    // Of the file or folder on the disk, when it was read or the file was written; its number is 0 if it was not.
+    const FileState& state() const { return m_state; }
 
     // The members of a folder by their file names.
     const std::map<QString, std::shared_ptr<FileWrapper>>& members() const { return m_members; }
@@ -46,7 +51,7 @@ public:
     // Decides which members read() loads, by their paths relative to the folder.
     using Choice = std::function<bool(const QString& path)>;
     // Reads a file, or a folder recursively, skipping symbolic links, pipes and devices. Returns null and sets `error`
-    // on failure. Safe for untrusted folders: fails before reading if the contents would not fit into memory.
+    // on failure. Safe for untrusted folders: fails if there is more than any document has.
     static std::shared_ptr<FileWrapper> read(
         const std::filesystem::path& path, std::error_code& error, const Choice& isWanted = {});
     static std::shared_ptr<FileWrapper> read(const QString& path, std::error_code& error, const Choice& isWanted = {})
@@ -58,15 +63,14 @@ public:
     // used instead, but the owner may always write.
     void copyPermissionsOf(const std::filesystem::path& package) { m_permissionsFrom = package; }
 
-    // write() asks this last, when the new tree is on the disk. If it returns false, nothing is replaced, and the error
-    // is std::errc::operation_canceled.
-    void setMayReplace(std::function<bool()> mayReplace) { m_mayReplace = std::move(mayReplace); }
+    // write() asks this last, when the new tree is on the disk: see replaceFolder().
+    void setMayReplace(MayReplace mayReplace) { m_mayReplace = std::move(mayReplace); }
 
     // Writes the tree to a temporary place beside `path`, flushes it to disk, then replaces what is at `path`,
     // including all files in an old folder. On failure nothing has changed; `failed` is the path that could not be
     // copied, if that was the reason. `progress` receives the names of large files from disk, and percentages. If the
     // program is killed meanwhile, the complete old or new tree remains; the next read or write there removes
-    // leftovers.
+    // leftovers. Fails at once if read() would refuse the tree.
     using Progress = std::function<void(const QString& file, int percent)>;
     [[nodiscard]] std::error_code write(
         const QString& path, QString* failed = nullptr, const Progress& progress = {}) const;
@@ -74,14 +78,16 @@ public:
 private:
     class Reading;
     class Writing;
+    std::error_code checkLimits(qint64& room, int depth) const;
     QString freeName(const QString& wanted) const;
     std::filesystem::path nameOnDisk(const QString& name) const;
 
     bool m_isDirectory = true;
     QByteArray m_contents;
+    mutable FileState m_state;
     std::map<QString, std::shared_ptr<FileWrapper>> m_members;
     QSet<QString> m_takenNames;      // normalised as case-insensitive file systems compare them
     std::filesystem::path m_source;  // on disk, of a member that was not loaded
     std::filesystem::path m_permissionsFrom;
-    std::function<bool()> m_mayReplace;
+    MayReplace m_mayReplace;
 };

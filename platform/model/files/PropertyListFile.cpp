@@ -2,15 +2,14 @@
 
 #include <QFile>
 
+#include "platform/base/LargestSizes.h"
 #include "platform/model/archives/PropertyList.h"
 #include "platform/model/files/FileContents.h"
-
-constexpr qint64 largestList = 256 << 20;  // in bytes
 
 QVariant readPropertyListFile(const QString& path, QString* error)
 {
     std::error_code problem;
-    if (const auto contents = contentsOfFile(path, largestList, &problem))
+    if (const auto contents = contentsOfFile(path, largest::archive, &problem))
         return readPropertyList(*contents, error);
     if (error)
         *error = QString::fromStdString(problem.message());

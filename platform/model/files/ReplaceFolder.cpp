@@ -22,31 +22,30 @@ void flushFolder(const fs::path& folder)
 
 }  // namespace
 
-std::error_code replaceFolder(const fs::path& path, const std::function<std::error_code(const fs::path&)>& write,
-    const std::function<bool()>& mayReplace)
+std::error_code replaceFolder(
+    const fs::path& path, const std::function<std::error_code(const fs::path&)>& write, const MayReplace& mayReplace)
 {
     std::error_code error;
     const auto target = behindLinks(path, error);
     if (error)
         return error;
-    const auto place = target.path();
 
     WorkFolder work(target.folder.path());
     if (!work.isOpen())
         return lastError();
+    const auto former = target.folder.item(target.name);
     const auto fresh = work.newPath(target.name);
     if ((error = write(fresh)))
         return error;
-    const bool isReplaced = fs::exists(fs::symlink_status(place, error));
-    if (isReplaced)
-        copyAttributes(place, fresh);  // such as tags of the file manager
+    if (former.isOpen())
+        copyAttributes(target.path(), fresh);  // such as tags of the file manager
     if (!work.flushDisk())
         return lastError();
-    if (mayReplace && !mayReplace())
+    if (mayReplace && !mayReplace(target.folder.folder(target.name)))
         return std::make_error_code(std::errc::operation_canceled);
-    error = work.putInPlace(target.name);
+    error = work.putInPlace(target.name, former, mayReplace);
     flushFolder(target.folder.path());
-    if (!error && isReplaced)
+    if (!error && former.isOpen())
         WorkFolder::removeInBackground(std::move(work));  // with the old one in it
     return error;
 }

@@ -33,7 +33,9 @@ WorkFolder::WorkFolder(const fs::path& parent)
     if (m_folder.make("new") && m_folder.make("old") && openInside())
         return;
     const int error = errno;
-    m_parent.remove(m_name);
+    for (const char* inside : {"new", "old"})
+        m_folder.removeEmpty(inside);
+    m_parent.removeEmpty(m_name);
     m_lock.close();
     errno = error;
 }
@@ -43,7 +45,15 @@ WorkFolder::WorkFolder(WorkFolder&& other) noexcept = default;
 WorkFolder::~WorkFolder()
 {
     if (isOpen() && putBack())
-        m_parent.remove(m_name);
+        clear();
+}
+
+// Another folder may have got this one's name, so what is in this one is removed first.
+void WorkFolder::clear() const
+{
+    m_folder.remove("new");
+    m_folder.remove("old");
+    m_parent.removeEmpty(m_name);
 }
 
 void WorkFolder::removeInBackground(WorkFolder work)
@@ -59,10 +69,17 @@ void WorkFolder::recover(const fs::path& parent)
             continue;
         WorkFolder left;
         left.m_parent = HeldFolder(parent);
-        const auto isKnown = [](const fs::path& member) { return member == "new" || member == "old"; };
-        if (left.open(name) && !(left.openInside() && std::ranges::all_of(left.m_folder.members(error), isKnown)))
+        if (left.open(name) && !left.isLeftover())
             left.m_lock.close();  // not from this program, but renamed by somebody: stays as it is
     }
+}
+
+bool WorkFolder::isLeftover()
+{
+    std::error_code error;
+    const auto members = m_folder.members(error);
+    return openInside() && !error
+        && std::ranges::all_of(members, [](const fs::path& member) { return member == "new" || member == "old"; });
 }
 
 // Fails if the folder belongs to somebody else, or if the program that created it is still running.
@@ -91,7 +108,8 @@ bool WorkFolder::openInside()
 }
 
 // Moves originals that were not replaced back to their place. Returns false if one has to stay here. An original
-// without a new counterpart does not come from this program: such a folder may be part of a package from a stranger.
+// without a new counterpart was replaced. If there is nothing in its place, it does not come from this program: such a
+// folder may be part of a package from a stranger.
 bool WorkFolder::putBack() const
 {
     std::error_code error;
@@ -99,25 +117,52 @@ bool WorkFolder::putBack() const
         return true;
     const auto taken = m_old.members(error);
     return !error && std::ranges::all_of(taken, [this](const auto& name) {
-        return m_parent.has(name) || (m_new.has(name) && !m_old.moveTo(m_parent, name));
+        return m_new.has(name) ? !m_old.moveTo(m_parent, name) : m_parent.has(name);
     });
 }
 
 bool WorkFolder::flushDisk() const { return ::syncfs(m_lock.get()) == 0; }
 
-std::error_code WorkFolder::putInPlace(const fs::path& name) const
+std::error_code WorkFolder::putInPlace(const fs::path& name) const { return putInPlace(name, m_parent.item(name), {}); }
+
+std::error_code WorkFolder::putInPlace(
+    const fs::path& name, const Descriptor& former, const MayReplace& mayReplace) const
 {
-    const auto fresh = newPath(name);
-    const auto place = m_parent.path() / name;
-    if (::renameat2(AT_FDCWD, fresh.c_str(), AT_FDCWD, place.c_str(), RENAME_EXCHANGE) == 0)
+    const auto isCanceled = std::make_error_code(std::errc::operation_canceled);
+    if (!former.isOpen()) {
+        const auto error = m_new.moveTo(m_parent, name);
+        return error == std::errc::file_exists ? isCanceled : error;
+    }
+    const auto fresh = m_new.item(name);
+    auto error = m_new.exchangeWith(m_parent, name);
+    const bool canExchange = error != std::errc::invalid_argument;
+    if (!canExchange)
+        error = m_parent.moveTo(m_old, name);
+    if (error)
+        return error == std::errc::no_such_file_or_directory ? isCanceled : error;
+    const auto& out = canExchange ? m_new : m_old;
+    if (!(mayReplace ? mayReplace(out.folder(name)) : out.has(name, former))) {
+        canExchange ? giveBack(name, fresh) : void(m_old.moveTo(m_parent, name));
+        return isCanceled;
+    }
+    if (canExchange)
         return {};
-    // There is no old item yet, or the disk cannot exchange items.
-    const auto old = m_old.path() / name;
-    if (::rename(place.c_str(), old.c_str()) != 0 && errno != ENOENT)
-        return lastError();
-    if (::rename(fresh.c_str(), place.c_str()) != 0)
-        return lastError();
-    // Move the old item to where an exchange would have left it. It was replaced, and must not be restored from "old".
-    ::rename(old.c_str(), fresh.c_str());
-    return {};
+    if (!(error = m_new.moveTo(m_parent, name)))
+        return m_old.moveTo(m_new, name);  // to where an exchange would have left it: it must not be restored
+    return error;
+}
+
+// Exchanges the items again, until only the new one is here: somebody may have put yet another one into the place. If
+// that goes on, what is here is kept like an original that was moved away.
+void WorkFolder::giveBack(const fs::path& name, const Descriptor& fresh) const
+{
+    constexpr int mostTimes = 100;
+    for (int i = 0; i < mostTimes; ++i) {
+        if (m_new.has(name, fresh) || !m_new.has(name))
+            return;
+        if (m_new.exchangeWith(m_parent, name))
+            (void)m_new.moveTo(m_parent, name);
+    }
+    if (!m_new.moveTo(m_old, name))
+        m_new.make(name);
 }

@@ -12,6 +12,7 @@
 #include <system_error>
 
 #include "platform/base/HeldFolder.h"
+#include "platform/model/files/ReplaceFolder.h"
 
 class WorkFolder {
 public:
@@ -27,8 +28,12 @@ public:
     std::filesystem::path newPath(const std::filesystem::path& name) const { return m_new.path() / name; }
     // Waits until everything written has reached the disk.
     [[nodiscard]] bool flushDisk() const;
-    // Replaces a symbolic link itself, not its target.
+    // Puts the new item into its place. Replaces a symbolic link itself, not its target.
     [[nodiscard]] std::error_code putInPlace(const std::filesystem::path& name) const;
+    // The same, but replaces only the item that `former` holds, or nothing if that is not open. If another item is in
+    // the place, or if `mayReplace` returns false, that is put back, and the error is std::errc::operation_canceled.
+    [[nodiscard]] std::error_code putInPlace(
+        const std::filesystem::path& name, const Descriptor& former, const MayReplace& mayReplace) const;
     // Does the work of the destructor on another thread, as deleting an old concert can take a second. The program
     // waits for it before it exits.
     static void removeInBackground(WorkFolder work);
@@ -39,7 +44,10 @@ private:
     WorkFolder() = default;
     bool open(const std::filesystem::path& name);
     bool openInside();
+    bool isLeftover();
     bool putBack() const;
+    void clear() const;
+    void giveBack(const std::filesystem::path& name, const Descriptor& fresh) const;
 
     HeldFolder m_parent;
     std::filesystem::path m_name;

@@ -6,6 +6,7 @@
 #include <QProcess>
 #include <QRectF>
 
+#include "platform/base/LargestSizes.h"
 #include "platform/model/archives/ArchiveLayout.h"
 #include "platform/model/archives/KeyedArchiver.h"
 #include "platform/model/archives/KeyedUnarchiver.h"
@@ -312,7 +313,7 @@ TEST_F(Archives, whatCannotBeReadBackIsNotWritten)
     EXPECT_THROW(KeyedArchiver::archivedData(variantOf(std::make_shared<Unknown>())), ArchiveError);
     EXPECT_THROW(KeyedArchiver::archivedData(QVariant::fromValue(Key("k"))), ArchiveError);
     auto chain = std::make_shared<Part>("last");
-    for (int i = 0; i < archiveLayout::maxDepth; ++i) {
+    for (int i = 0; i < largest::nestedObjects; ++i) {
         auto next = std::make_shared<Part>("next");
         next->parts = { chain };
         chain = next;

@@ -10,6 +10,7 @@
 #include <unistd.h>
 
 #include <QThreadPool>
+#include <algorithm>
 #include <chrono>
 #include <cstddef>
 #include <memory>
@@ -225,10 +226,69 @@ TEST(Packages, areNotReplacedWhenSomebodyElseHasJustSavedThem)
     const auto path = folder.path() / "Song.package";
     ASSERT_FALSE(numberedPackage(1).write(QString::fromStdString(path)));
     auto package = numberedPackage(2);
-    package.setMayReplace([] { return false; });
-    EXPECT_EQ(package.write(QString::fromStdString(path)), std::errc::operation_canceled);
-    EXPECT_EQ(numberOf(*readPackage(path)), 1);
+    for (const int looks : {1, 2}) {
+        package.setMayReplace([look = 0, looks](const HeldFolder&) mutable { return ++look < looks; });
+        EXPECT_EQ(package.write(QString::fromStdString(path)), std::errc::operation_canceled);
+        EXPECT_EQ(numberOf(*readPackage(path)), 1);
+    }
     EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1) << "nothing is left behind";
+}
+
+// In a shared folder, others can rename what they can neither read nor delete.
+class ExchangedMeanwhile : public testing::TestWithParam<bool> {
+protected:
+    // Saves a package, and calls `exchange` when it is written, but not yet in its place.
+    std::error_code save(const std::function<void()>& exchange)
+    {
+        std::error_code error;
+        std::thread([&] {
+            if (!GetParam())
+                EXPECT_TRUE(forbidExchange());
+            error = replaceFolder(path, [&](const fs::path& fresh) {
+                fs::create_directory(fresh);
+                std::ofstream(fresh / "new");
+                exchange();
+                return std::error_code();
+            });
+        }).join();
+        return error;
+    }
+
+    const TemporaryFolder folder;
+    const fs::path path = folder.path() / "Live.concert";
+};
+INSTANTIATE_TEST_SUITE_P(Packages, ExchangedMeanwhile, testing::Values(true, false),
+    [](const auto& test) { return test.param ? "WithExchange" : "WithoutExchange"; });
+
+TEST_P(ExchangedMeanwhile, theFolderInThePlaceOfAPackageStays)
+{
+    ASSERT_FALSE(numberedPackage(1).write(QString::fromStdString(path)));
+    const auto diary = fs::path(folder.write("Private/diary.txt", "secret")).parent_path();
+    EXPECT_EQ(save([&] {
+        fs::rename(path, folder.path() / "former");
+        fs::rename(diary, path);
+    }),
+        std::errc::operation_canceled);
+    EXPECT_EQ(save([&] { fs::rename(path, diary); }), std::errc::operation_canceled);
+    EXPECT_EQ(save([&] { fs::rename(diary, path); }), std::errc::operation_canceled);
+    EXPECT_EQ(numMembers(folder.path()), 2) << "nothing is left behind";
+    EXPECT_TRUE(fs::exists(path / "diary.txt"));
+}
+
+TEST_P(ExchangedMeanwhile, theFolderWithTheNameOfASavesOwnStays)
+{
+    const auto diary = folder.write("Private/new/diary.txt", "secret");
+    fs::path work;
+    EXPECT_FALSE(save([&] {
+        for (const auto& item : fs::directory_iterator(folder.path()))
+            if (item.path().filename().native().starts_with(".corvina-saving-"))
+                work = item.path();
+        fs::rename(work, folder.path() / "away");
+        fs::rename(folder.path() / "Private", work);
+    }));
+    numMembers(folder.path());
+    EXPECT_TRUE(fs::exists(work / "new/diary.txt"));
+    EXPECT_TRUE(fs::exists(path / "new"));
 }
 
 TEST(Packages, ofStrangersAreReadOnlyIfTheyFitIntoTheMemory)
@@ -246,6 +306,55 @@ TEST(Packages, ofStrangersAreReadOnlyIfTheyFitIntoTheMemory)
     const auto rest = FileWrapper::read(path, error, [](const QString& member) { return member != "Nodes/video.mov"; });
     ASSERT_TRUE(rest) << error.message();
     EXPECT_EQ(rest->member("Nodes")->members().size(), 1U);
+}
+
+TEST(Packages, areNotLostWhenTheirPlaceIsTakenBeforeTheyArePutBack)
+{
+    const TemporaryFolder folder;
+    const auto path = folder.path() / "Live.concert";
+    const fs::path diary = folder.write("Private/diary.txt", "secret");
+    ASSERT_FALSE(numberedPackage(1).write(QString::fromStdString(path)));
+    auto package = numberedPackage(2);
+    package.setMayReplace([&, look = 0](const HeldFolder&) mutable {
+        if (++look == 1)
+            return true;
+        fs::rename(path, folder.path() / "new");
+        fs::rename(diary.parent_path(), path);
+        return false;
+    });
+    EXPECT_TRUE(package.write(QString::fromStdString(path)));
+    const auto isThere = [&](const char* name) {
+        const fs::recursive_directory_iterator items(folder.path());
+        return std::ranges::any_of(items, [&](const auto& item) { return item.path().filename() == name; });
+    };
+    EXPECT_TRUE(isThere("diary.txt"));
+    fs::remove_all(folder.path() / "new");
+    EXPECT_TRUE(isThere("folder 5")) << "the package";
+}
+
+TEST(Packages, areWrittenOnlyIfTheyCanBeReadAgain)
+{
+    const TemporaryFolder folder;
+    const auto save = [&](const FileWrapper& package) {
+        return package.write(QString::fromStdString(folder.path() / "package"));
+    };
+    FileWrapper large;
+    const QByteArray part(1 << 28, 'x');
+    for (int i = 0; i < 5; ++i)
+        large.add("part", file(part));
+    EXPECT_EQ(save(large), std::errc::file_too_large);
+
+    for (const int depth : {64, 65}) {
+        auto deep = std::make_shared<FileWrapper>();
+        for (int i = 0; i < depth; ++i) {
+            auto outer = std::make_shared<FileWrapper>();
+            outer->add("set", deep);
+            deep = outer;
+        }
+        EXPECT_EQ(bool(save(*deep)), depth > 64);
+        std::error_code error;
+        EXPECT_TRUE(FileWrapper::read(folder.path() / "package", error)) << error.message();
+    }
 }
 
 TEST(Packages, takeAlongWhatStaysOnTheDiskAsItIs)
@@ -391,6 +500,12 @@ TEST(Packages, keepThePermissionsThatTheUserHasSet)
         save(next, folder.path() / copy);
         expectModes(folder.path() / copy, {{"", 0750}, {"folder", 0700}, {"folder/0", 0640}, {"new", 0640}});
     }
+
+    // As on a stick, or in a folder that all users share.
+    for (const auto* each : {"", "folder", "folder/0"})
+        ASSERT_EQ(chmod((package / each).c_str(), 0777), 0);
+    save(next, folder.path() / "Home.concert");
+    expectModes(folder.path() / "Home.concert", {{"", 0755}, {"folder", 0755}, {"folder/0", 0744}});
 }
 
 TEST(Packages, keepTheTagsThatTheUserHasGivenThem)
@@ -530,35 +645,118 @@ TEST(Packages, savingMovesNothingFromOutsideTheirFolder)
     EXPECT_TRUE(fs::exists(strange / "old/Gig.concert"));
 }
 
-// Saves as that user, and returns whether that succeeds.
-bool savesAs(uid_t user, gid_t group, const fs::path& path, int number)
-{
-    const pid_t child = fork();
-    if (child == 0) {
-        umask(002);
-        const bool isUser = setgroups(1, &group) == 0 && setgid(group) == 0 && setuid(user) == 0;
-        _exit(isUser && !numberedPackage(number).write(QString::fromStdString(path)) ? 0 : 1);
+// Two people with a folder that belongs to their group.
+struct Band : testing::Test {
+    static constexpr gid_t band = 2000;
+    static constexpr uid_t ann = 1001, ben = 1002;
+
+    Band()
+    {
+        fs::create_directory(shared);
+        fs::permissions(folder.path(), fs::perms::all);
     }
-    int status = -1;
-    waitpid(child, &status, 0);
-    return status == 0;
+    void SetUp() override
+    {
+        if (::chown(shared.c_str(), ann, band) != 0)
+            GTEST_SKIP() << "only the administrator can act as others";
+        ::chmod(shared.c_str(), 02775);
+    }
+
+    // Returns what `act` returns when that user does it. His new files belong to `group`.
+    static bool isDoneAs(uid_t user, const std::function<bool()>& act, gid_t group = band)
+    {
+        const pid_t child = fork();
+        if (child == 0) {
+            umask(002);
+            const bool isUser = setgroups(1, &band) == 0 && setgid(group) == 0 && setuid(user) == 0;
+            const bool isDone = isUser && act();
+            QThreadPool::globalInstance()->waitForDone();
+            _exit(isDone ? 0 : 1);
+        }
+        int status = -1;
+        waitpid(child, &status, 0);
+        return status == 0;
+    }
+    // Takes these items of the former package along.
+    static bool savesAs(uid_t user, const fs::path& path, int number, const std::vector<fs::path>& items = {})
+    {
+        return isDoneAs(user, [&] {
+            auto package = numberedPackage(number);
+            for (const auto& item : items)
+                package.addFromDisk(item);
+            return !package.write(QString::fromStdString(path));
+        });
+    }
+
+    const TemporaryFolder folder;
+    const fs::path shared = folder.path() / "Band", tour = shared / "Tour.concert";
+};
+
+TEST_F(Band, savesOnePackageInTurns)
+{
+    for (int number = 1; number <= 4; ++number) {
+        EXPECT_TRUE(savesAs(number % 2 ? ann : ben, tour, number)) << number;
+        EXPECT_EQ(numberOf(*readPackage(tour)), number);
+    }
 }
 
-TEST(Packages, severalPeopleSaveOneInTheirSharedFolder)
+TEST_F(Band, canReadWhatReplacesAClosedFileOfAMate)
 {
-    constexpr gid_t band = 2000;
-    constexpr uid_t ann = 1001, ben = 1002;
-    const TemporaryFolder folder;
-    const auto shared = folder.path() / "Band";
-    fs::create_directory(shared);
-    if (::chown(shared.c_str(), ann, band) != 0)
-        GTEST_SKIP() << "only the administrator can act as others";
-    ::chmod(folder.path().c_str(), 0755);
-    ::chmod(shared.c_str(), 02775);
-    for (int number = 1; number <= 4; ++number) {
-        EXPECT_TRUE(savesAs(number % 2 ? ann : ben, band, shared / "Tour.concert", number)) << number;
-        EXPECT_EQ(numberOf(*readPackage(shared / "Tour.concert")), number);
-    }
+    ASSERT_TRUE(savesAs(ben, tour, 1));
+    ::chmod((tour / "folder/0").c_str(), 0);
+    ASSERT_TRUE(savesAs(ann, tour, 2));
+    EXPECT_EQ(itemAt(tour / "folder/0").st_mode & 0777, 0600U);
+    EXPECT_EQ(itemAt(tour / "folder/1").st_mode & 0777, 0664U);
+}
+
+TEST_F(Band, keepsItsGroupAlsoWhereNewFilesGetAnother)
+{
+    ::chown(shared.c_str(), ann, 0);
+    ::chmod(shared.c_str(), 0777);
+    ASSERT_TRUE(savesAs(ben, tour, 1));
+    const std::string grant = "chgrp -R 2000 '" + tour.string() + "' && chmod -R g+w '" + tour.string() + "'";
+    ASSERT_EQ(std::system(grant.c_str()), 0);
+    ASSERT_TRUE(isDoneAs(
+        ann, [&] { return !numberedPackage(2).write(QString::fromStdString(tour)); }, ann));
+    EXPECT_EQ(itemAt(tour / "folder/0").st_gid, band);
+}
+
+// Only he can delete what is in it.
+TEST_F(Band, leavesAFolderOfAMateBehindOnlyOnce)
+{
+    ASSERT_TRUE(savesAs(ben, tour, 1));
+    ASSERT_TRUE(isDoneAs(ben, [&] {
+        fs::create_directory(tour / "Videos");
+        std::ofstream(tour / "Videos/intro.mov") << "film";
+        return ::chmod((tour / "Videos").c_str(), 0755) == 0;
+    }));
+    for (int number = 2; number <= 5; ++number)
+        ASSERT_TRUE(savesAs(number % 2 ? ben : ann, tour, number, {tour / "Videos"})) << number;
+    EXPECT_TRUE(fs::exists(tour / "Videos/intro.mov"));
+    EXPECT_EQ(numMembers(shared), 2);
+}
+
+TEST_F(Band, savesElsewhereWithoutWhatAMateHasClosed)
+{
+    ASSERT_TRUE(savesAs(ben, tour, 1));
+    ASSERT_TRUE(isDoneAs(ben, [&] {
+        fs::create_directories(tour / "Notes/private");
+        std::ofstream(tour / "Notes/mine.txt") << "secret";
+        std::ofstream(tour / "Notes/lyrics.txt") << "la la";
+        return ::chmod((tour / "Notes/mine.txt").c_str(), 0600) == 0
+            && ::chmod((tour / "Notes/private").c_str(), 0700) == 0;
+    }));
+    EXPECT_FALSE(savesAs(ann, tour, 2, {tour / "Notes"})) << "it would be lost";
+    EXPECT_TRUE(fs::exists(tour / "Notes/mine.txt"));
+    const auto copy = shared / "Copy.concert";
+    ASSERT_TRUE(isDoneAs(ann, [&] {
+        auto package = numberedPackage(2);
+        package.copyPermissionsOf(tour);
+        package.addFromDisk(tour / "Notes");
+        return !package.write(QString::fromStdString(copy));
+    }));
+    EXPECT_EQ(numMembers(copy / "Notes"), 1);
+    EXPECT_EQ(itemAt(copy).st_mode & 07777, 02775U) << "it is still the band's";
 }
 
 TEST(Packages, aFailedSaveOfAProtectedOneLeavesNothingBehind)

@@ -10,6 +10,7 @@
 #include <limits>
 
 #include "platform/base/Bytes.h"
+#include "platform/base/LargestSizes.h"
 #include "platform/model/values/Key.h"
 #include "platform/testing/TemporaryFolder.h"
 
@@ -133,7 +134,7 @@ print('read'))";
 TEST_P(BothFormats, whatHasNoFormIsRefused)
 {
     QVariant deep;
-    for (int i = 0; i < maxPropertyListDepth + 2; ++i)
+    for (int i = 0; i < largest::nestedValues + 2; ++i)
         deep = QVariantList { deep.isValid() ? deep : QVariant(1) };
     const QVariant bad[] = { QVariant(), QVariantList { QVariant() }, QVariant::fromValue(Key("key")),
         QVariant::fromValue(Dictionary { { Key(std::make_shared<Object>()), 1 } }), deep };

@@ -249,6 +249,7 @@ TEST_F(Scripts, reachTheseFunctionsOnly)
 
 TEST_F(Scripts, sayNoMoreThanFitsTheScreenAndTheLog)
 {
+    const auto start = std::chrono::steady_clock::now();
     for (const char* text : {"('x '):rep(3000000)", "('x\n'):rep(3000000)"}) {
         EXPECT_NE(errorOf(QByteArray("error(") + text + ")"), "");
         EXPECT_LE(interpreter.error().size(), 501);
@@ -261,7 +262,8 @@ TEST_F(Scripts, sayNoMoreThanFitsTheScreenAndTheLog)
     const auto printed = log.take();
     EXPECT_THAT(printed, testing::StartsWith("hello\t1\n"));
     EXPECT_THAT(printed, HasSubstr("lines are left out"));
-    EXPECT_LT(printed.size(), 1'000'000U);
+    const auto seconds = std::chrono::duration_cast<std::chrono::seconds>(std::chrono::steady_clock::now() - start);
+    EXPECT_LT(printed.size(), 130'000U + 10'000U * size_t(seconds.count()));
 }
 
 TEST_F(Scripts, sayWhereTheyAreWrong)

@@ -8,6 +8,7 @@
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QPushButton>
+#include <QScrollArea>
 #include <QSlider>
 #include <algorithm>
 
@@ -15,6 +16,7 @@
 #include "platform/model/values/Object.h"
 #include "platform/testing/Screen.h"
 #include "platform/ui/ColorWell.h"
+#include "platform/ui/FormColumns.h"
 #include "platform/ui/Offered/Selection.h"
 #include "platform/ui/TextField.h"
 
@@ -559,6 +561,36 @@ TEST_F(Forms, AreNotTurnedByScrollingPastThem)
     tempo->setFocus();
     scroll(tempo);
     EXPECT_EQ(piano->tempo, 119);
+}
+
+TEST_F(Forms, StandBelowEachOtherWhereTheyWouldCutTheirWords)
+{
+    Channel channel;
+    QScrollArea pane;
+    auto* view = new QWidget;
+    auto* columns = new FormColumns(view);
+    QList<QCheckBox*> boxes;
+    for (const auto* title : {"Deferred Patch Change", "Instantly Silence Previous Patch"}) {
+        auto* column = new Form;
+        column->number("Tempo:", "tempo");
+        boxes.append(qobject_cast<QCheckBox*>(column->checkBox(title, "muted").field()));
+        column->setObject(&channel);
+        columns->addWidget(column, 0, Qt::AlignTop);
+    }
+    columns->addStretch();
+    view->setMinimumWidth(1);  // as in an inspector
+    pane.setWidgetResizable(true);
+    pane.setWidget(view);
+    pane.show();
+    const auto place = [&](int i) { return boxes[i]->mapTo(view, QPoint()); };
+    const int wide = 1000, narrow = boxes[1]->sizeHint().width() + 150;
+    for (const int width : {wide, narrow, wide}) {
+        pane.resize(width, 60);
+        EXPECT_TRUE(QTest::qWaitFor([&] { return (place(0).y() == place(1).y()) == (width == wide); })) << width;
+        for (const auto* box : boxes)
+            EXPECT_GE(box->width(), box->sizeHint().width()) << width << qPrintable(box->text());
+        EXPECT_GE(view->height(), place(1).y() + boxes[1]->height()) << "all can be scrolled to";
+    }
 }
 
 }  // namespace

@@ -12,6 +12,7 @@
 #include "corvina/Source/Controllers/EndOfSession.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "platform/base/HangingDisks.h"
+#include "platform/base/HeldFolder.h"
 #include "platform/base/Log.h"
 #include "platform/model/archives/PropertyList.h"
 #include "platform/model/files/DiskWork.h"
@@ -68,7 +69,7 @@ void AutosavedConcert::write(std::shared_ptr<FileWrapper> package, const QString
     }
     package->add(concertPackage::autosaveMember,
         std::make_shared<FileWrapper>(
-            fileOf({{pathKey, concertPath}, {foldersKey, folders}, {versionKey, version.checksums()}})));
+            fileOf({{pathKey, concertPath}, {foldersKey, folders}, {versionKey, version.stored()}})));
     ++g_pendingCopies;
     perform([package = std::move(package), path = m_path, end = std::move(end), isWritten = m_isWritten] {
         const std::scoped_lock lock(g_writing);
@@ -158,10 +159,17 @@ QList<FoundConcert> autosavedConcerts()
 
 bool wasSavedSince(const FoundConcert& found)
 {
-    const auto time = [](const QString& package) { return QFileInfo(package + "/concert.plist").lastModified(); };
-    if (found.concertPath.isEmpty() || !isThere(found.concertPath.toStdString()))
+    if (found.concertPath.isEmpty())
         return false;
-    // Times do not tell of what comes from another computer.
-    return found.version.isKnown() ? !found.version.isIn(found.concertPath.toStdString())
-                                   : time(found.concertPath) > time(found.copy);
+    const auto isNewer = std::make_shared<std::atomic<bool>>(false);
+    const DiskWork comparison([found, isNewer] {
+        const auto time = [](const QString& package) { return QFileInfo(package + "/concert.plist").lastModified(); };
+        std::error_code gone;
+        const auto concert = std::filesystem::canonical(found.concertPath.toStdString(), gone);
+        // Times do not tell of what comes from another computer.
+        if (!gone)
+            *isNewer = found.version.isKnown() ? !ConcertVersion(found.version).isIn(HeldFolder(concert))
+                                               : time(found.concertPath) > time(found.copy);
+    });
+    return comparison.hasEnded(diskStart) && *isNewer;
 }

@@ -52,5 +52,5 @@ struct FoundConcert {
 QList<FoundConcert> autosavedConcerts();
 void removeAutosavedConcert(const QString& copy);
 // True if the concert was saved after its copy was written, by somebody else, or if the program ended before removing
-// the copy.
+// the copy. False if its disk does not answer.
 bool wasSavedSince(const FoundConcert& found);

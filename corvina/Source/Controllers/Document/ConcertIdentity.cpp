@@ -7,6 +7,7 @@
 #include <cstdlib>
 
 #include "platform/base/Descriptor.h"
+#include "platform/base/FileState.h"
 
 std::optional<ConcertIdentity> ConcertIdentity::of(const QString& path)
 {
@@ -16,7 +17,7 @@ std::optional<ConcertIdentity> ConcertIdentity::of(const QString& path)
     const Descriptor concert(::open(QFile::encodeName(path).constData(), O_PATH | O_DIRECTORY | O_CLOEXEC));
     if (::fstat(concert.get(), &folder) != 0 || ::fstatat(concert.get(), "concert.plist", &version, 0) != 0)
         return std::nullopt;
-    return ConcertIdentity {folder.st_ino, 1'000'000'000 * qint64(version.st_mtim.tv_sec) + version.st_mtim.tv_nsec};
+    return ConcertIdentity {folder.st_ino, nanosecondsOf(version.st_mtim)};
 }
 
 bool ConcertIdentity::isSameVersionAs(const std::optional<ConcertIdentity>& other) const

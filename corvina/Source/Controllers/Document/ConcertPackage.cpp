@@ -9,9 +9,12 @@
 #include "corvina/Source/Controllers/Document/ConcertIdentity.h"
 #include "corvina/Source/Models/Archives/CompressedData.h"
 #include "corvina/Source/Models/Archives/WsKeyedUnarchiver.h"
+#include "corvina/Source/Models/Archives/WsSplitKeyedUnarchiver.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "frameworks/KxCore/core/Compression.h"
+#include "platform/base/HangingDisks.h"
+#include "platform/base/LargestSizes.h"
 #include "platform/model/files/FileWrapper.h"
 
 namespace {
@@ -19,9 +22,6 @@ namespace {
 QString tr(const char* text) { return QCoreApplication::translate("WsDocument", text); }
 
 constexpr int rareOldVersion = 25037;
-
-// A project contains the settings of all plug-ins, so it can be large. In bytes.
-constexpr size_t longestProject = size_t(4) << 30;
 
 const QStringList programsMembers {concertPackage::autosaveMember, "base.plist", "base.plistZ", "concert.plist",
     "concertDataZ", "documentData", "documentDataZ", "isProject", "mixer.plist", "mixer.plistZ", "pelionData",
@@ -74,7 +74,7 @@ std::optional<QByteArray> concertPackage::pelionData(const FileWrapper& package)
 {
     const auto expanded = [](const QByteArray& data) -> std::optional<QByteArray> {
         const std::span bytes(reinterpret_cast<const uint8_t*>(data.data()), size_t(data.size()));
-        const auto project = decompressedData(bytes, longestProject);
+        const auto project = decompressedData(bytes, largest::expanded);
         if (!project)
             return std::nullopt;
         return QByteArray(reinterpret_cast<const char*>(project->data()), qsizetype(project->size()));
@@ -164,6 +164,26 @@ QString concertPackage::missingMember(const FileWrapper& package)
         return "base.plist";
     }
     return has("pelionData") || has("documentData") ? QString() : "pelionData";
+}
+
+bool concertPackage::mayOpen(const QString& path)
+{
+    if (!doesDiskAnswer(path.toStdString()))
+        return true;
+    std::error_code error;
+    const auto package = QFileInfo(path).isFile() ? nullptr : read(path, error);
+    if (!package || !missingMember(*package).isEmpty())
+        return false;
+    if (!package->member("base.plist") && !package->member("base.plistZ"))
+        return true;  // of an older program
+    try {
+        WsSplitKeyedUnarchiver unarchiver(*package);
+        unarchiver.openArchiveNamed("base");
+        const auto fate = fateOfVersion(unarchiver.decodeIntForKey("Version"));
+        return fate == FileFate::Opens || fate == FileFate::MayOpen;
+    } catch (const ArchiveError&) {
+        return false;
+    }
 }
 
 QString concertPackage::findProjectConcertInFolder(const QString& folder)

@@ -60,6 +60,10 @@ QStringList foldersOfChildren(const FileWrapper& node);
 // The first required member that is missing at the top of the package; empty if the package is complete.
 QString missingMember(const FileWrapper& package);
 
+// False if it is certain that the program cannot open a concert there: the file is missing, is no concert, lacks a
+// member, or is too new. Reads all its files, but decodes only the version. True if the disk does not answer.
+bool mayOpen(const QString& path);
+
 // Tells the user that a concert is damaged.
 DocumentError corruptionError();
 // An error with that text, followed by the names of the concert and of the missing member.

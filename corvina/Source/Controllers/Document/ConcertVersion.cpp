@@ -1,9 +1,115 @@
 #include "corvina/Source/Controllers/Document/ConcertVersion.h"
 
+#include <fcntl.h>
+#include <sys/stat.h>
+
 #include <QCryptographicHash>
+#include <QStringList>
+#include <optional>
 
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
+#include "corvina/Source/Models/Archives/CompressedData.h"
+#include "platform/base/HeldFolder.h"
+#include "platform/base/LargestSizes.h"
+#include "platform/model/archives/PropertyList.h"
+#include "platform/model/files/FileContents.h"
 #include "platform/model/files/FileWrapper.h"
+
+namespace {
+
+// The state of windows and of the preferences, the patch that was played last, and the layout's picture: a mate who has
+// only looked at the concert has saved others.
+const QStringList unimportant {"base.plist", "base.plistZ", "windowProperties.plist", "windowProperties.plistZ",
+    concertPackage::layoutMember + QStringLiteral("/layoutPreview.jp2")};
+
+bool isLayout(const QString& path)
+{
+    return path == concertPackage::layoutMember + QStringLiteral("/setup.layout")
+        || path == concertPackage::layoutMember + QStringLiteral("/setupZ.layout");
+}
+
+// Of an archive, without the values and texts that the layout's controls have shown last.
+class ChecksumOfLayout {
+public:
+    explicit ChecksumOfLayout(const QVariantMap& archive) : m_objects(archive["$objects"].toList())
+    {
+        add(archive["$top"], 0);
+    }
+    QByteArray result() const { return m_hash.result(); }
+
+private:
+    void add(const QVariant& value, int depth)
+    {
+        if (depth > largest::nestedObjects)
+            return;  // the archive cannot be opened
+        if (value.metaType() == QMetaType::fromType<ArchiveUid>()) {
+            const auto index = value.value<ArchiveUid>().index;
+            const bool isNew = !m_numbers.contains(index);
+            addText('#'
+                + QByteArray::number(
+                    isNew ? m_numbers.emplace(index, m_numbers.size()).value() : m_numbers.value(index)));
+            if (isNew)
+                add(m_objects.value(index), depth + 1);
+        } else if (value.metaType() == QMetaType::fromType<QVariantMap>()) {
+            const auto members = value.toMap();
+            const bool isShown = members.contains("displayString");
+            for (const auto& [key, member] : members.asKeyValueRange()) {
+                if (isShown && (key == "displayString" || key == "value"))
+                    continue;
+                addText(key.toUtf8());
+                add(member, depth + 1);
+            }
+            addText("}");
+        } else if (value.metaType() == QMetaType::fromType<QVariantList>()) {
+            for (const auto& member : value.toList())
+                add(member, depth + 1);
+            addText("]");
+        } else {
+            addText(value.toByteArray());
+        }
+    }
+
+    void addText(const QByteArray& text) { m_hash.addData(QByteArray::number(text.size()) + ' ' + text); }
+
+    const QVariantList m_objects;
+    QHash<quint32, qsizetype> m_numbers;  // in the order in which the objects are met
+    QCryptographicHash m_hash {QCryptographicHash::Blake2b_256};
+};
+
+QByteArray checksumOf(const QString& path, const QByteArray& contents)
+{
+    if (isLayout(path)) {
+        const auto archive =
+            readPropertyList(path.endsWith("Z.layout") ? decompressed(contents).value_or(contents) : contents);
+        if (archive.toMap().contains("$objects"))
+            return ChecksumOfLayout(archive.toMap()).result();
+    }
+    return QCryptographicHash::hash(contents, QCryptographicHash::Blake2b_256);
+}
+
+struct ItemOnDisk {
+    bool isFolder = false;
+    FileState state;
+};
+
+// Also asks the server of a network folder, which stat() does not always do. Nullopt for links, pipes and devices.
+std::optional<ItemOnDisk> askDisk(const Descriptor& item)
+{
+    struct statx found {};
+    if (::statx(item.get(), "", AT_EMPTY_PATH | AT_STATX_FORCE_SYNC, STATX_BASIC_STATS, &found) != 0
+        || !(S_ISREG(found.stx_mode) || S_ISDIR(found.stx_mode)))
+        return std::nullopt;
+    ItemOnDisk known {S_ISDIR(found.stx_mode), {}};
+    known.state.number = found.stx_ino;
+    known.state.size = qint64(found.stx_size);
+    known.state.changed = nanosecondsOf({found.stx_ctime.tv_sec, found.stx_ctime.tv_nsec});
+    return known;
+}
+
+// Some disks count whole seconds, in which a file can change twice.
+bool isExact(const FileState& state) { return state.changed % 1'000'000'000 != 0; }
+
+}  // namespace
 
 ConcertVersion::ConcertVersion(const FileWrapper& package) { add(package, {}); }
 
@@ -11,31 +117,87 @@ void ConcertVersion::add(const FileWrapper& folder, const QString& path)
 {
     for (const auto& [name, member] : folder.members()) {
         const auto place = concertPackage::comparable(path + name);
-        m_files[place] = member->isDirectory()
-            ? QByteArray()
-            : QCryptographicHash::hash(member->contents(), QCryptographicHash::Blake2b_256);
+        if (unimportant.contains(place))
+            continue;
+        File file;
+        if (!member->isDirectory())
+            file = {checksumOf(place, member->contents()), member->state()};
+        file.state.size = member->contents().size();
+        m_files.insert(place, file);
         add(*member, place + '/');
     }
 }
 
-ConcertVersion::ConcertVersion(const QVariantMap& checksums)
+void ConcertVersion::wasWritten(const FileWrapper& package) { takeStates(package, {}); }
+
+void ConcertVersion::takeStates(const FileWrapper& folder, const QString& path)
 {
-    for (const auto& [path, checksum] : checksums.asKeyValueRange())
-        m_files[path] = checksum.toByteArray();
+    for (const auto& [name, member] : folder.members()) {
+        const auto place = concertPackage::comparable(path + name);
+        const auto file = m_files.find(place);
+        if (file != m_files.end() && !member->isDirectory())
+            file->state = member->state();
+        takeStates(*member, place + '/');
+    }
 }
 
-QVariantMap ConcertVersion::checksums() const
+bool ConcertVersion::isIn(const HeldFolder& concert)
 {
-    QVariantMap checksums;
-    for (const auto& [path, checksum] : m_files.asKeyValueRange())
-        checksums[path] = checksum;
-    return checksums;
+    qsizetype count = 0;
+    return isKnown() && areSame(concert, {}, count) && count == m_files.size();
 }
 
-bool ConcertVersion::isIn(const std::filesystem::path& concert) const
+bool ConcertVersion::areSame(const HeldFolder& folder, const QString& path, qsizetype& count)
 {
     std::error_code error;
-    const auto found = FileWrapper::read(
-        concert, error, [&](const QString& path) { return m_files.contains(concertPackage::comparable(path)); });
-    return found && !m_files.isEmpty() && ConcertVersion(*found).m_files == m_files;
+    for (const auto& name : folder.members(error)) {
+        const auto place = concertPackage::comparable(path + QString::fromStdString(name));
+        const auto file = m_files.find(place);
+        if (file == m_files.end())
+            continue;
+        const auto item = folder.item(name);
+        const auto found = askDisk(item);
+        if (!found || found->isFolder != file->checksum.isEmpty())
+            return false;
+        if (found->isFolder ? !areSame(folder.folder(name), place + '/', count)
+                            : !isSame(place, *file, item, found->state))
+            return false;
+        ++count;
+    }
+    return !error;
+}
+
+bool ConcertVersion::isSame(const QString& path, File& file, const Descriptor& item, const FileState& found)
+{
+    if (found == file.state && isExact(found))
+        return true;
+    if (isLayout(path) ? found.size > qint64(largest::archive) : found.size != file.state.size)
+        return false;
+    const auto contents = contentsOfFile(pathOf(item), found.size);
+    if (!contents || checksumOf(path, *contents) != file.checksum)
+        return false;
+    file.state = found;
+    return true;
+}
+
+ConcertVersion::ConcertVersion(const QVariantMap& stored)
+{
+    for (const auto& [path, value] : stored.asKeyValueRange()) {
+        const auto file = value.toList();
+        if (file.size() != 2) {
+            m_files.clear();
+            return;
+        }
+        File known {file[0].toByteArray(), {}};
+        known.state.size = file[1].toLongLong();
+        m_files.insert(path, known);
+    }
+}
+
+QVariantMap ConcertVersion::stored() const
+{
+    QVariantMap stored;
+    for (const auto& [path, file] : m_files.asKeyValueRange())
+        stored[path] = QVariantList {file.checksum, qlonglong(file.state.size)};
+    return stored;
 }

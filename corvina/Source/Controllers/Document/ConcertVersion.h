@@ -1,32 +1,46 @@
 // What the program has written into a concert. Tells later whether somebody else has saved it meanwhile, also through a
 // program that synchronises folders. Only contents count: a concert that was touched, copied or restored is the same
-// version, and so is one into which the user has put files. Thread-safe.
+// version, and so is one into which the user has put files, or in which somebody has only played another patch.
 #pragma once
 
 #include <QByteArray>
 #include <QHash>
 #include <QString>
 #include <QVariantMap>
-#include <filesystem>
 
+#include "platform/base/FileState.h"
+
+class Descriptor;
 class FileWrapper;
+class HeldFolder;
 
 class ConcertVersion {
 public:
     ConcertVersion() = default;  // an unknown one, which lies nowhere
     // Of a package that has been read, or is about to be written. Leave out the user's own files.
     explicit ConcertVersion(const FileWrapper& package);
+    // Call it when that package has been written, so that isIn() need not read it.
+    void wasWritten(const FileWrapper& package);
 
-    // Reads these files of the concert.
-    bool isIn(const std::filesystem::path& concert) const;
+    // Reads only files whose state on the disk has changed since it was read, written or compared.
+    bool isIn(const HeldFolder& concert);
     bool isKnown() const { return !m_files.isEmpty(); }
 
-    // As it is stored.
-    explicit ConcertVersion(const QVariantMap& checksums);
-    QVariantMap checksums() const;
+    // As it is stored. The result is unknown for copies of older programs.
+    explicit ConcertVersion(const QVariantMap& stored);
+    QVariantMap stored() const;
 
 private:
-    void add(const FileWrapper& folder, const QString& path);
+    struct File {
+        QByteArray checksum;  // empty for folders
+        FileState state;      // only its size is always known
+    };
 
-    QHash<QString, QByteArray> m_files;  // checksums by paths in the concert; empty for folders
+    void add(const FileWrapper& folder, const QString& path);
+    void takeStates(const FileWrapper& folder, const QString& path);
+    // Counts the members that are the same, and ends with the first that is not.
+    bool areSame(const HeldFolder& folder, const QString& path, qsizetype& count);
+    static bool isSame(const QString& path, File& file, const Descriptor& item, const FileState& found);
+
+    QHash<QString, File> m_files;  // by their paths in the concert
 };

@@ -43,8 +43,12 @@ bool waitFor(const DiskWork& work, const QString& path, const QString& explanati
 bool waitForDiskOf(const QString& path, QWidget* window, DiskUse use)
 {
     const auto work = waitingForDiskOf(path, use);
-    return work.hasEnded(diskTimeout)
-        || waitFor(work, path, tr("It does not answer. Nothing has been changed there yet."), window);
+    return work.hasEnded(diskTimeout) || waitForAnswer(work, path, window);
+}
+
+bool waitForAnswer(const DiskWork& work, const QString& path, QWidget* window)
+{
+    return waitFor(work, path, tr("It does not answer. Nothing has been changed there yet."), window);
 }
 
 bool waitForEndOf(const DiskWork& work, const QString& path, QWidget* window)

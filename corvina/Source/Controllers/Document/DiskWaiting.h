@@ -17,6 +17,8 @@ DiskWork waitingForDiskOf(const QString& path, DiskUse use = DiskUse::Writes);
 // Returns when the disk answers. If it does not, the user is told, and can cancel: then returns false. `window` may be
 // null.
 bool waitForDiskOf(const QString& path, QWidget* window, DiskUse use = DiskUse::Writes);
+// The same for other work that only reads there.
+bool waitForAnswer(const DiskWork& work, const QString& path, QWidget* window);
 // The same for work there that has stopped half-way. If the user cancels, it still ends by itself once the disk
 // answers.
 bool waitForEndOf(const DiskWork& work, const QString& path, QWidget* window);

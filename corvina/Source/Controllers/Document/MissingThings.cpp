@@ -1,20 +1,24 @@
 #include "corvina/Source/Controllers/Document/MissingThings.h"
 
 #include <QCoreApplication>
+#include <QFileInfo>
 #include <algorithm>
 #include <utility>
 #include <vector>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
-#include "corvina/Source/Engine/NodeTitle.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mixer/Models/DeviceRoutes.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Mixer/Models/WsKeyboardLayer.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Models/Dictionaries/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
+#include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "pelionpro/core/PnAlert.h"
+#include "platform/base/HangingDisks.h"
 #include "platform/midi/MidiPorts.h"
 #include "platform/model/application/UserSettings.h"
 
@@ -60,25 +64,18 @@ QStringList missingRoutes(const WsDocument& document)
     for (const auto& node : document.concert()->allNodes()) {
         for (const auto& channel : node->channels()) {
             if (!deviceRoutes::hasOutput(*channel))
-                add(outputs, deviceRoutes::outputName(*channel), {titleOf(*node->engineNode())});
+                add(outputs, deviceRoutes::outputName(*channel), {WsPatchListController::titleOf(*node)});
             if (!deviceRoutes::hasInput(*channel))
-                add(inputs, deviceRoutes::inputName(*channel), {titleOf(*node->engineNode())});
+                add(inputs, deviceRoutes::inputName(*channel), {WsPatchListController::titleOf(*node)});
             const auto port = channel->MIDIOutputPort();
             if (channel->type() == WsChannelType::ExternalInstrument && WsMIDIPortIsOffline(port))
-                add(instruments, quoted(WsMIDIPortName(port)), {titleOf(*node->engineNode())});
+                add(instruments, quoted(WsMIDIPortName(port)), {WsPatchListController::titleOf(*node)});
         }
     }
     auto result = sentences(outputs, tr("%1 does not exist here")) + sentences(inputs, tr("%1 does not exist here"));
     if (!result.isEmpty())
         result << tr("To use others, click a channel strip's output or input in one of these patches, and choose "
                      "Change All.");
-    const int click = UserSettings::standard().intForKey("metronomeOutputIndex");
-    const int available = document.mixerModel()->numOutputs();
-    if (available > 0 && click >= available)
-        result << tr("The metronome's output %1-%2 does not exist here. To hear the click, choose another one in "
-                     "Preferences > Global.")
-                      .arg(2 * click + 1)
-                      .arg(2 * click + 2);
     return result + sentences(instruments, tr("The MIDI output %1 is not connected"));
 }
 
@@ -109,7 +106,7 @@ QStringList patchesPlayedFrom(int keyboard, WsConcert& concert)
     QStringList names;
     for (const auto& node : concert.allNodes()) {
         if (!node->keyboardLayersForIndex(keyboard).isEmpty())
-            names << titleOf(*node->engineNode());
+            names << WsPatchListController::titleOf(*node);
     }
     return names;
 }
@@ -163,6 +160,41 @@ QStringList missingThings::connectionsOf(const WsDocument& document)
     return missingInputs(document) + missingRoutes(document);
 }
 
+QStringList missingThings::metronomeOf(const WsDocument& document, int savedOutput)
+{
+    const auto nameOf = [](int pair) { return QStringLiteral("%1-%2").arg(2 * pair + 1).arg(2 * pair + 2); };
+    const int output = UserSettings::standard().intForKey("metronomeOutputIndex");
+    auto& mixer = *document.mixerModel();
+    if (mixer.numOutputs() > 0 && output >= mixer.numOutputs())
+        return {
+            tr("The metronome's output %1 does not exist here. To hear the click, choose another one in Preferences > "
+               "Global.")
+                .arg(nameOf(output))};
+    // The metronome makes a strip for its output when it plays there.
+    const bool wasHeard =
+        mixer.getChannelWithTypeIndexCreateIfMissing(WsChannelType::Output, savedOutput, false) != nullptr;
+    if (savedOutput > 0 && savedOutput != output && wasHeard)
+        return {
+            tr("The metronome of this concert had output %1. Here it plays on output %2, unless you choose another one "
+               "in Preferences > Global.")
+                .arg(nameOf(savedOutput), nameOf(output))};
+    return {};
+}
+
+QStringList missingThings::scriptsOf(const WsDocument& document)
+{
+    PatchesByThing scripts;
+    for (const auto& node : document.concert()->allNodes()) {
+        const auto mappings = node->engineNode()->parameterMappingMap()->objectEnumerator();
+        for (const auto& action : objectsIn<WsActionParameterMapping>(mappings)) {
+            const auto path = action->action() == WsAction::Script ? action->stringReference() : QString();
+            if (!path.isEmpty() && !isThere(path.toStdString()))
+                add(scripts, quoted(QFileInfo(path).fileName()), {WsPatchListController::titleOf(*node)});
+        }
+    }
+    return sentences(scripts, tr("The script %1 is missing"));
+}
+
 QString missingThings::patchesThatUse(const WsDocument& document, const std::string& subject)
 {
     const auto strips = PnStripsThatUse(document.pelionDocument(), subject);
@@ -170,6 +202,6 @@ QString missingThings::patchesThatUse(const WsDocument& document, const std::str
     for (const auto& node : document.concert()->allNodes())
         for (const auto& channel : node->channels())
             if (std::ranges::find(strips, channel->instID()) != strips.end())
-                names << titleOf(*node->engineNode());
+                names << WsPatchListController::titleOf(*node);
     return listOf(names);
 }

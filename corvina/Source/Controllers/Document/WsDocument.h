@@ -8,8 +8,7 @@
 #include <unordered_map>
 
 #include "corvina/Source/Controllers/Document/AutosavedConcerts.h"
-#include "corvina/Source/Controllers/Document/ConcertIdentity.h"
-#include "corvina/Source/Controllers/Document/ConcertVersion.h"
+#include "corvina/Source/Controllers/Document/ConcertPlace.h"
 #include "corvina/Source/Controllers/Document/StripObjectType.h"
 #include "corvina/Source/Controllers/Document/UserFiles.h"
 #include "corvina/Source/Models/ConcertDocument.h"
@@ -24,7 +23,7 @@
 class CPnPluginManager;
 class DiskWork;
 class FileWrapper;
-class HeldFolder;
+class SaveTarget;
 struct PnProgress;
 struct PnSaveToken;
 
@@ -91,7 +90,8 @@ public:
     // must then delete the document.
     bool readFromURL(const QString& path, DocumentError* error = nullptr);
     // The same for a backup copy after a crash. The document gets the concert's original path, and has unsaved changes.
-    bool readFromAutosavedConcert(const FoundConcert& found, DocumentError* error = nullptr);
+    // `isOutdated` is what wasSavedSince() has returned for it.
+    bool readFromAutosavedConcert(const FoundConcert& found, bool isOutdated, DocumentError* error = nullptr);
 
     enum class SaveOperation { Save = 0, SaveAs = 1, SaveTo = 2 };
     // Writes the concert. Save and SaveAs also make `path` the concert's path. On failure, the document and the files
@@ -218,10 +218,14 @@ public:
 
     // Stops all hanging notes: see WsMIDIPanic(). The outputs are muted meanwhile.
     void panicWithExternalInstrumentsAllNotesOff(bool externalInstruments, bool allNotesOff);
-    // The transport. Toggling continues from where it was stopped.
+    // The transport. It continues from where it was stopped, unless it rewinds.
     bool sequencerIsPlaying() const;
     void sequencerStartWithRewind(bool rewinds);
     void sequencerStop();
+    // Whether Stop has something to end: the transport, or a song, which plays with or without it.
+    bool canStopPlaying() const;
+    void stopPlaying();
+    // Ends both, or starts the transport.
     void sequencerToggleStartStop();
     void setPanLaw(int panLaw) override;
 
@@ -318,22 +322,20 @@ private:
     struct Saving;
     // Whether a save ends before its function returns, may end later if the disk stops answering, or has begun late.
     enum class Pace { AtOnce, MayEndLater, IsLate };
-    bool startSaving(const QString& path, SaveOperation operation, DocumentError* error, Pace pace);
+    std::shared_ptr<SaveTarget> findTarget(const QString& path, Pace pace);
+    bool startSaving(const QString& path, SaveOperation operation, DocumentError* error, Pace pace,
+        const std::shared_ptr<SaveTarget>& agreed = nullptr);
     bool endSaving(const Saving& saving, DocumentError* error);
     int32_t copyProjectFiles(const QString& path, int saveKind, PnSaveToken& token);
     void rememberProjectFlags() const;
     void moveTo(const QString& path);  // after it was saved or renamed there
-    void rememberPlace();
-    bool isDiskMissing() const;
     bool save();
-    bool saveInPlace(Pace pace);
+    bool saveInPlace(Pace pace, const std::shared_ptr<SaveTarget>& agreed = nullptr);
     bool saveAs(const QString& name = {});  // the name that the dialog suggests
-    // What a save would replace or miss without the user's knowledge.
-    enum class Conflict { None, Gone, Changed, LeadsElsewhere };
-    Conflict conflictAt(const QString& path, const HeldFolder& original) const;
-    bool settle(Conflict conflict);
+    bool settle(const std::shared_ptr<SaveTarget>& target);
     void presentLate(const DocumentError& error) const;
     void waitForDisk(const DiskWork& work, const std::function<void()>& next);
+    void saveAfter(const DiskWork& work);
     void tellOfWaiting();
     bool confirmClosingUnsaved();
     void concertsDidMove();
@@ -393,12 +395,7 @@ private:
     bool m_patchlistHasMultipleSelection = false;
     bool m_isActive = false;
     bool m_isHalfDirty = false;
-    // Where the concert was read from or saved to last: the volume, what tells it from others there, its path without
-    // links, and what it held.
-    std::optional<quint64> m_disk;
-    std::optional<ConcertIdentity> m_identity;
-    QString m_place;
-    ConcertVersion m_version;
+    ConcertPlace m_place;
     bool m_shouldNotify = true;
     bool m_alreadyShowedAssignmentWarning = false;
 };

@@ -194,9 +194,12 @@ WsDocument* WsDocumentController::read(const QString& path, Purpose purpose, boo
 void WsDocumentController::revertDocument(WsDocument* document)
 {
     const auto path = document->filePath();
-    if (!QFileInfo::exists(path)) {
+    if (!waitForDiskOf(path, nullptr, DiskUse::Reads))
+        return;
+    if (!concertPackage::mayOpen(path)) {
         return presentError({tr("“%1” cannot be reverted.").arg(document->displayName()),
-            tr("What was saved is no longer there. Save the concert again to keep it.")});
+            QFileInfo::exists(path) ? tr("What was saved is damaged. Save the concert again to keep it.")
+                                    : tr("What was saved is no longer there. Save the concert again to keep it.")});
     }
     const QEventLoopLocker keepsRunning;  // without a window, the program would quit
     document->close();

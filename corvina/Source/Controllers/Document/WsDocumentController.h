@@ -70,7 +70,8 @@ public:
     void applicationDidFinishLaunching();
 
     // Call before opening another concert: asks whether to close the open ones, and closes them. False if the user
-    // cancels. Does not ask again while templates are offered, nor if all the concerts at these paths are open already.
+    // cancels. Does not ask again while templates are offered, nor if all the concerts at these paths are open already,
+    // or none of them can be opened.
     bool checkToCloseCurrentDocument(const QStringList& paths = {});
     // Hides the template chooser.
     void hideTemplates();
@@ -94,7 +95,7 @@ private:
     void lastDocumentDidClose();
     void reopenLastConcert();
     void offerAutosavedConcerts();
-    void reopenAutosavedConcert(const FoundConcert& found);
+    void reopenAutosavedConcert(const FoundConcert& found, bool isOutdated);
     void concertDidOpen();
     // Shows the template chooser, creating it on first use.
     void showTemplates();

@@ -9,6 +9,7 @@
 #include <algorithm>
 
 #include "corvina/Source/Controllers/Document/AutosavedConcerts.h"
+#include "corvina/Source/Controllers/Document/ConcertPackage.h"
 #include "corvina/Source/Controllers/Document/EndOfPerformance.h"
 #include "corvina/Source/Controllers/Document/RecentConcerts.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
@@ -101,19 +102,20 @@ void WsDocumentController::offerAutosavedConcerts()
                     : tr("Do you want to reopen it with these changes? If you delete them, they are lost."));
         question.setButtons(tr("Reopen"), tr("Not Now"), tr("Delete"));
         switch (question.runModal()) {
-        case Alert::Default: reopenAutosavedConcert(found); break;
+        case Alert::Default: reopenAutosavedConcert(found, isOlder); break;
         case Alert::Alternate: break;
         case Alert::Other: removeAutosavedConcert(found.copy); break;
         }
     }
 }
 
-void WsDocumentController::reopenAutosavedConcert(const FoundConcert& found)
+void WsDocumentController::reopenAutosavedConcert(const FoundConcert& found, bool isOutdated)
 {
     settings().setValue(true, recoveringKey);
     settings().synchronize();
     DocumentError error;
-    auto document = makeDocument([&](WsDocument& made) { return made.readFromAutosavedConcert(found, &error); });
+    auto document =
+        makeDocument([&](WsDocument& made) { return made.readFromAutosavedConcert(found, isOutdated, &error); });
     if (document) {
         // The user may just have opened the saved version.
         const auto others = documents();
@@ -213,6 +215,9 @@ bool WsDocumentController::checkToCloseCurrentDocument(const QStringList& paths)
     const auto isOpen = [this](const QString& path) { return documentAt(path) != nullptr; };
     const bool areOpen = !paths.isEmpty() && std::ranges::all_of(paths, isOpen);
     if (m_documents.empty() || isOffering || areOpen || m_isAskingToClose)
+        return true;
+    // A wrong file must not end what is played. Opening it tells the problem.
+    if (!paths.isEmpty() && std::ranges::none_of(paths, concertPackage::mayOpen))
         return true;
     const QScopedValueRollback isAsking(m_isAskingToClose, true);
     const bool isOne = m_documents.size() == 1;

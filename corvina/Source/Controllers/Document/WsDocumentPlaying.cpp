@@ -88,12 +88,17 @@ void WsDocument::sequencerStop()
     m_corvinaEngine->corvinaConfiguration().setIsPlaying(false);
 }
 
-void WsDocument::sequencerToggleStartStop()
+bool WsDocument::canStopPlaying() const { return sequencerIsPlaying() || PnSongsArePlaying(pelionDocument()); }
+
+void WsDocument::stopPlaying()
 {
-    sequencerIsPlaying() ? sequencerStop() : sequencerStartWithRewind(false);
+    PnSongsStop(pelionDocument());
+    sequencerStop();
 }
 
-// Also called when MIDI has started or stopped the transport.
+void WsDocument::sequencerToggleStartStop() { canStopPlaying() ? stopPlaying() : sequencerStartWithRewind(false); }
+
+// Also called when MIDI has started or stopped the transport, and when a song begins or ends.
 void WsDocument::transportStateChangedIsPlaying(bool isPlaying)
 {
     willChange("sequencerIsPlaying");

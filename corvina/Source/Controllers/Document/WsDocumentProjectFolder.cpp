@@ -18,6 +18,7 @@
 #include "pelionpro/core/PnCallbacks.h"
 #include "pelionpro/core/Project/PnDocument.h"
 #include "platform/base/HangingDisks.h"
+#include "platform/base/HeldFolder.h"
 #include "platform/base/MovedFiles.h"
 #include "platform/ui/Alert.h"
 
@@ -109,6 +110,7 @@ void WsDocument::concertsDidMove()
         if (path.isEmpty() || document->filePath().isEmpty() || path == document->filePath())
             continue;
         document->moveTo(path);
+        document->m_place.path = doesDiskAnswer(path) ? QFileInfo(path).canonicalFilePath() : path;
         document->m_autosavedConcert.concertDidMove(path);
     }
     if (!QFileInfo::exists(WsPreferences::currentOpenPanelDirectoryForType("concert")))
@@ -174,7 +176,9 @@ bool WsDocument::consolidateProjectWithOVTModeHalvernModeDrumwellModeDeleteUnuse
     };
     if (PnDocumentConsolidateProject(pelionDocument(), consolidation, save) <= 0)
         return false;
-    if (!wasProject && CFileUtilMoveToTrash(CFileRef(before.toUtf8().constData())) == kFileOk)
+    // Never what a link leads to that somebody has put in its place meanwhile.
+    const fs::path old = before.toStdString();
+    if (!wasProject && CFileUtilMoveToTrash(HeldFolder(old.parent_path()), old) == kFileOk)
         rememberMovedFile(before.toStdString(), path.toStdString());
     return true;
 }
@@ -190,20 +194,26 @@ bool WsDocument::cleanUpProject(DocumentError* error)
     };
     if (isStandardFolder(projectFolder()))
         return fail(textForStandardFolder(projectFolder()));
-    std::vector<PnStoredProject> others;
-    const auto add = [&](const fs::path& package, const fs::path& path) {
-        const auto data = doesDiskAnswer(package) ? concertPackage::pelionDataOfConcert(package).value_or(QByteArray())
-                                                  : QByteArray();
-        others.push_back({{data.begin(), data.end()}, path});
+    const auto findOthers = [this] {
+        std::vector<PnStoredProject> others;
+        const auto add = [&](const fs::path& package, const fs::path& path) {
+            const auto data = doesDiskAnswer(package)
+                ? concertPackage::pelionDataOfConcert(package).value_or(QByteArray())
+                : QByteArray();
+            others.push_back({{data.begin(), data.end()}, path});
+        };
+        std::error_code problem;
+        for (const auto& concert : concertsIn(projectFolder().toStdString(), problem))
+            add(concert, concert);
+        if (problem)
+            others.push_back({{}, filePath().toStdString()});  // nobody knows what the others use
+        for (const auto& found : autosavedConcerts())
+            add(found.copy.toStdString(), found.concertPath.toStdString());
+        // Concerts that use the files can be anywhere. If one is overlooked, its files can be restored from the trash.
+        for (const auto& concert : recentConcerts())
+            add(concert.toStdString(), concert.toStdString());
+        return others;
     };
-    std::error_code problem;
-    for (const auto& concert : concertsIn(projectFolder().toStdString(), problem))
-        add(concert, concert);
-    for (const auto& found : autosavedConcerts())
-        add(found.copy.toStdString(), found.concertPath.toStdString());
-    // Concerts that use the files can be anywhere. If one is overlooked, its files can be restored from the trash.
-    for (const auto& concert : recentConcerts())
-        add(concert.toStdString(), concert.toStdString());
     const auto library = WsPreferences::userApplicationSupportFolder().toStdString();
     const auto isAllowed = [this](const std::vector<std::string>& files) {
         QStringList names;
@@ -215,7 +225,7 @@ bool WsDocument::cleanUpProject(DocumentError* error)
         return question.runModalAbove(m_mainWindowController ? m_mainWindowController->window() : nullptr)
             == Alert::Alternate;
     };
-    const int32_t status = problem ? 0 : PnDocumentCleanUpProject(pelionDocument(), others, library, isAllowed);
+    const int32_t status = PnDocumentCleanUpProject(pelionDocument(), findOthers, library, isAllowed);
     return status > 0
         || fail(status < 0 ? textForFileStatus(status)
                            : tr("A concert or a plug-in cannot say which files it uses, so all files stay."));

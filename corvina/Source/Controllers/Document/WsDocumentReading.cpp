@@ -2,6 +2,7 @@
 // stop playing.
 #include <QFileInfo>
 
+#include "corvina/Source/Controllers/ConnectionWatch.h"
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
 #include "corvina/Source/Controllers/Document/MissingThings.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
@@ -13,6 +14,7 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Models/Archives/CompressedData.h"
 #include "corvina/Source/Models/Archives/WsSplitKeyedUnarchiver.h"
 #include "corvina/Source/Models/Archives/WsUnarchiverDelegate.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
@@ -22,6 +24,7 @@
 #include "pelionpro/core/Engine/PnAudio.h"
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/ui/PnAlertCollector.h"
+#include "platform/base/HangingDisks.h"
 #include "platform/base/Log.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/files/DiskWork.h"
@@ -152,22 +155,31 @@ bool confirmVersion(int version, DocumentError& error)
     return question.runModal() == Alert::Default;
 }
 
+// Returns null if the disk does not answer.
+std::shared_ptr<FileWrapper> readInTime(const QString& concert)
+{
+    const auto package = std::make_shared<std::shared_ptr<FileWrapper>>();
+    const DiskWork work([=] {
+        std::error_code ignored;
+        *package = concertPackage::read(concert, ignored);
+    });
+    return work.hasEnded(diskStart) ? *package : nullptr;
+}
+
 }  // namespace
 
 bool WsDocument::readFromURL(const QString& path, DocumentError* error) { return readPackage(path, path, error); }
 
-bool WsDocument::readFromAutosavedConcert(const FoundConcert& found, DocumentError* error)
+bool WsDocument::readFromAutosavedConcert(const FoundConcert& found, bool isOutdated, DocumentError* error)
 {
     if (!readPackage(found.copy, found.concertPath, error))
         return false;
-    std::error_code ignored;
-    const bool isNewer = wasSavedSince(found);
-    const bool hasOriginal = !found.concertPath.isEmpty() && doesDiskAnswer(found.concertPath);
-    const auto original = hasOriginal ? concertPackage::read(found.concertPath, ignored) : nullptr;
-    m_version = found.version.isKnown() ? found.version
-        : original && !isNewer          ? ConcertVersion(*original)
-                                        : ConcertVersion();
-    if (!found.folders.isEmpty() && !isNewer)
+    const bool isAsItWas = found.version.isKnown() && !found.folders.isEmpty() && !isOutdated;
+    const auto original = isAsItWas || found.concertPath.isEmpty() ? nullptr : readInTime(found.concertPath);
+    m_place.version = found.version.isKnown() ? found.version
+        : original && !isOutdated             ? ConcertVersion(*original)
+                                              : ConcertVersion();
+    if (!found.folders.isEmpty() && !isOutdated)
         m_userFiles.moveTo(found.folders);
     else if (original)
         m_userFiles.moveTo(*original);
@@ -180,13 +192,19 @@ bool WsDocument::readFromAutosavedConcert(const FoundConcert& found, DocumentErr
 bool WsDocument::readPackage(const QString& packagePath, const QString& path, DocumentError* error)
 {
     auto problem = concertPackage::corruptionError();
+    const auto couldNotBeOpened = [&](const QString& reason) {
+        return DocumentError {
+            tr("The document \"%1\" could not be opened.").arg(QFileInfo(packagePath).fileName()), reason};
+    };
     try {
         std::error_code cause;
         const QFileInfo file(packagePath);
         const auto package = file.isFile() ? nullptr : concertPackage::read(packagePath, cause);
         if (!package)
-            problem = {tr("The document \"%1\" could not be opened.").arg(file.fileName()),
-                file.isFile() ? tr("It is not a concert.") : QString::fromStdString(cause.message())};
+            problem =
+                couldNotBeOpened(file.isFile() ? tr("It is not a concert.") : QString::fromStdString(cause.message()));
+        else if (!isWithinLimits(*package))
+            problem = couldNotBeOpened(tr("It is too large."));
         else if (readFromFileWrapper(*package, path, problem))
             return true;
     } catch (const MissingMemberError& missing) {
@@ -194,6 +212,8 @@ bool WsDocument::readPackage(const QString& packagePath, const QString& path, Do
         problem = concertPackage::missingMemberError(packagePath, missing.path);
     } catch (const ArchiveError& damage) {
         logMessage("%s: %s", qUtf8Printable(packagePath), damage.what());
+    } catch (const std::bad_alloc&) {
+        problem = couldNotBeOpened(tr("There is not enough memory for it."));
     }
     // Name the file: several concerts may be opening.
     if (const auto name = QFileInfo(path).fileName(); problem && !(problem.message + problem.suggestion).contains(name))
@@ -222,6 +242,7 @@ bool WsDocument::readFromFileWrapper(const FileWrapper& package, const QString& 
     if (!unarchiver.containsValueForKey("Version"))
         return false;
     const int version = unarchiver.decodeIntForKey("Version");
+    const int metronomeOutput = unarchiver.decodeIntForKey("metronomeOutput");
     if (!confirmVersion(version, error))
         return false;
     error = corruption;
@@ -231,8 +252,10 @@ bool WsDocument::readFromFileWrapper(const FileWrapper& package, const QString& 
     {
         const Loading loading(*this);
         setFilePath(path);
-        rememberPlace();
-        m_version = ConcertVersion(package);
+        m_place = doesDiskAnswer(path) ? ConcertPlace::of(path) : ConcertPlace {.path = path};
+        if (m_place.identity && m_place.identity->folder != package.state().number)
+            m_place.identity.reset();  // exchanged while it was read; or the package is a backup copy
+        m_place.version = ConcertVersion(package);
         if (!openPelionDocument(*project, path))
             return false;
         unarchiver.setVersion(version);
@@ -256,6 +279,9 @@ bool WsDocument::readFromFileWrapper(const FileWrapper& package, const QString& 
         updateChangeCount(ChangeKind::Cleared);
         m_isHalfDirty = false;
         for (const auto& sentence : missingThings::connectionsOf(*this))
+            ConnectionWatch::tell(*this, sentence);
+        for (const auto& sentence :
+            missingThings::metronomeOf(*this, metronomeOutput) + missingThings::scriptsOf(*this))
             PnAlertCollector::sharedInstance().add(sentence);
     }
     NotificationCenter::defaultCenter().post(didLoadNotification, this);
@@ -340,7 +366,10 @@ bool WsDocument::openLayoutWithURL(const QString& path, DocumentError* error)
     const auto layout = FileWrapper::read(path, cause);
     QString problem = QString::fromStdString(cause.message());
     const auto node = currentNode();
-    if (!layout || !m_workspaceManager->openLayoutWithFileWrapper(*layout, &problem)) {
+    const bool isTooLarge = layout && !isWithinLimits(*layout);
+    if (isTooLarge)
+        problem = tr("It is too large.");
+    if (!layout || isTooLarge || !m_workspaceManager->openLayoutWithFileWrapper(*layout, &problem)) {
         if (error && !problem.isEmpty())
             *error = {tr("The layout \"%1\" could not be opened.").arg(QFileInfo(path).fileName()), problem};
         return false;

@@ -1,6 +1,4 @@
 // Saving of concerts. The old files are kept until the new ones are complete.
-#include <sys/stat.h>
-
 #include <QAction>
 #include <QApplication>
 #include <QDir>
@@ -14,6 +12,7 @@
 #include "corvina/Source/Controllers/Document/CopyingProgress.h"
 #include "corvina/Source/Controllers/Document/DiskWaiting.h"
 #include "corvina/Source/Controllers/Document/EndOfPerformance.h"
+#include "corvina/Source/Controllers/Document/SaveTarget.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/Document/presentError.h"
@@ -40,7 +39,7 @@
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/Project/PnDocument.h"
 #include "platform/base/HangingDisks.h"
-#include "platform/base/HeldFolder.h"
+#include "platform/base/LargestSizes.h"
 #include "platform/base/Log.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/values/Guarded.h"
@@ -53,11 +52,6 @@ namespace {
 void addFile(FileWrapper& package, const QString& name, const QByteArray& contents)
 {
     package.add(name, std::make_shared<FileWrapper>(contents));
-}
-
-bool isConcert(const HeldFolder& folder)
-{
-    return std::ranges::any_of(concertPackage::projectMembers, [&](const char* name) { return folder.has(name); });
 }
 
 QByteArray versionStub()
@@ -84,13 +78,6 @@ QString changedMeanwhile()
 QString takenMeanwhile()
 {
     return WsDocument::tr("Somebody else has just saved a concert there. Choose another name.");
-}
-
-// The number of the folder; 0 if no concert lies there.
-quint64 numberOfConcert(const QString& path)
-{
-    const auto identity = ConcertIdentity::of(path);
-    return identity ? identity->folder : 0;
 }
 
 DocumentError errorOfSaving(const QString& path, int32_t status, const PnSaveToken& token)
@@ -127,6 +114,7 @@ std::shared_ptr<FileWrapper> WsDocument::fileWrapperForConcert() const
     archiver.openArchiveNamed("base");
     archiver.encodeIntForKey(concertPackage::version, "Version");
     archiver.encodeIntForKey(m_corvinaEngine->corvinaConfiguration().globalTuning(), "globalTuning");
+    archiver.encodeIntForKey(UserSettings::standard().intForKey("metronomeOutputIndex"), "metronomeOutput");
     archiver.encodeObjectForKey(m_templatePatchesPath, "templatePatchesPath");
     archiver.openPackageNamed("Nodes");
     m_concert->encodeWithSplitCoder(archiver);
@@ -144,7 +132,7 @@ std::shared_ptr<FileWrapper> WsDocument::fileWrapperForConcert() const
     archiver.closeArchive();
     archiver.finishEncoding();
 
-    if (compresses)
+    if (compresses && size_t(project->size()) <= largest::archive)
         addFile(*package, "pelionDataZ", compressed(*project));
     else
         addFile(*package, "pelionData", *project);
@@ -191,69 +179,41 @@ bool WsDocument::saveToURLForSaveOperation(const QString& path, SaveOperation op
 struct WsDocument::Saving {
     // Shared with the thread that writes the package.
     struct Writing {
-        QString path;         // as the user knows it
-        QString place;        // the same, but if the concert is saved in its place, behind the links that lead there
-        HeldFolder original;  // the concert's folder, from which the user's own files are copied
-        quint64 replaced = 0;   // numberOfConcert() in its place when the save began
-        ConcertVersion former;  // that was there when the save began, unless the user has agreed to replace another one
+        QString path;  // as the user knows it
+        std::shared_ptr<SaveTarget> target;
         std::shared_ptr<FileWrapper> package;
+        ConcertPlace place;  // of the new package; when it is written, all of it is known
         std::optional<QString> problem;
-        bool isElsewhere = false;  // than where it was opened or last saved
         bool isOvertaken = false;  // somebody else has saved the concert meanwhile
 
         Guarded<CopyingProgress> progress;
 
         static DiskWork start(const std::shared_ptr<Writing>& writing);
+        void run();
     };
     std::shared_ptr<Writing> writing = std::make_shared<Writing>();
     SaveOperation operation = SaveOperation::Save;
     PnSaveToken token;
     UserFiles userFiles;             // as they are in the new package
-    ConcertVersion version;
     std::optional<SavePoint> point;  // if the user can go on editing before the save ends
+    bool lacksLoop = false;          // a recorded loop could not be stored
 
-    // The concert's folder on disk. Not open if that is gone, or if a folder that is no concert has taken its place: in
-    // a shared folder, somebody may have put the user's private files there.
-    static HeldFolder original(const WsDocument& document);
     // Throws ArchiveError if something cannot be stored.
     void makePackage(const WsDocument& document);
     // Why the concert must not be saved there; nullopt if it can be.
     static std::optional<QString> obstacle(
-        const WsDocument& document, const HeldFolder& original, const QString& path, SaveOperation operation);
+        const WsDocument& document, const SaveTarget& target, const QString& path, SaveOperation operation);
 };
 
-HeldFolder WsDocument::Saving::original(const WsDocument& document)
-{
-    const std::filesystem::path path = document.filePath().toStdString();
-    std::error_code error;
-    const auto place = std::filesystem::canonical(path, error);
-    if (error)
-        return {};
-    // The very folder that the user has opened, whoever has made the links that lead there.
-    HeldFolder same(place);
-    struct stat found {};
-    if (same.isOpen() && ::stat(same.path().c_str(), &found) == 0 && document.m_identity
-        && document.m_identity->folder == found.st_ino && document.m_disk == found.st_dev)
-        return same;
-    // Somebody else has saved the concert, or the user has put back an older one.
-    const auto replaced = behindLinks(path, error);
-    auto other = replaced.folder.folder(replaced.name);
-    return isConcert(other) ? std::move(other) : HeldFolder();
-}
-
 std::optional<QString> WsDocument::Saving::obstacle(
-    const WsDocument& document, const HeldFolder& original, const QString& path, SaveOperation operation)
+    const WsDocument& document, const SaveTarget& target, const QString& path, SaveOperation operation)
 {
-    if (path == document.filePath()) {
-        if (operation == SaveOperation::Save && document.isDiskMissing())
-            return tr(
-                "Its disk is not connected, or its folder is gone. Connect the disk, or save the concert elsewhere.");
-        std::error_code error;
-        const auto place = behindLinks(path.toStdString(), error);
-        if (!original.isOpen() && place.folder.folder(place.name).isOpen())
-            return tr("It has been replaced by another folder. Move that one away, or save the concert elsewhere.");
+    if (operation == SaveOperation::Save && target.isDiskMissing())
+        return tr("Its disk is not connected, or its folder is gone. Connect the disk, or save the concert elsewhere.");
+    if (target.isTaken())
+        return tr("It has been replaced by another folder. Move that one away, or save the concert elsewhere.");
+    if (path == document.filePath())
         return std::nullopt;
-    }
     // Two open concerts in one place would overwrite each other unnoticed.
     const auto* documents = WsDocumentController::sharedDocumentController();
     const auto* open = documents ? documents->documentAt(path) : nullptr;
@@ -265,63 +225,91 @@ std::optional<QString> WsDocument::Saving::obstacle(
 void WsDocument::Saving::makePackage(const WsDocument& document)
 {
     const auto& package = writing->package = document.fileWrapperForConcert();
-    version = ConcertVersion(*package);  // before the user's files are added
-    const auto folder = writing->original.isOpen() ? writing->original.path() / "." : std::filesystem::path();
+    writing->place.version = ConcertVersion(*package);  // before the user's files are added
+    const auto& target = *writing->target;
+    const auto folder = target.original().isOpen() ? target.original().path() / "." : std::filesystem::path();
     package->copyPermissionsOf(folder);
-    userFiles = document.m_userFiles.addTo(
+    auto present = document.m_userFiles;
+    if (target.others())
+        present.moveTo(*target.others());
+    userFiles = present.addTo(
         package, document.m_concert, QString::fromStdString(folder), [&] { return document.usedFiles(); });
 }
 
 DiskWork WsDocument::Saving::Writing::start(const std::shared_ptr<Writing>& writing)
 {
-    return DiskWork([writing] {
-        const auto report = [&](const QString& file, int percent) {
-            writing->progress = CopyingProgress {file, double(percent)};
-        };
-        writing->package->setMayReplace([&] {
-            writing->isOvertaken = numberOfConcert(writing->place) != writing->replaced
-                || (writing->former.isKnown() && !writing->former.isIn(writing->place.toStdString()));
-            return !writing->isOvertaken;
-        });
-        writing->problem = writePackage(
-            writing->place, [&] { return std::move(writing->package); }, report);
-        if (writing->isOvertaken)
-            writing->problem = writing->isElsewhere ? takenMeanwhile() : changedMeanwhile();
+    return DiskWork([writing] { writing->run(); });
+}
+
+void WsDocument::Saving::Writing::run()
+{
+    package->setMayReplace([this](const HeldFolder& former) { return target->isStill(former); });
+    QString failed;
+    const auto error = package->write(target->place(), &failed, [this](const QString& file, int percent) {
+        progress = CopyingProgress {file, double(percent)};
     });
+    isOvertaken = error == std::errc::operation_canceled;
+    if (isOvertaken)
+        problem = target->isInPlace() ? changedMeanwhile() : takenMeanwhile();
+    else if (error)
+        problem = textForFailedWrite(error, failed);
+    if (!error) {
+        auto version = std::move(place.version);
+        version.wasWritten(*package);
+        place = ConcertPlace::of(path);
+        if (place.identity && place.identity->folder != package->state().number)
+            place = {place.disk, {}, target->place(), {}};  // exchanged since it was written
+        place.version = std::move(version);
+    }
+    package.reset();
+}
+
+// Returns null if the disk stops answering. The concert is then saved later, unless that must be at once.
+std::shared_ptr<SaveTarget> WsDocument::findTarget(const QString& path, Pace pace)
+{
+    const auto found = std::make_shared<std::shared_ptr<SaveTarget>>();
+    const DiskWork work([found, place = m_place, present = filePath(), path] {
+        *found = std::make_shared<SaveTarget>(place, present, path);
+    });
+    const auto isHanging = [&] { return !foldersThatHang({filePath(), path}).isEmpty(); };
+    if (waitWithProgress(
+            work, {}, [] { return CopyingProgress(); }, isHanging)
+        || (pace == Pace::AtOnce && waitForAnswer(work, path, windowOf(m_mainWindowController))))
+        return *found;
+    if (pace != Pace::AtOnce)
+        saveAfter(work);
+    return nullptr;
 }
 
 // Returns false without an error if the disk stops answering and the save may end later. It then ends by itself.
-bool WsDocument::startSaving(const QString& path, SaveOperation operation, DocumentError* error, Pace pace)
+// `agreed` is what the user has agreed to replace.
+bool WsDocument::startSaving(const QString& path, SaveOperation operation, DocumentError* error, Pace pace,
+    const std::shared_ptr<SaveTarget>& agreed)
 {
-    const bool isInPlace = path == filePath();
-    followMove(filePath());
-    followMove(path);
-    if (isInPlace && path != filePath())
-        return startSaving(filePath(), operation, error, pace);
+    if (!agreed) {
+        const bool isInPlace = path == filePath();
+        followMove(filePath());
+        followMove(path);
+        if (isInPlace && path != filePath())
+            return startSaving(filePath(), operation, error, pace);
+    }
     if (operation == SaveOperation::SaveTo && path == filePath())  // a template that replaces the concert itself
         operation = SaveOperation::Save;
-    auto original = Saving::original(*this);
-    if (const auto obstacle = Saving::obstacle(*this, original, path, operation)) {
+    const auto target = agreed ? agreed : findTarget(path, pace);
+    if (!target)
+        return false;
+    if (const auto obstacle = Saving::obstacle(*this, *target, path, operation)) {
         if (error)
             *error = couldNotSave(path, *obstacle);
         return false;
     }
-    const auto place = path == filePath() && original.isOpen() ? QString::fromStdString(original.place()) : path;
-    const auto replaced = numberOfConcert(place);
-    const auto conflict = conflictAt(path, original);
-    if (conflict != Conflict::None && pace == Pace::MayEndLater)
-        return settle(conflict);
-    if (conflict != Conflict::None && !(conflict == Conflict::Gone && pace == Pace::AtOnce)) {
+    const auto conflict = agreed ? SaveTarget::Conflict::None : target->conflict();
+    if (conflict != SaveTarget::Conflict::None && pace == Pace::MayEndLater)
+        return settle(target);
+    if (conflict != SaveTarget::Conflict::None && !(conflict == SaveTarget::Conflict::Gone && pace == Pace::AtOnce)) {
         if (error)
             *error = couldNotSave(path, changedMeanwhile());
         return false;
-    }
-    const bool mayDiffer = path != filePath() || m_place.isEmpty();  // see conflictAt()
-    if (mayDiffer && original.isOpen() && !m_version.isIn(original.path())) {
-        // The user's files are copied from what somebody else has saved.
-        std::error_code unread;
-        if (const auto other = concertPackage::read(filePath(), unread))
-            m_userFiles.moveTo(*other);
     }
     m_workspaceManager->cacheWorkspaceSnapshot();
     m_mixerModel->endComparing();  // so that the stored values are those that are heard
@@ -331,13 +319,9 @@ bool WsDocument::startSaving(const QString& path, SaveOperation operation, Docum
     const auto saving = std::make_shared<Saving>();
     auto& writing = *saving->writing;
     writing.path = path;
-    writing.place = place;
-    writing.replaced = replaced;
-    writing.isElsewhere = path != filePath();
-    if (!mayDiffer && conflict == Conflict::None)
-        writing.former = m_version;
-    writing.original = std::move(original);
+    writing.target = target;
     saving->operation = operation;
+    const PnLoopsOfSave loops;
     if (const auto status = copyProjectFiles(path, int(operation), saving->token)) {
         if (error && status != kFileUserCancelled)
             *error = errorOfSaving(path, status, saving->token);
@@ -349,16 +333,19 @@ bool WsDocument::startSaving(const QString& path, SaveOperation operation, Docum
         writing.problem = problem.text();
         return endSaving(*saving, error);
     }
+    saving->lacksLoop = loops.areLost();
     const auto work = Saving::Writing::start(saving->writing);
     if (waitWithProgress(
             work, tr("Copying Files into the Concert..."), [&] { return writing.progress.get(); },
             [] { return true; })) {
         const bool isSaved = endSaving(*saving, error);
-        if (!writing.isOvertaken || writing.isElsewhere || pace != Pace::MayEndLater)
+        if (!writing.isOvertaken || !target->isInPlace() || pace != Pace::MayEndLater)
             return isSaved;
+        const auto present = findTarget(path, pace);
         *error = {};
-        m_place = writing.place;
-        return startSaving(path, operation, error, pace);  // asks now
+        if (present && present->conflict() == SaveTarget::Conflict::None)  // only a file of the user has come or gone
+            return startSaving(path, operation, error, Pace::AtOnce, present);
+        return present && settle(present);
     }
     if (pace != Pace::AtOnce) {
         saving->point = savePoint();
@@ -372,7 +359,7 @@ bool WsDocument::startSaving(const QString& path, SaveOperation operation, Docum
     }
     if (waitForEndOf(work, path, windowOf(m_mainWindowController)))
         return endSaving(*saving, error);
-    const DiskWork cleanUp(PnDocumentLeaveSave(m_pelionDocument, saving->token));
+    PnDocumentConcludeSave(m_pelionDocument, false, saving->token);
     return false;
 }
 
@@ -391,10 +378,9 @@ bool WsDocument::endSaving(const Saving& saving, DocumentError* error)
         return !problem;
 
     m_userFiles = saving.userFiles;
-    m_version = saving.version;
     if (path != filePath())
         moveTo(path);
-    rememberPlace();
+    m_place = saving.writing->place;
     if (saving.point)
         wasSaved(*saving.point);
     else
@@ -402,7 +388,12 @@ bool WsDocument::endSaving(const Saving& saving, DocumentError* error)
     m_isHalfDirty = false;
     m_mixerModel->concertWasSaved();
     rememberProjectFlags();
-    return true;
+    if (!saving.lacksLoop)
+        return true;
+    updateChangeCount(ChangeKind::Done);
+    if (error)
+        *error = {tr("The recorded loop could not be saved."), tr("Make room on the disk, and save again.")};
+    return false;
 }
 
 // ---- Backup copies ----
@@ -423,7 +414,7 @@ void WsDocument::writeAutosavedCopy()
     try {
         const auto package = fileWrapperForConcert();
         const auto folders = m_userFiles.foldersIn(*package, m_concert);
-        m_autosavedConcert.write(package, filePath(), folders, m_version, [this, end](std::error_code problem) {
+        m_autosavedConcert.write(package, filePath(), folders, m_place.version, [this, end](std::error_code problem) {
             QMetaObject::invokeMethod(this, [=] { end(problem); }, Qt::QueuedConnection);
         });
     } catch (const ArchiveError& damage) {
@@ -507,19 +498,16 @@ bool WsDocument::save()
         const auto work = waitingForDiskOf(filePath());
         if (work.hasEnded(diskTimeout))
             return saveInPlace(Pace::MayEndLater);
-        waitForDisk(work, [this, path = filePath()] {
-            if (path == filePath() && canBeSaved())
-                saveInPlace(Pace::IsLate);
-        });
+        saveAfter(work);
     }
     tellOfWaiting();
     return false;
 }
 
-bool WsDocument::saveInPlace(Pace pace)
+bool WsDocument::saveInPlace(Pace pace, const std::shared_ptr<SaveTarget>& agreed)
 {
     DocumentError error;
-    if (startSaving(filePath(), SaveOperation::Save, &error, pace))
+    if (startSaving(filePath(), SaveOperation::Save, &error, pace, agreed))
         return true;
     if (m_isWaitingForDisk)
         tellOfWaiting();
@@ -549,6 +537,15 @@ void WsDocument::waitForDisk(const DiskWork& work, const std::function<void()>& 
             m_waitingMessage->close();
         if (m_pelionDocument)
             next();
+    });
+}
+
+// Saves the concert when its disk answers.
+void WsDocument::saveAfter(const DiskWork& work)
+{
+    waitForDisk(work, [this, path = filePath()] {
+        if (path == filePath() && canBeSaved())
+            saveInPlace(Pace::IsLate);
     });
 }
 

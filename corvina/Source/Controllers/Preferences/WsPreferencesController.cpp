@@ -80,7 +80,6 @@ WsPreferencesController::WsPreferencesController() : m_toolBar(new ToolBar("WsPr
     m_observations.push_back(center.addObserver(WsDocument::didBecomeMainNotification, nullptr, changed));
     m_observations.push_back(center.addObserver(WsDocument::didResignMainNotification, nullptr, changed));
     connect(this, &QDialog::finished, this, &WsPreferencesController::windowWillClose);
-    qApp->installEventFilter(this);
     selectPreferencesPane(m_toolBar->actions().first()->data().toString());
 }
 
@@ -92,6 +91,12 @@ void WsPreferencesController::closeWithConcert()
         if (auto* controller = qobject_cast<WsPreferencesController*>(window); controller && controller->m_keepsRunning)
             controller->accept();  // also if the stage has hidden it
     }
+}
+
+void WsPreferencesController::setVisible(bool isVisible)
+{
+    isVisible ? qApp->installEventFilter(this) : qApp->removeEventFilter(this);
+    QDialog::setVisible(isVisible);
 }
 
 void WsPreferencesController::showWindow()

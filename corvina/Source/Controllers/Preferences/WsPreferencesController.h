@@ -46,6 +46,7 @@ public:
 
     bool validate(const QString& command, QAction& item) override;
 
+    void setVisible(bool isVisible) override;
     bool eventFilter(QObject* receiver, QEvent* event) override;
 
 public slots:

@@ -8,11 +8,12 @@
 #include "corvina/Source/Controllers/Scripts/ScriptsMenu.h"
 #include "corvina/Source/Controllers/Window/StageMessage.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
-#include "corvina/Source/Engine/NodeTitle.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
+#include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "platform/base/Folders.h"
+#include "platform/base/HangingDisks.h"
 #include "platform/base/Log.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/files/DiskWork.h"
@@ -86,6 +87,10 @@ struct Decision {
 // What was decided earlier. A script that cannot be read is allowed, as running it reports the error.
 Decision earlierDecision(const QString& path, const WsDocument* document)
 {
+    if (!doesDiskAnswer(path.toStdString())) {
+        const auto name = QFileInfo(path).fileName();
+        return {{name, {}, tr("The disk of the script \"%1\" does not answer.").arg(name)}, true};
+    }
     // Reads what the path leads to now, as a link can be exchanged.
     const auto place = QFileInfo(path).canonicalFilePath();
     Decision decision {korvanScript::readScript(place.isEmpty() ? path : place)};
@@ -172,7 +177,8 @@ void korvanScript::askForEventScripts(const WsDocument& document)
 QVariantMap korvanScript::whatIsPlayed(const WsDocument& document)
 {
     const auto node = document.currentNode();
-    return {{"patchname", node ? titleOf(*node->engineNode()) : QString()}, {"setname", document.currentSetName()},
+    return {{"patchname", node ? WsPatchListController::titleOf(*node) : QString()},
+        {"setname", document.currentSetName()},
         {"concertname", document.concert() ? document.concert()->name() : QString()}};
 }
 

@@ -3,11 +3,9 @@
 #include <map>
 #include <vector>
 
+#include "corvina/Source/Controllers/Window/SpokenTexts.h"
 #include "corvina/Source/Controllers/WsApplication.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
-#include "corvina/Source/Workspace/Standard/Window/StageAccessibility.h"
-#include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
-#include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 
 void showStageMessage(Alert alert, const std::function<void(Alert::Answer)>& end, InFullScreen inFullScreen)
 {
@@ -31,8 +29,7 @@ void showStageMessage(Alert alert, const std::function<void(Alert::Answer)>& end
         // A window that gets no keys is not read out. What has happened comes first.
         if (!alert.isSilenced()) {
             const auto advice = text.indexOf(". ") + 1;
-            notifyScreenReaders(*controller->standardWorkspaceController()->insertView()->performanceView(),
-                advice ? text.left(advice) : text, advice ? text.mid(advice + 1) : QString());
+            announce(advice ? text.left(advice) : text, advice ? text.mid(advice + 1) : QString());
         }
         return alert.showBeside(controller->window(), close);
     }

@@ -382,6 +382,8 @@ void MappingEngine::didMove(const Control* control, const Record& record, Positi
     record.setInput(control ? control->controller : std::nullopt, position);
     if (kind == Target::Kind::Parameter && isUpperHalf(position) && mapping->needsMomentaryFeedback())
         mapping->setMomentaryFeedback(true);
+    if (mapping->kind() == WsMapping::Kind::PlugInParameter)
+        static_cast<WsPlugInParameterMapping&>(*mapping).setWasSwitchedOff(record.output(position) == 0);
     if (kind == Target::Kind::PassThrough && control && control->controller)
         m_deliveries.addOutputActivity(*mapping->inputController(), control->controller->port());
     else if (const auto message = kind == Target::Kind::Transposition ? std::nullopt : mapping->controller())

@@ -86,7 +86,7 @@ private:
         const mapping::Table& table, const mapping::Table& former, const std::shared_ptr<WsNodeEngine>& node);
     // When a node is left, a value that its controls have moved on a strip returns to the saved one, as soon as a node
     // plays the strip without a control for the value. Otherwise a strip that was faded out would stay silent there.
-    void leaveMovedValues(WsNodeEngine& left) const;
+    void leaveMovedValues(WsNodeEngine& left, const std::set<int32_t>& strips) const;
     void returnMovedValues(const mapping::Table& table, const WsNodeEngine& node);
     // A patch can have a control of its own for a value that its set drives as well, on a strip that they share. When
     // it restores that value, the former one is kept for the next patch that leaves it to the set.
@@ -129,6 +129,7 @@ private:
 
     // Process thread only.
     std::vector<std::pair<mapping::Place, int32_t>> m_restoredMessages;  // in the current table
+    std::vector<mapping::Place> m_heldSwitches;                          // the same
     std::shared_ptr<const mapping::Table> m_formerTable;      // the MIDI thread may have used it until now
     std::vector<std::weak_ptr<WsNodeEngine>> m_enteredNodes;  // the current one and the folders around it
     std::vector<std::shared_ptr<const mapping::Control>> m_pressedControls;  // whose buttons hold actions

@@ -1,5 +1,6 @@
 // The values that a patch change restores, and those that it must not lose.
 #include <algorithm>
+#include <cmath>
 
 #include "corvina/Source/Engine/Mapping/MappingEngine.h"
 #include "corvina/Source/Engine/WsChannelEngine.h"
@@ -75,15 +76,50 @@ Nodes without(Nodes nodes, const Nodes& others)
     return nodes;
 }
 
-// What the control does on a patch change, and the node that has chosen it; null for the user's preference.
-std::pair<PatchChangeBehavior, std::shared_ptr<WsNodeEngine>> behaviorOf(WsNodeEngine& node, const Key& identity)
+// Whether the control's button has been held since the former patch, where it switched the same parameter, perhaps of
+// another strip. A microphone stays muted until the pedal comes up.
+bool isStillHeld(const Table& former, const Control& control, const Record& record)
+{
+    const auto isSwitch = [&](const Record& one) {
+        return one.isMomentary && one.target.kind == Target::Kind::Parameter && one.target.slot == record.target.slot
+            && one.target.index == record.target.index;
+    };
+    const auto* before = control.tellsRelease() && control.state->held > 0 && isSwitch(record)
+        ? former.controlWithIdentity(control.identity)
+        : nullptr;
+    return before && before->state == control.state && std::ranges::any_of(before->records, isSwitch);
+}
+
+// Whether an expression pedal that has moved drives the expression of a strip. The pedal stays where the foot has left
+// it.
+bool isMovedPedal(const Control& control)
+{
+    return control.type() == WsController::Absolute && control.isMovedExpressionPedal()
+        && std::ranges::any_of(
+            control.records, [](const Record& record) { return record.target.isExpressionOfStrip(); });
+}
+
+// The control's behavior on a patch change, and the node whose settings choose it; null if no node does. By default,
+// moved expression pedals match their hardware, and other controls follow the preference. With null for `control`, a
+// moved pedal follows the preference, too.
+std::pair<PatchChangeBehavior, std::shared_ptr<WsNodeEngine>> behaviorOf(
+    WsNodeEngine& node, const Key& identity, const Control* control)
 {
     std::shared_ptr<WsNodeEngine> chooser;
     const auto settings = node.dictForIdentity(identity);
     const int own = settings->effectiveObjectForKeyReturnedOwner("patchChangeBehavior", chooser).toInt();
     if (own != int(PatchChangeBehavior::Preference))
         return {PatchChangeBehavior(own), chooser};
+    if (control && isMovedPedal(*control))
+        return {PatchChangeBehavior::MatchHardware, nullptr};
     return {PatchChangeBehavior(UserSettings::standard().intForKey("PatchChangeBehavior")), nullptr};
+}
+
+// Whether the control is an expression pedal that stands at this value and reaches the parts without a mapping.
+bool playsOnFromPedal(const Control& control, int32_t expression)
+{
+    return control.isMovedExpressionPedal() && std::lround(control.state->hardware) == expression
+        && control.passesToParts();
 }
 
 bool canBeRestored(const Record& record)
@@ -96,13 +132,13 @@ bool canBeRestored(const Record& record)
     return isOfChannel && !(record.parameter->controlFlags() & flagsOfOthers);
 }
 
-// Whether this is the Play button of a song.
-bool startsSong(const Record& record)
+// The mapping, if this is the Play button of a song.
+WsPlugInParameterMapping* playOfSong(const Record& record)
 {
-    if (record.parameter->kind() != WsMapping::Kind::PlugInParameter || record.target.index != LoopPlugIn::Play)
-        return false;
-    const auto plugIn = static_cast<const WsPlugInParameterMapping&>(*record.parameter).plugIn();
-    return plugIn && plugIn->plugInID() == kPnPlayback;
+    if (record.parameter->kind() != WsMapping::Kind::PlugInParameter)
+        return nullptr;
+    auto* mapping = static_cast<WsPlugInParameterMapping*>(record.parameter.get());
+    return mapping->isPlayOfSong() ? mapping : nullptr;
 }
 
 // A control whose values are set because its node, or the node that has chosen its behavior, is entered.
@@ -114,25 +150,28 @@ struct Restoring {
 };
 
 // Controls that belong to the concert or the set keep their values when patches change, unless the patch has its own.
-std::optional<Restoring> restoringOf(const Control& control, WsNodeEngine& node, const Nodes& entered)
+std::optional<Restoring> restoringOf(const Control& control, WsNodeEngine& node, const Nodes& entered, bool isOpening)
 {
-    const auto [behavior, chooser] = behaviorOf(node, control.identity);
+    const auto [behavior, chooser] = behaviorOf(node, control.identity, &control);
     const bool isChosen = contains(entered, chooser);
     if (behavior == PatchChangeBehavior::Keep || (!isChosen && !contains(entered, control.owner)))
         return {};
     Restoring restoring {&control, behavior};
     for (const auto& record : control.records) {
         Source source;
-        if (canBeRestored(record))
+        // A song that plays goes on when its patch comes back, and none begins by itself while a concert opens.
+        if (canBeRestored(record) && !(playOfSong(record) && (isOpening || record.parameter->longValue() > 0)))
             source = isChosen ? Source {chooser, record.parameter} : sourceOf(control, record);
         restoring.savedIn.push_back(contains(entered, source.owner) ? source.mapping : nullptr);
     }
     return restoring;
 }
 
-bool isExpression(const Target& target)
+// Whether the record is a Play or Record button of a loop or song that is on, in one of these strips.
+bool playsIn(const std::set<int32_t>& strips, const Record& record)
 {
-    return target.kind == Target::Kind::Parameter && target.slot < 0 && target.index == kPnExpression;
+    return record.target.kind == Target::Kind::Parameter && strips.contains(record.target.destination.strip)
+        && (record.parameter->controlFlags() & ControlFlag::NotSaved) && record.parameter->longValue() > 0;
 }
 
 // The parameters that controls of certain nodes drive. Made once for a patch change, which looks up each value that it
@@ -184,16 +223,26 @@ void MappingEngine::restoreValues(const Table& table, const Table& former, const
     for (const auto& each : m_enteredNodes)
         now.push_back(each.lock());
     const auto entered = without(now, before), staying = without(now, entered);
-    for (const auto& left : without(before, now))
-        leaveMovedValues(*left);
+    std::set<int32_t> formerStrips;
+    for (const auto& left : without(before, now)) {
+        auto strips = changingStripsOf(*left);
+        leaveMovedValues(*left, strips);
+        formerStrips.merge(strips);
+    }
     if (node)
         returnMovedValues(table, *node);
     returnLentValues(table, entered, staying);
 
     std::vector<Restoring> restored;
     for (const auto& control : table.controls()) {
-        if (auto restoring = restoringOf(*control, *node, entered))
-            restored.push_back(std::move(*restoring));
+        auto restoring = restoringOf(*control, *node, entered, before.empty());
+        if (!restoring)
+            continue;
+        // A loop that was started in the verse goes on in the chorus, though both have a button for it.
+        for (const auto& record : control->records)
+            if (playsIn(formerStrips, record) || isStillHeld(former, *control, record))
+                restoring->savedIn[control->indexOf(record)] = nullptr;
+        restored.push_back(std::move(*restoring));
     }
     // The patch may use the set's control otherwise, so those that it had before count, too.
     const Drivers stayingNow(table, staying), stayingBefore(former, staying);
@@ -216,6 +265,14 @@ void MappingEngine::restoreValues(const Table& table, const Table& former, const
             matchHardware(*control, savedIn);
         else
             restoreSavedValues(*control, savedIn);
+    }
+    for (const auto& control : table.controls()) {
+        for (const auto& record : control->records) {
+            if (!contains(entered, control->owner) || !isStillHeld(former, *control, record))
+                continue;
+            send(record, record.output(control->state->held), control->controller);
+            m_heldSwitches.push_back({control.get(), &record});
+        }
     }
 }
 
@@ -260,12 +317,13 @@ std::set<int32_t> MappingEngine::changingStripsOf(const WsNodeEngine& node) cons
     return strips;
 }
 
-void MappingEngine::leaveMovedValues(WsNodeEngine& left) const
+void MappingEngine::leaveMovedValues(WsNodeEngine& left, const std::set<int32_t>& strips) const
 {
-    const auto strips = changingStripsOf(left);
     const auto mappings = left.parameterMappingMap();
     const auto returns = [&](const Key& identity) {
-        const auto behavior = behaviorOf(left, identity).first;
+        // Null, so that the expression returns also after a moved pedal: the next patch may use the pedal for something
+        // else. A patch in which it drives the expression sets that to the pedal's position again.
+        const auto behavior = behaviorOf(left, identity, nullptr).first;
         return behavior != PatchChangeBehavior::Keep && behavior != PatchChangeBehavior::MatchHardware
             && mappings->ownerForEffectiveObjectForKey(identity).get() == &left;
     };
@@ -293,8 +351,11 @@ void MappingEngine::returnMovedValues(const Table& table, const WsNodeEngine& no
     for (const int32_t strip : changingStripsOf(node)) {
         for (const auto& [index, value] : PnStripTakeReturns(project, strip)) {
             const Target target {Target::Kind::Parameter, {.strip = strip}, -1, midi::SetParameter, -1, index};
-            const bool hasControl = std::ranges::any_of(table.controls(),
-                [&](const auto& control) { return std::ranges::count(control->records, target, &Record::target) > 0; });
+            const bool hasControl = std::ranges::any_of(table.controls(), [&](const auto& control) {
+                return std::ranges::count(control->records, target, &Record::target) > 0
+                    || (target.isExpressionOfStrip()
+                        && playsOnFromPedal(*control, PnStripGetParam(project, strip, -1, kPnExpression)));
+            });
             if (!hasControl)
                 giveBack(target, [&] { m_outputs.send(target.destination, target.event(value), target.slot); });
         }
@@ -303,7 +364,7 @@ void MappingEngine::returnMovedValues(const Table& table, const WsNodeEngine& no
 
 void MappingEngine::giveBack(const Target& target, const std::function<void()>& send)
 {
-    if (!isExpression(target))
+    if (!target.isExpressionOfStrip())
         return send();
     const auto project = m_engine.corvinaConfiguration().pelionDocument();
     const int32_t strip = target.destination.strip;
@@ -351,7 +412,8 @@ void MappingEngine::restoreSavedValues(const Control& control, const SavedIn& sa
         if (value < 0)
             continue;
         // A song that begins with its patch begins at its beginning, wherever it was stopped before.
-        if (value > 0 && record.parameter->longValue() == 0 && startsSong(record)) {
+        if (auto* song = value > 0 ? playOfSong(record) : nullptr) {
+            song->setWasSwitchedOff(false);
             Target start = record.target;
             start.index = LoopPlugIn::ReturnToStart;
             m_outputs.send(start.destination, start.event(1), start.slot);
@@ -386,4 +448,7 @@ void MappingEngine::sendRestoredMessages()
             source->setPort(port);
         send(*record, held.value_or(value), source);
     }
+    // The MIDI thread switches them back when the button comes up, or at once if it has come up since.
+    for (const auto& [control, record] : std::exchange(m_heldSwitches, {}))
+        m_player.sendSoon(record->target, record->output(control->state->held), control->controller, record->output(0));
 }

@@ -7,6 +7,7 @@
 #include "corvina/Source/Engine/WsChannelEngine.h"
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "platform/base/Clock.h"
+#include "platform/midi/MidiMessage.h"
 
 using namespace mapping;
 
@@ -62,10 +63,12 @@ MappingPlayer::MappingPlayer(PartPlayer& parts, Outputs outputs) : m_parts(parts
     m_parts.setMappingPlayer(this);
 }
 
-void MappingPlayer::sendSoon(const Target& target, int32_t value, const std::optional<WsController>& source)
+void MappingPlayer::sendSoon(
+    const Target& target, int32_t value, const std::optional<WsController>& source, std::optional<int32_t> rest)
 {
     const bool passesSource = target.kind == Target::Kind::PassThrough && source;
-    m_messages.add({passesSource ? passingOn(*source) : target, value, source});
+    m_messages.add(
+        {.target = passesSource ? passingOn(*source) : target, .value = value, .source = source, .rest = rest});
     m_parts.wake();
 }
 
@@ -159,18 +162,13 @@ bool MappingPlayer::drivesParts(const Performance& performance, const MIDIInput&
 {
     if (!performance.mappings)
         return true;
-    const auto passes = [](const Control& control) {
-        return control.passesWithoutMappings || std::ranges::any_of(control.records, [](const Record& record) {
-            return record.target.kind == Target::Kind::PassThrough;
-        });
-    };
     if (!input.isFromMapping()) {
         const auto message = WsController::controllerWithPortMidiEvent(input.port, event);
         bool isHeard = false;
         for (const auto& control : performance.mappings->controlsForControllerID(event.data1)) {
             if (!message || !hears(*control->controller, *message))
                 continue;
-            if (passes(*control))
+            if (control->passesToParts())
                 return true;
             isHeard = true;
         }
@@ -179,7 +177,7 @@ bool MappingPlayer::drivesParts(const Performance& performance, const MIDIInput&
     return std::ranges::any_of(performance.mappings->controls(), [&](const auto& control) {
         const auto& controller = control->controller;
         if (controller && controller->controllerID() == event.data1 && inputOf(*controller, &performance) == input
-            && passes(*control))
+            && control->passesToParts())
             return true;
         return std::ranges::any_of(control->records, [&](const Record& record) {
             const auto& target = record.target;
@@ -188,6 +186,21 @@ bool MappingPlayer::drivesParts(const Performance& performance, const MIDIInput&
                 && MIDIInput::forKeyboard(target.keyboardIndex, target.destination.channel) == input;
         });
     });
+}
+
+bool MappingPlayer::drivesExpression(const Performance& performance, const MIDIInput& input, int32_t strip)
+{
+    const auto pedal = eventFromMessage(midi::ControlChange, midi::Expression).onChannel(input.channel);
+    if (drivesParts(performance, input, pedal))
+        return true;
+    const auto message = WsController::controllerWithPortMidiEvent(input.port, pedal);
+    return std::ranges::any_of(
+        performance.mappings->controlsForControllerID(midi::Expression), [&](const auto& control) {
+            return message && hears(*control->controller, *message)
+                && std::ranges::any_of(control->records, [&](const Record& record) {
+                       return record.target.isExpressionOfStrip() && record.target.destination.strip == strip;
+                   });
+        });
 }
 
 void MappingPlayer::run(
@@ -277,8 +290,14 @@ void MappingPlayer::end(std::optional<WsMIDIPortReference> port, bool resetsStri
     for (const auto& control : m_performance->mappings->controls()) {
         if (!control->controller || (port && !standsForPort(*control, *port)))
             continue;
-        if (port)
+        // An expression pedal that was pulled out has sent 0, which must not keep any patch silent.
+        const bool isMovedPedal = resetsStrips && control->isMovedExpressionPedal();
+        if (port || isMovedPedal)
             control->state->forgetHardware();
+        for (const auto& record : control->records) {
+            if (isMovedPedal && record.target.isExpressionOfStrip())
+                send({record.target, record.rangeHigh, control->controller});
+        }
         bringToRest(*control, resetsStrips);
     }
 }

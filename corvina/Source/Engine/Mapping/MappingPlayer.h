@@ -49,8 +49,10 @@ public:
 
     // ---- Any thread except the MIDI thread
 
-    // Has the MIDI thread send a mapping's message, as if `source` had triggered it.
-    void sendSoon(const mapping::Target& target, int32_t value, const std::optional<WsController>& source);
+    // Has the MIDI thread send a mapping's message, as if `source` had triggered it. With `rest`, the value is held,
+    // and `rest` is sent when the source is released.
+    void sendSoon(const mapping::Target& target, int32_t value, const std::optional<WsController>& source,
+        std::optional<int32_t> rest = {});
     // Have the MIDI thread call PartPlayer::catchUp() with a message to parts, and expressionWasRestored().
     void catchUpSoon(const mapping::Target& target, int32_t value);
     void expressionWasRestored(const mapping::Target& target, int32_t former);
@@ -69,6 +71,8 @@ public:
     // Whether an event from there could reach the parts; mappings may use the control otherwise. For the input of
     // mappings: whether a control still sends this event.
     static bool drivesParts(const Performance& performance, const MIDIInput& input, const CEv& event);
+    // Whether the expression pedal there moves the expression of a strip, by itself or through a mapping.
+    static bool drivesExpression(const Performance& performance, const MIDIInput& input, int32_t strip);
     // Returns the event to pass on, or nullopt if a mapping consumed it. Then it has told the parts.
     std::optional<CEv> play(const Performance& performance, WsMIDIPortReference port, const CEv& event);
     void runRequests(const Performance* performance);

@@ -6,6 +6,7 @@
 #include "corvina/Source/Mappings/Channel/WsDirectToChannelMIDIParameterMapping.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "pelionpro/core/PnTypes.h"
+#include "pelionpro/core/Strips/PnStrip.h"
 #include "platform/midi/MidiMessage.h"
 
 namespace mapping {
@@ -67,6 +68,13 @@ Target Target::of(const WsParameterMapping& mapping)
     case WsMapping::Kind::PlugInPresetNumber: return {.kind = strip < 0 ? Kind::None : Kind::Preset};
     default: return {};
     }
+}
+
+bool Target::isExpressionOfStrip() const { return kind == Kind::Parameter && slot < 0 && index == kPnExpression; }
+
+bool Control::isMovedExpressionPedal() const
+{
+    return controller && controller->controllerID() == midi::Expression && state->hardware >= 0;
 }
 
 CEv Target::event(int32_t value) const

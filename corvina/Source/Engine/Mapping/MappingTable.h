@@ -7,6 +7,7 @@
 
 #include <QColor>
 #include <QHash>
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <memory>
@@ -52,6 +53,7 @@ struct Target {
 
     static Target of(const WsParameterMapping& mapping);
     bool isMessage() const { return kind == Kind::Channel || kind == Kind::Parts; }
+    bool isExpressionOfStrip() const;
     // The MIDI message that carries this value.
     CEv event(int32_t value) const;
     bool operator==(const Target&) const = default;
@@ -172,6 +174,15 @@ struct Control {
     bool passesWithoutMappings = false;
     std::vector<Record> records;
     size_t indexOf(const Record& record) const { return size_t(&record - records.data()); }
+    // Whether the parts hear the controller itself.
+    bool passesToParts() const
+    {
+        return passesWithoutMappings || std::ranges::any_of(records, [](const Record& record) {
+            return record.target.kind == Target::Kind::PassThrough;
+        });
+    }
+    // Whether the controller is an expression pedal that has moved, and so has a known position.
+    bool isMovedExpressionPedal() const;
     std::shared_ptr<WsNodeEngine> owner;  // the node that the mappings are inherited from, or the current node
     // Index of the record that the position stands for: the first one with a value to keep. Past the end for none.
     size_t leader = 0;

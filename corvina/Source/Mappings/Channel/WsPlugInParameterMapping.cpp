@@ -1,5 +1,7 @@
 #include "corvina/Source/Mappings/Channel/WsPlugInParameterMapping.h"
 
+#include <algorithm>
+
 #include "corvina/Source/Foundation/WsTypeAdditions.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "frameworks/KxDSP/Loops/Loopback.h"
@@ -145,7 +147,16 @@ int32_t WsPlugInParameterMapping::actualLongValue() const
 int32_t WsPlugInParameterMapping::currentValueToSave() const
 {
     const auto target = plugIn();
-    return target && target->plugInID() == kPnLoopback && index() == Loopback::Record ? 0 : longValue();
+    if (target && target->plugInID() == kPnLoopback && index() == Loopback::Record)
+        return 0;
+    const int32_t value = longValue();
+    return value == 0 && isPlayOfSong() && !m_wasSwitchedOff ? std::max(savedValue(), 0) : value;
+}
+
+bool WsPlugInParameterMapping::isPlayOfSong() const
+{
+    const auto target = plugIn();
+    return target && target->plugInID() == kPnPlayback && index() == LoopPlugIn::Play;
 }
 
 int32_t WsPlugInParameterMapping::maxLongValue() const

@@ -37,8 +37,13 @@ public:
     // value.
     int32_t longValue() const override { return momentaryType() ? 0 : actualLongValue(); }
     int32_t actualLongValue() const;
-    // 0 for the Record button of a looper: it must not overdub its loop by itself when the patch is played.
+    // 0 for the Record button of a looper: it must not overdub its loop by itself when the patch is played. A song that
+    // begins with its patch goes on doing so until the user has switched it off, as it also ends by itself.
     int32_t currentValueToSave() const override;
+    // Whether this is the Play button of a song.
+    bool isPlayOfSong() const;
+    // Whether the user has set the value to 0 with a control since the patch has last begun its song.
+    void setWasSwitchedOff(bool wasSwitchedOff) { m_wasSwitchedOff = wasSwitchedOff; }
     int32_t maxLongValue() const override;
     int32_t defaultLongValue() const override;
     // Empty while the plug-in is not loaded.
@@ -84,6 +89,7 @@ private:
     std::atomic<int> m_slot = 0;
     Guarded<std::weak_ptr<DfPlugIn>> m_plugIn;
     mutable std::atomic<bool> m_hasToldMissing = false;
+    std::atomic<bool> m_wasSwitchedOff = false;
 };
 
 class WsMutablePlugInParameterMapping : public WsMutableAbstractChannelParameterMapping<WsPlugInParameterMapping> {

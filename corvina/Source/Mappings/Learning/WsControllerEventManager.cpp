@@ -78,11 +78,23 @@ void WsControllerEventManager::addToLearnQueue(const MIDIActivity& activity)
     WsController controller;
     {
         const std::lock_guard lock(m_lock);
+        if (accompaniesBreath(activity))
+            return;
         m_last = movementBy(activity);
         controller = m_last->controller;
     }
     learn(controller);
     announce(controller);
+}
+
+// A wind controller sends notes, pressure and pitch bend along with the breath, which is what its player means.
+bool WsControllerEventManager::accompaniesBreath(const MIDIActivity& activity) const
+{
+    constexpr uint64_t longestPause = 300'000;
+    const int32_t message = activity.controller->controllerID();
+    return m_last && m_last->controller.controllerID() == midi::Breath && message < 0
+        && message != WsController::ProgramChange && activity.controller->port() == m_last->controller.port()
+        && activity.time < m_last->time + longestPause;
 }
 
 WsControllerEventManager::Movement WsControllerEventManager::movementBy(const MIDIActivity& activity) const

@@ -65,6 +65,7 @@ private:
     };
 
     void addToLearnQueue(const MIDIActivity& activity);
+    bool accompaniesBreath(const MIDIActivity& activity) const;
     Movement movementBy(const MIDIActivity& activity) const;
     void learn(const WsController& controller);
     void announce(const WsController& controller);

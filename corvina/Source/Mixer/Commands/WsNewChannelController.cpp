@@ -17,6 +17,7 @@
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
+#include "platform/base/LargestSizes.h"
 #include "platform/base/Log.h"
 #include "platform/model/files/FileContents.h"
 #include "platform/model/undo/AllOrNothing.h"
@@ -157,7 +158,7 @@ std::shared_ptr<WsAbstractChannel> WsNewChannelController::createChannelWithCSTP
     qsizetype index, WsAbstractNode& node, bool interactively, NewChannelConfiguration& configuration, QString& error)
 {
     const QFileInfo info(path);
-    const auto data = contentsOfFile(path, largestChannelStripFile).value_or(QByteArray());
+    const auto data = contentsOfFile(path, largest::setting).value_or(QByteArray());
     const auto type = WsConcreteChannel::channelTypeForChannelStripDataDocument(data, node.document());
     const auto unusable = tr("\"%1\" is no channel strip setting that can be used here.").arg(info.fileName());
     error = unusable;

@@ -16,6 +16,7 @@
 #include "frameworks/Tessel/Scrubber.h"
 #include "platform/model/values/NoteFormatter.h"
 #include "platform/ui/Form.h"
+#include "platform/ui/FormColumns.h"
 
 namespace {
 
@@ -69,6 +70,9 @@ Scrubber& addKeyRow(
     auto* learn = new WsLearnButton;
     note->setAccessibleName(label.chopped(1));
     learn->setAccessibleName(tr("Learn %1").arg(label.chopped(1)));
+    learn->setToolTip(learned == Controller::LearnedKey::Low
+            ? tr("Click, and press the lowest key that plays this sound.")
+            : tr("Click, and press the highest key that plays this sound."));
     auto* row = new QHBoxLayout(field);
     row->setContentsMargins({});
     row->addWidget(note, 1);
@@ -185,7 +189,7 @@ std::unique_ptr<QWidget> newColumns(
     const std::shared_ptr<WsChannelController>& controller, std::initializer_list<Form*> forms)
 {
     auto view = std::make_unique<QWidget>();
-    auto* columns = new QHBoxLayout(view.get());
+    auto* columns = new FormColumns(view.get());
     columns->setContentsMargins({});
     for (auto* form : forms) {
         form->setObject(controller);
@@ -195,7 +199,47 @@ std::unique_ptr<QWidget> newColumns(
     return view;
 }
 
+class SongBar : public QWidget {
+public:
+    explicit SongBar(const std::shared_ptr<WsChannelController>& controller) : m_controller(controller)
+    {
+        auto* row = new QHBoxLayout(this);
+        row->addWidget(m_play);
+        row->addStretch();
+        m_play->setFocusPolicy(Qt::TabFocus);  // a click leaves the keys to the mixer
+        connect(m_play, &QPushButton::clicked, this,
+            [this] { m_controller->setSongPlaying(!m_controller->isSongPlaying()); });
+        m_observation = controller->observeKeys([this](const QString& key) {
+            if (key == "hasSong" || key == "isSongPlaying")
+                showSong();
+        });
+        showSong();
+    }
+
+private:
+    void showSong()
+    {
+        setVisible(m_controller->hasSong());
+        m_play->setText(m_controller->isSongPlaying() ? Controller::tr("Stop Song") : Controller::tr("Play Song"));
+    }
+
+    const std::shared_ptr<WsChannelController> m_controller;
+    QPushButton* const m_play = new QPushButton;
+    Observation m_observation;
+};
+
 }  // namespace
+
+std::unique_ptr<QWidget> withSong(const std::shared_ptr<WsChannelController>& controller, std::unique_ptr<QWidget> view)
+{
+    auto both = std::make_unique<QWidget>();
+    auto* rows = new QVBoxLayout(both.get());
+    rows->setContentsMargins({});
+    rows->setSpacing(0);
+    rows->addWidget(new SongBar(controller));
+    rows->addWidget(view.release(), 1);
+    return both;
+}
 
 std::unique_ptr<QWidget> newAttributesView(const std::shared_ptr<WsChannelController>& controller)
 {

@@ -7,6 +7,10 @@
 
 class WsChannelController;
 
+// Adds the Play button of the strip's song above the view. Without a song there is none.
+std::unique_ptr<QWidget> withSong(
+    const std::shared_ptr<WsChannelController>& controller, std::unique_ptr<QWidget> view);
+
 // Colour and icon.
 std::unique_ptr<QWidget> newAttributesView(const std::shared_ptr<WsChannelController>& controller);
 // Keyboard, key range, filters and transform graphs.

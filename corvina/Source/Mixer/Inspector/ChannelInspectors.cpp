@@ -40,13 +40,14 @@ void ChannelInspectors::loadInspectors()
 {
     if (m_attributesTab)
         return;
-    m_libraryTab = WsTabbedViewObject::tabWithViewTitle(
-        tabContent(std::make_unique<WsBrowserPlace>(*browserController().browser(), WsBrowser::Inspector)), {});
+    auto library = std::make_unique<WsBrowserPlace>(*browserController().browser(), WsBrowser::Inspector);
+    m_libraryTab =
+        WsTabbedViewObject::tabWithViewTitle(tabContent(withSong(m_channelController, std::move(library))), {});
     m_libraryTab->setPadding(0);
     m_attributesTab = WsTabbedViewObject::tabWithViewTitle(
-        scrolledTabContent(newAttributesView(m_channelController)), tr("Attributes"));
+        scrolledTabContent(withSong(m_channelController, newAttributesView(m_channelController))), tr("Attributes"));
     m_midiInputTab = WsTabbedViewObject::tabWithViewTitle(
-        scrolledTabContent(newMIDIInputView(m_channelController)), tr("MIDI Input"));
+        scrolledTabContent(withSong(m_channelController, newMIDIInputView(m_channelController))), tr("MIDI Input"));
     m_midiOutputTab = WsTabbedViewObject::tabWithViewTitle(
         scrolledTabContent(newMIDIOutputView(m_channelController)), tr("MIDI Out"));
 

@@ -1,6 +1,7 @@
 #include "corvina/Source/Mixer/Inspector/WsChannelController.h"
 
 #include <QMetaProperty>
+#include <QTimer>
 #include <algorithm>
 #include <bitset>
 
@@ -19,6 +20,8 @@
 #include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
 #include "corvina/Source/UI/Views/EscapeKey.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
+#include "frameworks/KxDSP/Loops/LoopPlugIn.h"
+#include "pelionpro/core/Strips/PnStrip.h"
 #include "platform/model/observing/NotificationCenter.h"
 #include "platform/model/values/NoteFormatter.h"
 #include "platform/ui/literalTitle.h"
@@ -54,6 +57,8 @@ WsChannelController::WsChannelController(WsDocument* document) : m_document(docu
         center.addObserver(WsCorvinaEngine::currentNodeChangedNotification, document->corvinaEngine(), [this] {
             announce({"canOverrideParentsKeyZone", "overrideParentsKeyZoneTitle"});
         }));
+    m_observations.push_back(center.addObserver(
+        WsDocument::transportStateDidChangeNotification, document, [this] { announce({"isSongPlaying"}); }));
 }
 
 WsChannelController::~WsChannelController() { delete m_multitimbralPanel; }
@@ -140,8 +145,8 @@ void WsChannelController::announce(std::initializer_list<const char*> keys)
 
 void WsChannelController::updateTooltips()
 {
-    announce({"hasMIDIInput", "hearsMIDI", "hasKeyRange", "keyboardTooltip", "pitchBendTooltip", "sustainTooltip",
-        "modulationTooltip", "expressionTooltip", "aftertouchTooltip"});
+    announce({"hasMIDIInput", "hearsMIDI", "hasKeyRange", "hasSong", "isSongPlaying", "keyboardTooltip",
+        "pitchBendTooltip", "sustainTooltip", "modulationTooltip", "expressionTooltip", "aftertouchTooltip"});
 }
 
 void WsChannelController::updateDisplay()
@@ -156,6 +161,22 @@ void WsChannelController::updateDisplay()
             didChange(*prefix + keys->property(i).name());
     }
     reloadGraphData();
+}
+
+// ---- The song ------------------------------------------------------------------------------------------------------
+
+bool WsChannelController::isSongPlaying() const
+{
+    return hasSong() && PnStripGetParam(m_document->pelionDocument(), channel()->instID(), 0, LoopPlugIn::Play) > 0;
+}
+
+void WsChannelController::setSongPlaying(bool plays)
+{
+    if (hasSong())
+        PnStripSetParam(m_document->pelionDocument(), channel()->instID(), 0, LoopPlugIn::Play, plays);
+    didChange("isSongPlaying");
+    // A song whose file is missing stops at once. The project polls what plays, so it may not report that.
+    QTimer::singleShot(std::chrono::milliseconds(500), this, [this] { announce({"isSongPlaying"}); });
 }
 
 // ---- Keys of the channel and of its layer --------------------------------------------------------------------------

@@ -30,6 +30,8 @@ class WsChannelController : public QObject, public Observable, public WsEditable
     Q_PROPERTY(bool hasMIDIInput READ hasMIDIInput)
     Q_PROPERTY(bool hearsMIDI READ hearsMIDI)
     Q_PROPERTY(bool hasKeyRange READ hasKeyRange)
+    Q_PROPERTY(bool hasSong READ hasSong)
+    Q_PROPERTY(bool isSongPlaying READ isSongPlaying WRITE setSongPlaying)
     Q_PROPERTY(QStringList keyboardTitles READ keyboardTitles)
     Q_PROPERTY(int keyboardRow READ keyboardRow WRITE setKeyboardRow)
     Q_PROPERTY(bool canOverrideParentsKeyZone READ canOverrideParentsKeyZone)
@@ -67,6 +69,12 @@ public:
 
     // Only channels with an audio input can feed back.
     bool hasAudioInput() const { return channel() && channel()->hasAudioInput(); }
+
+    // ---- The song of a Playback plug-in ----
+
+    bool hasSong() const { return channel() && channel()->ignoresMIDIInput(); }
+    bool isSongPlaying() const;
+    void setSongPlaying(bool plays);
 
     // ---- The keyboard ----
 

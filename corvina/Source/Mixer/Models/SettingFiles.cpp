@@ -8,6 +8,7 @@
 
 #include "corvina/Source/Models/WsPreferences.h"
 #include "pelionpro/core/Strips/PnStrip.h"
+#include "platform/base/LargestSizes.h"
 #include "platform/base/ReadFile.h"
 #include "platform/model/values/NameCollator.h"
 
@@ -25,7 +26,7 @@ struct KnownFile {
 
 std::optional<WsChannelType> typeIn(const QString& path)
 {
-    const auto data = readFile(path.toStdString(), largestChannelStripFile);
+    const auto data = readFile(path.toStdString(), largest::setting);
     const auto info = data ? PnGetStripDataInfo(*data) : std::nullopt;
     return info ? std::optional(WsChannelType(info->type)) : std::nullopt;
 }

@@ -5,9 +5,6 @@
 
 #include "corvina/Source/Mixer/Models/WsChannelType.h"
 
-// In bytes. Larger files are not read: no strip needs that much, so they cannot be settings.
-constexpr qint64 largestChannelStripFile = 64 << 20;
-
 // Settings whose names begin with this, such as "#Default Audio.cst", only define new strips: they are not offered to
 // the user, and a strip that begins with one has no setting yet.
 constexpr auto newStripPrefix = "#Default ";

@@ -342,7 +342,7 @@ void WsAbstractChannel::decode(Coder& coder, const std::shared_ptr<WsChannelID>&
     m_uuid = coder.decodeObjectForKey("UUID").toString();
     if (m_uuid.isEmpty())
         renewUUID();
-    m_shared->name = coder.decodeObjectForKey("name").toString();
+    m_shared->name = nameInOneLine(coder.decodeObjectForKey("name").toString());
     m_shared->isNameCustom = coder.decodeBoolForKey("isNameCustom");
     m_shared->color = coder.decodeObjectForKey("color").value<QColor>();
     m_shared->iconID = coder.decodeIntForKey("iconID");

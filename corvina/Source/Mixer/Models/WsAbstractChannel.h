@@ -590,6 +590,7 @@ private:
     void updateInstrument();
     ObjectRef multiOutputInstrumentValue() const;
     void setPlugInData(int slot, const std::vector<uint8_t>& data, bool isBypassed);
+    void registerPlugInUndo(int slot, const std::vector<uint8_t>& old, bool wasBypassed);
     void restoreSetting(int slot, const std::vector<uint8_t>& data);
     void plugInReplaced(int slot);
     void slotDidChange(int slot);

@@ -16,8 +16,11 @@ bool WsAbstractChannel::isFeedbackDetected() const
 {
     if (isInput())
         return PnInputGetFeedback(pelionDocument(), instID());
+    // An input strip has two inputs of the device, which can be a microphone and a guitar.
+    const auto heard = getInputIndex();
+    const auto side = heard && numChannels() == 1 ? std::optional(heard->index % 2) : std::nullopt;
     return std::ranges::any_of(inputChannels(),
-        [](const auto& input) { return PnInputGetFeedback(input->pelionDocument(), input->instID()); });
+        [&](const auto& input) { return PnInputGetFeedback(input->pelionDocument(), input->instID(), side); });
 }
 
 void WsAbstractChannel::setFeedbackDetected(bool isDetected)

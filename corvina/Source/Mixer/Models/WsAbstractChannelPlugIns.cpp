@@ -25,6 +25,16 @@ void restoreFollowedName(WsAbstractChannel& channel, const QString& name)
         channel.setNameIsCustom(name, false);
 }
 
+// The name of the file that the strip's Playback plug-in plays; empty without one.
+QString songOf(const WsAbstractChannel& channel)
+{
+    const auto instrument = channel.isSoftware() ? channel.currentPlugInForSlot(0) : nullptr;
+    if (!channel.document() || !instrument || instrument->plugInID() != kPnPlayback)
+        return {};
+    const auto songs = PnPlugInUsedFiles(channel.document()->pelionDocument(), channel.instID(), 0);
+    return songs.empty() ? QString() : QFileInfo(QString::fromStdString(songs.front())).completeBaseName();
+}
+
 }  // namespace
 
 // ---- Slots ----
@@ -107,12 +117,7 @@ bool WsAbstractChannel::setCurrentPlugInIndexForSlot(qint32 plugIn, int slot, qi
     if (!hasOtherOutputs)
         plugInMappings::remove(self(this), slot);
     willEditStrip();
-    registerUndo(
-        [channel = self(this), slot, old, wasBypassed, oldName = name()] {
-            channel->setPlugInData(slot, old, wasBypassed);
-            restoreFollowedName(*channel, oldName);
-        },
-        tr("Change Plug-in"));
+    registerPlugInUndo(slot, old, wasBypassed);
     plugInReplaced(slot);
     return true;
 }
@@ -127,7 +132,7 @@ bool WsAbstractChannel::changeSettingForSlot(int slot, const std::function<bool(
     takeComparedPlugIn(slot);
     setCompareActive(false);
     const auto old = PnInsertGetData(pelionDocument(), instID(), slot);
-    const auto oldName = name();
+    const auto oldName = name(), oldSong = songOf(*this);
     {
         const QScopedValueRollback editing(ChannelStripSetting::of(*this).isEditing, true);
         if (!currentPlugInForSlot(slot) || !load())
@@ -145,6 +150,11 @@ bool WsAbstractChannel::changeSettingForSlot(int slot, const std::function<bool(
     // Again, as the strip was not marked as changed yet when its instrument loaded the setting.
     if (slot < plugInSlotBase())
         followPlugInWithName();
+    // An imported song has given its strip a name that counts as the user's. Undo comes here, too.
+    if (const auto song = songOf(*this); !song.isEmpty() && name() == oldSong) {
+        const UndoRegistrationDisabled disabled(m_document ? m_document->undoManager() : nullptr);
+        setNameIsCustom(song, isNameCustom());
+    }
     return true;
 }
 
@@ -155,12 +165,7 @@ void WsAbstractChannel::takeComparedPlugIn(int slot)
     const auto [old, wasBypassed] = PnInsertTakeCompared(pelionDocument(), instID(), slot);
     willEditStrip();
     plugInMappings::remove(self(this), slot);
-    registerUndo(
-        [channel = self(this), slot, old, wasBypassed, oldName = name()] {
-            channel->setPlugInData(slot, old, wasBypassed);
-            restoreFollowedName(*channel, oldName);
-        },
-        tr("Change Plug-in"));
+    registerPlugInUndo(slot, old, wasBypassed);
 }
 
 void WsAbstractChannel::restoreSetting(int slot, const std::vector<uint8_t>& data)
@@ -177,16 +182,21 @@ void WsAbstractChannel::setPlugInData(int slot, const std::vector<uint8_t>& data
     willEditStrip();
     const auto old = PnInsertGetData(pelionDocument(), instID(), slot);
     const bool wasBypassed = parameter(kPnBypass + slot);
+    registerPlugInUndo(slot, old, wasBypassed);
+    const QScopedValueRollback changing(m_shared->isChangingPlugIns, true);
+    PnInsertSetData(pelionDocument(), instID(), slot, data);
+    PnStripSetParam(pelionDocument(), instID(), -1, kPnBypass + slot, isBypassed);
+    plugInReplaced(slot);
+}
+
+void WsAbstractChannel::registerPlugInUndo(int slot, const std::vector<uint8_t>& old, bool wasBypassed)
+{
     registerUndo(
         [channel = self(this), slot, old, wasBypassed, oldName = name()] {
             channel->setPlugInData(slot, old, wasBypassed);
             restoreFollowedName(*channel, oldName);
         },
         tr("Change Plug-in"));
-    const QScopedValueRollback changing(m_shared->isChangingPlugIns, true);
-    PnInsertSetData(pelionDocument(), instID(), slot, data);
-    PnStripSetParam(pelionDocument(), instID(), -1, kPnBypass + slot, isBypassed);
-    plugInReplaced(slot);
 }
 
 void WsAbstractChannel::plugInReplaced(int slot)
@@ -296,12 +306,9 @@ void WsAbstractChannel::followPlugInWithName()
     if (!isSoftware() || isNameCustom() || isNamedAfterSetting)
         return;
     const auto instrument = currentPlugInForSlot(0);
-    auto setting = instrument ? instrument->settingName() : QString();
-    if (instrument && instrument->plugInID() == kPnPlayback) {
-        const auto songs = PnPlugInUsedFiles(pelionDocument(), instID(), 0);
-        setting = songs.empty() ? QString() : QString::fromStdString(songs.front());
-    }
-    auto name = QFileInfo(setting).completeBaseName();
+    const bool isSong = instrument && instrument->plugInID() == kPnPlayback;
+    auto name =
+        isSong ? songOf(*this) : QFileInfo(instrument ? instrument->settingName() : QString()).completeBaseName();
     if (name.isEmpty() && instrument && !instrument->isSampler())
         name = instrument->shortName().isEmpty() ? instrument->menuName() : instrument->shortName();
     // Undo of the instrument restores the name.

@@ -8,6 +8,7 @@
 #include "corvina/Source/Models/WsPreferences.h"
 #include "pelionpro/core/PlugIns/NeighbourSetting.h"
 #include "pelionpro/core/Strips/PnStrip.h"
+#include "platform/base/LargestSizes.h"
 #include "platform/base/Log.h"
 #include "platform/base/ReadFile.h"
 #include "platform/base/ReplaceFile.h"
@@ -72,7 +73,7 @@ void WsAbstractChannel::willEditStrip() { m_shared->setting->willEdit(*this); }
 bool WsAbstractChannel::loadChannelStripWithContentsOfFileRestoreInputMonitoring(
     const QString& path, bool restoresInputMonitoring)
 {
-    const auto data = readFile(path.toStdString(), largestChannelStripFile).value_or(std::vector<uint8_t>());
+    const auto data = readFile(path.toStdString(), largest::setting).value_or(std::vector<uint8_t>());
     const auto setting = PnGetStripDataInfo(data);
     const bool isLoaded = setting
         && m_shared->setting->load(*this,
@@ -111,6 +112,8 @@ std::optional<QString> WsAbstractChannel::saveChannelStripToFile(const QString& 
     const auto data = PnStripGetHeardData(pelionDocument(), instID(), category.toStdString());
     if (data.empty() || !hasChannelStripSetting())
         return tr("The channel has no strip that can be saved.");
+    if (data.size() > largest::setting)  // it could not be loaded again
+        return tr("The settings of its plug-ins are too large.");
     if (const auto error = replaceFile(path.toStdString(), data))
         return QString::fromStdString(error.message());
     if (compareActive())

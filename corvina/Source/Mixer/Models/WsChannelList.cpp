@@ -4,6 +4,7 @@
 #include <functional>
 #include <numeric>
 
+#include "platform/base/LargestSizes.h"
 #include "platform/base/Log.h"
 #include "platform/model/archives/Coder.h"
 
@@ -155,5 +156,7 @@ std::shared_ptr<Object> WsChannelList::initWithCoder(Coder& coder)
     const auto list = m_isExternal ? coder.decodeExternalCollectionForKey(key) : coder.decodeObjectForKey(key);
     const auto channels = objectsIn<WsAbstractChannel>(list);
     m_channels = WsChannels(channels.begin(), channels.end());
+    if (m_channels.size() > largest::channelsInNode)
+        throw ArchiveError(QStringLiteral("The archive holds more channels than any patch has."));
     return shared_from_this();
 }

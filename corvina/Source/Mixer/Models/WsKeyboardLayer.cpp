@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "corvina/Source/Engine/WsChannelEngine.h"
+#include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "platform/model/archives/Coder.h"
 #include "platform/model/observing/NotificationCenter.h"
@@ -94,10 +95,7 @@ QStringList WsKeyboardLayer::keysAffecting(const QString& key) const
     return key == "lowNote" || key == "highNote" ? QStringList { "notes" } : QStringList();
 }
 
-void WsKeyboardLayer::setName(const QString& name)
-{
-    change("name", m_name, name);
-}
+void WsKeyboardLayer::setName(const QString& name) { change("name", m_name, nameInOneLine(name)); }
 
 void WsKeyboardLayer::setColor(const QColor& color)
 {
@@ -269,7 +267,7 @@ void WsKeyboardLayer::encodeWithCoder(Coder& coder) const
 
 std::shared_ptr<Object> WsKeyboardLayer::initWithCoder(Coder& coder)
 {
-    m_name = coder.decodeObjectForKey("name").toString();
+    m_name = nameInOneLine(coder.decodeObjectForKey("name").toString());
     m_color = coder.decodeObjectForKey("color").value<QColor>();
     const int low = toNote(coder.decodeIntForKey("lowNote"));
     const int high = std::max(low, toNote(coder.decodeIntForKey("highNote")));

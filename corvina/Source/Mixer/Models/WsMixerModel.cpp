@@ -183,11 +183,11 @@ std::shared_ptr<WsChannelID> WsMixerModel::newChannelID(WsChannelType type, QStr
     QSet<qint32> awaited;
     for (const auto& aux : type == WsChannelType::Instrument ? auxChannels() : WsChannels())
         awaited.insert(aux->sourceInstID().value_or(-1));
-    const auto findFreeIndex = [&] {
+    const auto findFreeIndex = [&](bool sparesDeleted) {
         qint32 index = 0;
         while (m_channelsByInstID.contains(PnInstance(qint32(type), index))
             || awaited.contains(PnInstance(qint32(type), index))
-            || !m_deletedChannels.value(PnInstance(qint32(type), index)).expired())
+            || (sparesDeleted && !m_deletedChannels.value(PnInstance(qint32(type), index)).expired()))
             ++index;
         return index;
     };
@@ -196,13 +196,13 @@ std::shared_ptr<WsChannelID> WsMixerModel::newChannelID(WsChannelType type, QStr
             *error = tr("Maximum number of channels reached.");
         return nullptr;
     }
-    auto index = findFreeIndex();
+    auto index = findFreeIndex(true);
+    // Then new channels get the numbers of deleted ones. Undo removes the new channel before it restores the other.
+    if (index >= PnStripLimit(qint32(type)))
+        index = findFreeIndex(false);
     if (index >= PnStripLimit(qint32(type))) {
-        // All free numbers are reserved for channels that undo could restore. New channels are more important.
-        m_document->undoManager()->removeAllActions();
-        m_deletedChannels.clear();
         awaited.clear();
-        index = findFreeIndex();
+        index = findFreeIndex(false);
     }
     return std::make_shared<WsChannelID>(type, index);
 }

@@ -5,6 +5,7 @@
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/UI/Menus/MenuItems.h"
 #include "corvina/Source/UI/Menus/WsRadioMenu.h"
+#include "pelionpro/core/PlugIns/PnLv2PlugIns.h"
 
 namespace {
 
@@ -31,8 +32,12 @@ public:
         std::ranges::stable_sort(
             categories, {}, [](const auto& name) { return std::pair(name == "Other", name.toCaseFolded()); });
         for (const auto& category : categories) {
-            const auto& group = byCategory[category];
+            auto group = byCategory[category];
             if (category.isEmpty()) {
+                // Effects for sends come last: they leave out the dry sound, and would silence the instrument in an
+                // insert.
+                std::ranges::stable_partition(
+                    group, [](const auto& plugIn) { return !PnLv2PlugInIsForSends(plugIn->catalogueIndex()); });
                 for (const auto& plugIn : group)
                     m_addItem(menu, titleOf(*plugIn), plugIn);
             } else if (group.size() == 1) {

@@ -1,8 +1,11 @@
 #include "corvina/Source/Models/Archives/CompressedData.h"
 
+#include <algorithm>
+#include <functional>
 #include <new>
 
 #include "frameworks/KxCore/core/Compression.h"
+#include "platform/base/LargestSizes.h"
 #include "platform/model/archives/Coder.h"
 #include "platform/model/files/FileWrapper.h"
 
@@ -33,6 +36,18 @@ std::optional<QByteArray> decompressed(const QByteArray& data)
 {
     const auto bytes = decompressedData(bytesOf(data));
     return bytes ? std::optional(arrayOf(*bytes)) : std::nullopt;
+}
+
+bool isWithinLimits(const FileWrapper& package)
+{
+    size_t room = largest::expanded;
+    const std::function<bool(const FileWrapper&)> fits = [&](const FileWrapper& item) {
+        const auto size = decompressedSize(bytesOf(item.contents()), room);  // 0 for files that are not compressed
+        const bool isFitting = size <= room;
+        room -= isFitting ? size : 0;
+        return isFitting && std::ranges::all_of(item.members(), [&](const auto& entry) { return fits(*entry.second); });
+    };
+    return fits(package);
 }
 
 std::optional<QByteArray> dataOfMember(

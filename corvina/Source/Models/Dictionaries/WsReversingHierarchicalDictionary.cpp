@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <mutex>
 
+#include "platform/base/LargestSizes.h"
 #include "platform/base/Log.h"
+#include "platform/model/archives/Coder.h"
 
 namespace {
 
@@ -230,9 +232,12 @@ std::shared_ptr<Object> WsReversingHierarchicalDictionary::initWithCoder(Coder& 
 {
     WsHierarchicalDictionary::initWithCoder(coder);
     m_reverseMap.clear();
+    qsizetype numObjects = 0;
     for (auto entry = m_storeDict.begin(); entry != m_storeDict.end();) {
         QVariantList objects = objectIn(*entry) ? QVariantList {*entry} : entry->toList();
         objects.removeIf([](const QVariant& object) { return !objectIn(object); });
+        if ((numObjects += objects.size()) > largest::mappingsInNode)
+            throw ArchiveError(QStringLiteral("The archive holds more mappings than any layout has."));
         for (const auto& object : objects)
             _addReverse(objectIn(object), entry.key());
         *entry = objects;

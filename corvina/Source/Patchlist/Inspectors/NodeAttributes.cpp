@@ -29,6 +29,18 @@ void NodeAttributes::updateConfiguration()
     reloadValues();
 }
 
+QString NodeAttributes::silenceNote() const
+{
+    const auto node = this->node();
+    const auto isPlayed = [](const auto& channel) {
+        return channel->hasMIDIInput() && !channel->ignoresMIDIInput()
+            && channel->keyboardLayer()->keyboardIndex() >= 0;
+    };
+    if (!node || node->isPatch() || std::ranges::any_of(node->effectiveChannels(), isPlayed))
+        return {};
+    return tr("Your keys are silent here. To play, click a patch in the Patch List.");
+}
+
 // ---- Time ----------------------------------------------------------------------------------------------------------
 
 float NodeAttributes::tempo() const

@@ -24,6 +24,7 @@ class WsPatchListController;
 
 class NodeAttributes : public Observable {
     Q_GADGET
+    Q_PROPERTY(QString silenceNote READ silenceNote)
     Q_PROPERTY(float tempo READ tempo WRITE setTempo)
     Q_PROPERTY(bool hasTempo READ hasTempo WRITE setHasTempo)
     Q_PROPERTY(bool followMIDITempo READ followMIDITempo WRITE setFollowMIDITempo)
@@ -53,6 +54,9 @@ public:
     void forgetPatchList() { m_patchList = nullptr; }
     // Notifies observers of all keys, because other nodes are selected or the nodes have changed elsewhere.
     void reloadValues();
+
+    // Says that no key plays, as in a concert or set whose sounds are all in its patches; otherwise empty.
+    QString silenceNote() const;
 
     // The effective tempo in beats per minute, own or inherited.
     float tempo() const;

@@ -1,7 +1,6 @@
 #include "corvina/Source/Patchlist/Inspectors/PatchListInspectors.h"
 
 #include <QApplication>
-#include <QHBoxLayout>
 #include <QKeyEvent>
 #include <QLabel>
 #include <QPushButton>
@@ -21,6 +20,7 @@
 #include "corvina/Source/UI/Views/WsIconPicker.h"
 #include "pelionpro/core/Time/PnSong.h"
 #include "platform/ui/Form.h"
+#include "platform/ui/FormColumns.h"
 #include "platform/ui/TextField.h"
 
 namespace {
@@ -122,12 +122,10 @@ Form* newProgramForm(const WsPatchListController& patchList)
     return form;
 }
 
-Form* newTimeForm()
+void addTimeRows(Form& form)
 {
-    auto* form = new Form;
-    addTempoRows(*form);
-    addTimeSignatureRows(*form);
-    return form;
+    addTempoRows(form);
+    addTimeSignatureRows(form);
 }
 
 Form* newPatchChangeForm()
@@ -220,7 +218,7 @@ PatchListInspectors::Tab PatchListInspectors::tabWithForms(
     const QList<Form*>& forms, Observable& object, const QString& title)
 {
     auto columns = std::make_unique<Fields>(m_patchList);
-    auto* layout = new QHBoxLayout(columns.get());
+    auto* layout = new FormColumns(columns.get());
     for (auto* form : forms) {
         layout->addWidget(form, 0, Qt::AlignTop);
         form->setObject(&object);
@@ -233,11 +231,16 @@ PatchListInspectors::Tab PatchListInspectors::tabWithForms(
 void PatchListInspectors::makeTabs()
 {
     const auto attributes = tr("Attributes");
-    m_patchTab = tabWithForms(
-        {newProgramForm(m_patchList), newTimeForm(), newPatchChangeForm()}, m_attributes, attributes);
-    m_setTab = tabWithForms({newTimeForm()}, m_attributes, attributes);
+    auto* timeForm = new Form;
+    addTimeRows(*timeForm);
+    m_patchTab = tabWithForms({newProgramForm(m_patchList), timeForm, newPatchChangeForm()}, m_attributes, attributes);
+    auto* setForm = new Form;
+    setForm->note("silenceNote").shown("silenceNote");
+    addTimeRows(*setForm);
+    m_setTab = tabWithForms({setForm}, m_attributes, attributes);
 
     auto* concertForm = new Form;
+    concertForm->note("silenceNote").shown("silenceNote");
     concertForm->number(tr("Tempo:"), "tempo", tempoRange()).enabled("!followMIDITempo");
     concertForm->checkBox(tr("Get Tempo from MIDI Input"), "followMIDITempo");
     concertForm->popUp(tr("MIDI Clock from:"), "midiClockPortIndex", "deviceList").enabled("followMIDITempo");

@@ -21,9 +21,15 @@
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/tests/Mixer/ConcertWithEffects.h"
 #include "corvina/tests/Workspace/ConcertWithLayout.h"
+#include "frameworks/KxDSP/Loops/LoopPlugIn.h"
 #include "frameworks/Tessel/Scrubber.h"
+#include "pelionpro/core/PnApplication.h"
+#include "pelionpro/core/Strips/PnStrip.h"
+#include "pelionpro/core/tests/Catalogue.h"
 #include "platform/model/observing/NotificationCenter.h"
+#include "platform/testing/Command.h"
 #include "platform/testing/Screen.h"
+#include "platform/testing/TemporaryFolder.h"
 #include "platform/ui/Form.h"
 #include "platform/ui/NumberField.h"
 
@@ -454,6 +460,31 @@ TEST_F(ChannelInspectorTabs, closeTheGraphPanelWithTheTabThatOpensIt)
     panel.openGraphPanel();
     pane.selectTabAtIndexPerformAction(1, true);
     EXPECT_FALSE(panel.graphPanel()->isVisible());
+}
+
+TEST_F(ChannelInspectorTabs, aSongIsPlayedAndStoppedAboveWhatItShowsOfItsStrip)
+{
+    const auto file = (folder.path() / "song.wav").string();
+    outputOf("sox -n " + file + " synth 60 sine 440");
+    const auto piano = add(WsChannelType::Instrument, patch);
+    const auto controller = std::make_shared<WsChannelController>(&document);
+    controller->setChannels({piano});
+    const auto view = withSong(controller, std::make_unique<QWidget>());
+    auto* play = view->findChild<QPushButton*>();
+    view->show();
+    EXPECT_FALSE(play->isVisible());
+    ASSERT_TRUE(piano->setCurrentPlugInIndexForSlot(plugInWithID(kPnPlayback), 0));
+    ASSERT_TRUE(piano->loadAudioFileAtPath(QString::fromStdString(file)));
+    EXPECT_TRUE(play->isVisible());
+    const auto isOn = [&] { return PnStripGetParam(document.pelionDocument(), piano->instID(), 0, LoopPlugIn::Play); };
+    EXPECT_EQ(play->text(), "Play Song");
+    play->click();
+    EXPECT_EQ(isOn(), 1);
+    EXPECT_EQ(play->text(), "Stop Song");
+    PnApplicationIdle(document.pelionDocument());
+    document.stopPlaying();
+    PnApplicationIdle(document.pelionDocument());
+    EXPECT_EQ(play->text(), "Play Song");
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "corvina/Source/Models/Archives/WsSplitKeyedUnarchiver.h"
 #include "corvina/Source/Models/Dictionaries/WsReversingHierarchicalDictionary.h"
 #include "corvina/tests/Patchlist/Models/ConcertForTests.h"
+#include "platform/base/LargestSizes.h"
 #include "platform/base/Log.h"
 #include "platform/model/archives/KeyedArchiver.h"
 #include "platform/model/archives/KeyedUnarchiver.h"
@@ -110,6 +111,25 @@ TEST_F(NodeArchives, holdAConcertInBothForms)
         EXPECT_EQ(lead->keyboardLayersForIndex(0).value(0)->lowNote(), 60);
         EXPECT_TRUE(filesIn(*written(*other)) == filesIn(*package));
     }
+}
+
+// A name that fills the memory of a window's text would keep it busy for minutes.
+TEST_F(NodeArchives, readLongNamesShortened)
+{
+    const auto patch = addPatch("Lead", *concert);
+    const auto strip = addStrip(*patch);
+    const auto isShort = [](const QString& name) {
+        return name.startsWith("😀") && name.toUtf8().size() <= largest::name;
+    };
+    const auto endless = QString("😀").repeated(1'000'000);
+    patch->engineNode()->setName(endless);
+    const auto copy = read(*written(*patch));
+    EXPECT_TRUE(isShort(copy->name()));
+    copy->setName("Lead");
+    copy->setName(endless);
+    EXPECT_TRUE(isShort(copy->name()));
+    strip->keyboardLayer()->setName(endless);
+    EXPECT_TRUE(isShort(strip->keyboardLayer()->name()));
 }
 
 TEST_F(NodeArchives, namePackagesByNumberAndName)

@@ -3,7 +3,9 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Foundation/WsColorSource.h"
 #include "corvina/Source/Mixer/Models/ChannelParameters.h"
+#include "corvina/Source/Workspace/Controls/Base/NodeColor.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
+#include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityPlugin.h"
 #include "corvina/Source/Workspace/Controls/Mixer/Items/WsPMSVeskFader.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsOpenGLStateDelegate.h"
 #include "corvina/tests/Workspace/Mixer/MixerStage.h"
@@ -95,6 +97,25 @@ TEST_F(MixerSettings, eachPatchBringsItsOwnColourAndLabel)
     undo.redo();
     tick(knob);
     EXPECT_EQ(labelOf(knob), "Brightness\n0 %");
+}
+
+TEST_F(MixerSettings, undoLeavesNoColourInAPatchThatHadNone)
+{
+    const auto lamp = addControl<WsPActivityPlugin>({30, 40, 8, 8});
+    lamp->reloadAttributeDictionary();
+    act([&] { knob->setObjectColor(Qt::red); });
+    act([&] { knob->setLabelColor(Qt::green); });
+    act([&] { lamp->setObjectColor(Qt::blue); });
+    for (int i = 0; i < 3; ++i)
+        undo.undo();
+    EXPECT_FALSE(nodeColor::storedColor(knob->performanceDict()).isValid());
+    EXPECT_FALSE(nodeColor::storedColor(knob->performanceDict(), nodeColor::labelKey).isValid());
+    EXPECT_FALSE(nodeColor::storedColor(lamp->performanceDict()).isValid());
+    for (int i = 0; i < 3; ++i)
+        undo.redo();
+    EXPECT_EQ(knob->objectColor(), QColor(Qt::red));
+    EXPECT_EQ(knob->labelColor(), QColor(Qt::green));
+    EXPECT_EQ(lamp->objectColor(), QColor(Qt::blue));
 }
 
 TEST_F(MixerSettings, aNewColourReachesTheDisplayOfItsController)
@@ -268,6 +289,20 @@ TEST_F(MixerSettings, rangesOfSeveralMappingsAreUndoneWhole)
     undo.redo();
     EXPECT_EQ(pan->rangeLow(), 80);
     EXPECT_EQ(expression->rangeLow(), 30);
+}
+
+TEST_F(MixerSettings, aRangeBeyondItsTargetOutlivesUndo)
+{
+    const auto mapping = mapToScript(knob);
+    ASSERT_EQ(mapping->maxLongValue(), 0) << "as of a plug-in that is not loaded";
+    act([&] { model.setRangeHighForMappingIndex(100, 0); });
+    act([&] { model.setRangeLowForMappingIndex(20, 0); });
+    undo.undo();
+    undo.undo();
+    EXPECT_FALSE(mapping->isRangeLowSet() || mapping->isRangeHighSet());
+    undo.redo();
+    undo.redo();
+    EXPECT_EQ(std::pair(mapping->storedRangeLow(), mapping->storedRangeHigh()), std::pair(20, 100));
 }
 
 TEST_F(MixerSettings, aVelocityOffsetIsStoredAsARange)

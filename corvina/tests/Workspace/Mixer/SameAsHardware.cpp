@@ -210,19 +210,19 @@ TEST_F(SameAsHardware, aPressEndsWithTheMappingThatItBeganWith)
         const auto control = add(kind);
         assign(control, controllerOfType(ButtonMomentary));
         map(control, strip(kPnMute, true));
-        const auto mute = WsBaseplateParameterMapping::mappingWithChannelParameterIndex(organ, kPnMute);
-        mute->setMomentaryType(true);
-        other->setMappingAtIndexForPluginIdentity(mute, 0, control->identity());
+        const auto solo = WsBaseplateParameterMapping::mappingWithChannelParameterIndex(organ, kPnSolo);
+        solo->setMomentaryType(true);
+        other->setMappingAtIndexForPluginIdentity(solo, 0, control->identity());
         for (const bool isHardware : {false, true}) {
             SCOPED_TRACE(testing::Message() << kind << (isHardware ? " by hardware" : ""));
             reset();
             isHardware ? pressHardware(ButtonMomentary, 0) : press(control);
             EXPECT_EQ(valueOf(piano, kPnMute), 1);
             changeTo(other);
-            PnStripSetParam(document.pelionDocument(), organ->instID(), -1, kPnMute, 1);
+            PnStripSetParam(document.pelionDocument(), organ->instID(), -1, kPnSolo, 1);
             isHardware ? releaseHardware(ButtonMomentary) : release(control);
             EXPECT_EQ(valueOf(piano, kPnMute), 0);
-            EXPECT_EQ(valueOf(organ, kPnMute), 1) << "nobody has pressed it here";
+            EXPECT_EQ(valueOf(organ, kPnSolo), 1) << "nobody has pressed it here";
         }
         stage().removeViewItems({control});
     }

@@ -152,8 +152,7 @@ TEST_F(LoopbackPlugIn, theTapeIsStoredWithTheSettings)
     play(0.1);
     host.isDiskFull = true;
     plugIn.GetSettings();
-    plugIn.GetSettings();
-    EXPECT_EQ(host.failures, std::vector<std::string>({""})) << "told once";
+    EXPECT_EQ(host.failures, std::vector<std::string>({""}));
     host.isDiskFull = false;
     const auto settings = plugIn.GetSettings();
     EXPECT_EQ(plugIn.GetSettings(), settings);

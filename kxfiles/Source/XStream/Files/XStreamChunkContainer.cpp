@@ -12,6 +12,8 @@
 #include "kxfiles/Source/XStream/Utility/CAChannelLayout.h"
 #include "platform/audio/codecs/AudioFormats.h"
 #include "platform/base/CopyFile.h"
+#include "platform/base/LargestSizes.h"
+#include "platform/base/OpenFile.h"
 #include "platform/base/ReplaceFile.h"
 
 namespace {
@@ -177,7 +179,10 @@ OSStatus XStreamChunkContainer::GetMagicCookieDataInfo(XStreamPropertyInfo& info
 
 OSStatus XStreamChunkContainer::GetMagicCookieData(std::vector<uint8_t>& cookie)
 {
-    return ReadChunk(m_layout.cookieChunkID, 0, cookie);
+    const auto* chunk = FindChunk(m_layout.cookieChunkID);
+    return chunk && ContentSize(*chunk) > int64_t(largest::decoderSettings)
+        ? kXStreamInvalidFile
+        : ReadChunk(m_layout.cookieChunkID, 0, cookie);
 }
 
 OSStatus XStreamChunkContainer::SetMagicCookieData(std::span<const uint8_t> cookie)
@@ -473,7 +478,7 @@ OSStatus XStreamChunkContainer::rewriteFile(const Arrangement& arrangement, cons
         if (duplicate < 0)
             return errno;
         newFile.emplace(duplicate, m_permissions, true);
-        copyAttributes(m_path, "/proc/self/fd/" + std::to_string(duplicate));
+        copyAttributes(m_path, pathOf(duplicate));
         if (const OSStatus status = newFile->WriteExactly(0, arrangement.start))
             return status;
         if (const OSStatus status = MoveBytes(

@@ -3,6 +3,7 @@
 
 #include "kxfiles/Source/XStream/Files/InfoDictionary.h"
 #include "kxfiles/Source/XStream/Formats/CAFStringTable.h"
+#include "platform/base/LargestSizes.h"
 
 using bytes::fourCC;
 namespace info = xstream::info;
@@ -21,7 +22,8 @@ constexpr size_t kRegionHeaderSize = 12;
 std::vector<XStreamMarker> GetMarkers(ByteReader& reader, const CAFStringTable& names)
 {
     std::vector<XStreamMarker> markers;
-    for (auto count = reader.read<uint32_t>(); count > 0 && reader.left() >= kMarkerSize; --count) {
+    for (auto count = std::min(reader.read<uint32_t>(), largest::markersInSound);
+         count > 0 && reader.left() >= kMarkerSize; --count) {
         auto& marker = markers.emplace_back();
         marker.type = reader.read<uint32_t>();
         marker.framePosition = reader.read<double>();

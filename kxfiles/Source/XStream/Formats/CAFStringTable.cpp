@@ -11,11 +11,13 @@ void CAFStringTable::Load(std::span<const uint8_t> content)
     ByteReader reader(content);
     ByteReader entries(reader.readBytes(reader.read<uint32_t>() * kEntrySize));
     const auto strings = reader.readBytes(reader.left());
-    while (entries.left() > 0) {
+    size_t length = 0;  // of all texts: entries can share one
+    while (entries.left() > 0 && length <= strings.size()) {
         const auto id = entries.read<uint32_t>();
         const auto offset = uint32_t(entries.read<int64_t>());
         if (offset < strings.size())
-            m_strings.try_emplace(id, xstream::info::markerName(strings.subspan(offset)));
+            length +=
+                m_strings.try_emplace(id, xstream::info::markerName(strings.subspan(offset))).first->second.size();
     }
 }
 

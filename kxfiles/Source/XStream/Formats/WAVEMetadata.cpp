@@ -7,6 +7,7 @@
 
 #include "kxfiles/Source/XStream/Files/InfoDictionary.h"
 #include "kxfiles/Source/XStream/Utility/CAStreamFormat.h"
+#include "platform/base/LargestSizes.h"
 
 using bytes::fourCC;
 namespace info = xstream::info;
@@ -138,7 +139,8 @@ OSStatus WAVEAudioFile::GetMarkerList(XStreamMarkerList& list)
             names.try_emplace(*cueID, chunk.content.subspan(sizeof *cueID));
 
     ByteReader reader(cues, ByteOrder::Little);
-    for (auto count = reader.read<uint32_t>(); count > 0 && reader.left() >= kCuePointSize; --count) {
+    for (auto count = std::min(reader.read<uint32_t>(), largest::markersInSound);
+         count > 0 && reader.left() >= kCuePointSize; --count) {
         auto& marker = list.markers.emplace_back();
         marker.markerID = reader.read<int32_t>();
         reader.skip(kCuePointSize - 2 * sizeof(int32_t));

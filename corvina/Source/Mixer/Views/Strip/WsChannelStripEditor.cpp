@@ -23,12 +23,22 @@
 #include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
 #include "corvina/Source/UI/Menus/MenuItems.h"
 #include "corvina/Source/UI/Menus/WsRadioMenu.h"
+#include "pelionpro/core/Strips/PnEvent.h"
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "pelionpro/ui/AudioFileProblem.h"
 #include "platform/base/Log.h"
+#include "platform/model/undo/UndoManager.h"
 #include "platform/ui/Alert.h"
 
 namespace {
+
+// The fader's place for an instrument that was just chosen. Most LV2 instruments use the full scale, on which a loud
+// chord clips; the program's own leave room.
+qint32 firstVolumeWith(const std::shared_ptr<DfPlugIn>& instrument)
+{
+    constexpr float dB = -12;
+    return instrument && !instrument->isPelionPlugIn() ? PnEvent_AutomationDbToVolume(dB) : kPnVolumeUnity;
+}
 
 constexpr int headingTag = -2;
 // Items in the menu of a send that are not buses.
@@ -164,10 +174,16 @@ std::unique_ptr<QMenu> WsChannelStripEditor::plugInMenuForSlot(int slot)
 bool WsChannelStripEditor::setCurrentPlugInForSlot(const std::shared_ptr<DfPlugIn>& plugIn, int slot)
 {
     // Choosing the current plug-in again keeps its values.
-    if (const auto current = m_currentChannel->currentPlugInForSlot(slot);
-        plugIn && current && current->isSameChoice(*plugIn))
+    const auto current = m_currentChannel->currentPlugInForSlot(slot);
+    if (plugIn && current && current->isSameChoice(*plugIn))
         return true;
+    const bool hasFirstVolume =
+        slot < m_currentChannel->plugInSlotBase() && m_currentChannel->longVolume() == firstVolumeWith(current);
     const bool isSet = m_currentChannel->setCurrentPlugInForSlot(plugIn, slot);
+    if (isSet && hasFirstVolume && m_currentChannel->longVolume() != firstVolumeWith(plugIn)) {
+        m_currentChannel->setLongVolume(firstVolumeWith(plugIn));
+        m_document->undoManager()->setActionName(tr("Change Plug-in"));
+    }
     if (!isSet)
         tellError(plugIn ? tr("“%1” cannot be used in this slot.").arg(plugIn->menuName())
                          : tr("The plug-in cannot be removed."));

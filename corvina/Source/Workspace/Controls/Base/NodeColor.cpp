@@ -5,6 +5,13 @@
 
 namespace nodeColor {
 
+QColor storedColor(const std::shared_ptr<WsMaskedDictionary>& settings, const char* colorKey)
+{
+    return settings ? settings->objectForKey(colorKey).value<QColor>() : QColor();
+}
+
+QVariant valueToStore(const QColor& color) { return color.isValid() ? QVariant(color) : QVariant(); }
+
 QColor ownColor(const std::shared_ptr<WsMaskedDictionary>& settings)
 {
     const auto own = settings ? settings->objectForKey(key) : QVariant();
@@ -21,11 +28,11 @@ bool overrides(const std::shared_ptr<WsMaskedDictionary>& settings) { return set
 bool setOwnColor(const std::shared_ptr<WsMaskedDictionary>& settings, const QColor& color,
     const std::function<void()>& willChange, bool dependsOnMapping)
 {
-    if (!settings || settings->objectForKey(key) == QVariant(color))
+    if (!settings || settings->objectForKey(key) == valueToStore(color))
         return false;
     willChange();
     settings->setContainsBasedOnExistenceOfMappingForKey(dependsOnMapping, key);
-    settings->setObjectForKey(color, key);
+    settings->setObjectForKey(valueToStore(color), key);
     return true;
 }
 

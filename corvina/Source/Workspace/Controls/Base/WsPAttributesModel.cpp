@@ -1,12 +1,13 @@
 #include "corvina/Source/Workspace/Controls/Base/WsPAttributesModel.h"
 
+#include "corvina/Source/Workspace/Controls/Base/NodeColor.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
 
 void WsPAttributesModel::setObjectColor(const QColor&)
 {
-    if (const auto* control = dynamic_cast<WsColoredControl*>(plugin()))
+    if (dynamic_cast<WsColoredControl*>(plugin()))
         performRegisterUndoWithInvocationAndName(
-            [old = control->objectColor()](
+            [old = nodeColor::storedColor(plugin()->performanceDict())](
                 WsPluginFactory& changed) { dynamic_cast<WsColoredControl&>(changed).setObjectColor(old); },
             tr("Set Object Color"), currentNode());
 }

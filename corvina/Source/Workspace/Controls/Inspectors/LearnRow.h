@@ -6,4 +6,4 @@
 class Form;
 class FormRow;
 
-FormRow& addLearnRow(Form& form, const QString& key, const QString& accessibleName);
+FormRow& addLearnRow(Form& form, const QString& key, const QString& accessibleName, const QString& toolTip);

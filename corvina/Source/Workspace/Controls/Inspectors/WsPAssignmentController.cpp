@@ -414,7 +414,9 @@ void WsPAssignmentController::addAssignmentRows(Form& form)
             {.maximum = midi::highestValue, .formatter = &SegmentedNoteFormatter::sharedSegmentedNoteFormatter()})
         .shown("hasNoteField");
     form.note("selectsPatchesNote").shown("selectsPatches");
-    addLearnRow(form, "isLearning", tr("Learn the hardware control")).shown("!isDisplayOnly");
+    addLearnRow(form, "isLearning", tr("Learn the hardware control"),
+        tr("Click, press your pedal or button, or turn your knob, and click again."))
+        .shown("!isDisplayOnly");
     form.popUp(tr("MIDI Thru:"), "passThroughObject", "passThroughOptions").shown("hasMessageMenus");
     form.title(tr("Send Value to"));
     form.popUp(tr("Device:"), "outputDeviceIndex", "outputDeviceList")

@@ -131,7 +131,8 @@ std::unique_ptr<QWidget> WsPKBController::newLayoutView()
     form->number(tr("Number of Keys:"), "keyboardSize", {.minimum = fewestKeys, .maximum = noteLimit});
     form->number(tr("Lowest Key:"), "startKey",
         {.maximum = highestStartKey, .formatter = &SegmentedNoteFormatter::sharedSegmentedNoteFormatter()});
-    addLearnRow(*form, "learnLowestKey", tr("Learn lowest key"));
+    addLearnRow(
+        *form, "learnLowestKey", tr("Learn lowest key"), tr("Click, and press the lowest key of your keyboard."));
     form->title(tr("Layer Display"));
     form->checkBox(tr("Display keyboard layers"), "enableLayerDisplay");
     form->number(tr("Height:"), "layerDisplayHeight", {.minimum = 1, .maximum = mostLayerRows})

@@ -1,11 +1,13 @@
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityModel.h"
 
+#include "corvina/Source/Workspace/Controls/Base/NodeColor.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityPlugin.h"
 
 void WsPActivityModel::setObjectColor(const QColor&)
 {
     if (const auto* lamp = static_cast<WsPActivityPlugin*>(plugin()))
-        registerNodeAttributeUndo(lamp->objectColor(), &WsPActivityPlugin::setObjectColor, tr("Set Object Color"));
+        registerNodeAttributeUndo(nodeColor::storedColor(lamp->performanceDict()), &WsPActivityPlugin::setObjectColor,
+            tr("Set Object Color"));
 }
 
 void WsPActivityModel::setOverrideObjectColor(bool overrides)

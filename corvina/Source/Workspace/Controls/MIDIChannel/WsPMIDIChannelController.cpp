@@ -142,7 +142,7 @@ std::unique_ptr<Form> WsPMIDIChannelController::newAssignmentForm()
     form->text(tr("Name:"), "name");
     form->popUp(tr("MIDI Port:"), "deviceIndex", "deviceList");
     form->popUp(tr("Channel:"), "channelIndex", "channelList").enabled("isMIDIChannelUsed");
-    addLearnRow(*form, "learnKeyboard", tr("Learn port and channel"));
+    addLearnRow(*form, "learnKeyboard", tr("Learn port and channel"), tr("Click, and press any key of your keyboard."));
     return form;
 }
 

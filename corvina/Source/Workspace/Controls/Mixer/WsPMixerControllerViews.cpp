@@ -1,6 +1,5 @@
 // The forms of the inspector, and what they watch while they are shown.
 #include <QCheckBox>
-#include <QHBoxLayout>
 
 #include "corvina/Source/Foundation/WsColorSource.h"
 #include "corvina/Source/Mixer/Graph/WsGraphOpenButton.h"
@@ -14,6 +13,7 @@
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerController.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerModel.h"
 #include "platform/ui/Form.h"
+#include "platform/ui/FormColumns.h"
 
 namespace {
 
@@ -73,7 +73,7 @@ std::unique_ptr<QWidget> WsPMixerController::newNodeView()
 {
     constexpr int columnWidth = 340;
     auto view = std::make_unique<QWidget>();
-    auto* columns = new QHBoxLayout(view.get());
+    auto* columns = new FormColumns(view.get());
     columns->setContentsMargins({});
     for (auto* form : {newLooksForm().release(), newBehaviorForm().release()}) {
         form->setMaximumWidth(columnWidth);
@@ -170,7 +170,8 @@ std::unique_ptr<Form> WsPMixerController::newMappingForm()
         .toolTipFrom("rangeIsFlippedStatusTooltip")
         .enabled("canOpenGraph")
         .shown("enableSegmentedControls");
-    addLearnRow(*form, "isLearning", tr("Learn the parameter"));
+    addLearnRow(*form, "isLearning", tr("Learn the parameter"),
+        tr("Click, move a control in the mixer or in the window of a plug-in, and click again."));
     return form;
 }
 

@@ -5,6 +5,7 @@
 
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
+#include "corvina/Source/Workspace/Controls/Base/NodeColor.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "platform/model/archives/Coder.h"
@@ -15,14 +16,12 @@ constexpr int32_t highestVelocity = 127;
 
 using Restoration = std::function<void(WsParameterMapping&)>;
 
-// Remembers both bounds, because setting one can change the other. A bound that was unset is restored as unset.
+// Remembers both bounds, because setting one can change the other. They are the stored ones: the target may allow less
+// at the moment, such as while its plug-in is not loaded.
 Restoration rememberRange(const WsParameterMapping& mapping)
 {
-    constexpr int32_t unset = -1;
-    const auto low = mapping.isRangeLowSet() ? mapping.rangeLow() : unset;
-    const auto high = mapping.isRangeHighSet() ? mapping.rangeHigh() : unset;
-    return [low, high](WsParameterMapping& changed) {
-        changed.setRangeLow(unset);
+    return [low = mapping.storedRangeLow(), high = mapping.storedRangeHigh()](WsParameterMapping& changed) {
+        changed.setRangeLow(-1);  // so that it does not move with the other
         changed.setRangeHigh(high);
         changed.setRangeLow(low);
     };
@@ -149,7 +148,9 @@ void WsPMixerModel::setOverrideLabelColor(bool)
 
 void WsPMixerModel::setLabelColor(const QColor&)
 {
-    registerUndoOf(&WsPMixerPlugin::labelColor, &WsPMixerPlugin::setLabelColor, tr("Set Label Color"));
+    if (plugin())
+        registerNodeAttributeUndo(nodeColor::storedColor(plugin()->performanceDict(), nodeColor::labelKey),
+            &WsPMixerPlugin::setLabelColor, tr("Set Label Color"));
 }
 
 void WsPMixerModel::setShowInputValue(bool)

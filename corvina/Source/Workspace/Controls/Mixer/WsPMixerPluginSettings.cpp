@@ -10,7 +10,6 @@
 namespace {
 
 constexpr char customLabelKey[] = "customLabel";
-constexpr char labelColorKey[] = "labelColor";
 constexpr char showInputValueKey[] = "showInputValue";
 constexpr char controllerBehaviorKey[] = "controllerBehavior";
 constexpr char patchChangeBehaviorKey[] = "patchChangeBehavior";
@@ -111,7 +110,7 @@ void WsPMixerPlugin::loadPerformanceDataDict(WsMaskedDictionary& settings)
     const auto label = settings.effectiveObjectForKey(customLabelKey);
     item->setCustomLabel(label.isValid() ? std::optional(label.toString()) : std::nullopt);
     item->setObjectColor(settings.effectiveObjectForKey(nodeColor::key).value<QColor>());
-    item->setLabelColor(settings.effectiveObjectForKey(labelColorKey).value<QColor>());
+    item->setLabelColor(settings.effectiveObjectForKey(nodeColor::labelKey).value<QColor>());
     m_showInputValue = settings.effectiveObjectForKey(showInputValueKey).toBool();
     parameterMapsChangedForPluginIdentity();
     settings.setContainsBasedOnExistenceOfMappingForKey(true, controllerBehaviorKey);
@@ -183,10 +182,10 @@ QColor WsPMixerPlugin::objectColor() const { return nodeColor::ownColor(performa
 
 void WsPMixerPlugin::setObjectColor(const QColor& color)
 {
-    if (QVariant(color) == ownSetting(nodeColor::key))
+    if (nodeColor::valueToStore(color) == ownSetting(nodeColor::key))
         return;
     mixerModel().setObjectColor(color);
-    storeSetting(nodeColor::key, color);
+    storeSetting(nodeColor::key, nodeColor::valueToStore(color));
     objectColorDidChange();
 }
 
@@ -209,28 +208,28 @@ void WsPMixerPlugin::objectColorDidChange()
 
 QColor WsPMixerPlugin::labelColor() const
 {
-    auto color = ownSetting(labelColorKey).value<QColor>();
+    auto color = ownSetting(nodeColor::labelKey).value<QColor>();
     if (const auto settings = performanceDict(); settings && !color.isValid())
-        color = settings->effectiveObjectForKey(labelColorKey).value<QColor>();
+        color = settings->effectiveObjectForKey(nodeColor::labelKey).value<QColor>();
     return color.isValid() ? color : WsPMixerItem::defaultLabelColor();
 }
 
 void WsPMixerPlugin::setLabelColor(const QColor& color)
 {
-    if (QVariant(color) == ownSetting(labelColorKey))
+    if (nodeColor::valueToStore(color) == ownSetting(nodeColor::labelKey))
         return;
     mixerModel().setLabelColor(color);
-    storeSetting(labelColorKey, color);
+    storeSetting(nodeColor::labelKey, nodeColor::valueToStore(color));
 }
 
-bool WsPMixerPlugin::overrideLabelColor() const { return isSwitchedOn(labelColorKey); }
+bool WsPMixerPlugin::overrideLabelColor() const { return isSwitchedOn(nodeColor::labelKey); }
 
 void WsPMixerPlugin::setOverrideLabelColor(bool overrides)
 {
     if (overrides == overrideLabelColor())
         return;
     mixerModel().setOverrideLabelColor(overrides);
-    switchSetting(labelColorKey, overrides);
+    switchSetting(nodeColor::labelKey, overrides);
 }
 
 bool WsPMixerPlugin::showInputValue() const { return ownSetting(showInputValueKey).toBool(); }

@@ -2,6 +2,7 @@
 
 #include <QCoreApplication>
 
+#include "corvina/Source/UI/Formatters/WsValueTransformers.h"
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGLDeallocHelper.h"
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGLMeshLoad.h"
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGLShaderUtility.h"
@@ -11,7 +12,6 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
 #include "platform/model/application/UserSettings.h"
-#include "platform/model/values/ValueTransformer.h"
 
 namespace {
 
@@ -102,8 +102,7 @@ void WsPTunerPlugin::show(const TunerReading& reading)
 void WsPTunerPlugin::showReference()
 {
     const int cents = UserSettings::standard().intForKey(tuningPreference);
-    const auto hertz = ValueTransformer::forName("WsCentToHertzTransformer")->transformedValue(cents);
-    m_texts[Reference].renderer->setString("A\n" + hertz.toString());
+    m_texts[Reference].renderer->setString("A\n" + WsCentToHertzTransformer().transformedValue(cents).toString());
 }
 
 // ---- Drawing ----

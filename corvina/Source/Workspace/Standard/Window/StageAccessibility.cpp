@@ -3,6 +3,7 @@
 #include <QPointer>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Controllers/Window/SpokenTexts.h"
 #include "corvina/Source/Mappings/WsController.h"
 #include "corvina/Source/Mappings/WsMapping.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
@@ -13,13 +14,11 @@
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannel.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"
 #include "corvina/Source/Workspace/Controls/Tuner/SpokenPitch.h"
-#include "corvina/Source/Workspace/Standard/Window/SpokenTexts.h"
 #include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "platform/ui/AccessibleWithParts.h"
-#include "platform/ui/notifyScreenReader.h"
 
 namespace {
 
@@ -202,10 +201,8 @@ public:
         const auto& stage = view()->standardWorkspaceController();
         const auto control = stage.standardWorkspace()->pluginForIdentity(stage.activePluginIdentity());
         if (stage.windowMode() == WsWindowMode::Edit && control && !control->isMappedToParameter())
-            texts().add(WsPerformanceView::tr("Moves nothing in this patch"));  // what its mark tells those who see it
+            announce(WsPerformanceView::tr("Moves nothing in this patch"));  // what its mark tells those who see it
     }
-
-    SpokenTexts& texts() { return m_texts; }
 
 private:
     WsPerformanceView* view() const { return static_cast<WsPerformanceView*>(widget()); }
@@ -229,16 +226,8 @@ private:
     }
     bool listsWidgets() const override { return false; }  // they only draw the controls
 
-    SpokenTexts m_texts {notifyScreenReader};
     QAccessible::Id m_toldOf = 0;
 };
-
-// Null while no screen reader can listen.
-AccessibleStage* accessibleStage(WsPerformanceView& view)
-{
-    return QAccessible::isActive() ? dynamic_cast<AccessibleStage*>(QAccessible::queryAccessibleInterface(&view))
-                                   : nullptr;
-}
 
 }  // namespace
 
@@ -256,18 +245,8 @@ void showStageToScreenReaders()
 
 void tellScreenReadersOfSelection(WsPerformanceView& view)
 {
-    if (auto* stage = accessibleStage(view))
+    if (!QAccessible::isActive())
+        return;
+    if (auto* stage = dynamic_cast<AccessibleStage*>(QAccessible::queryAccessibleInterface(&view)))
         stage->tellOfSelection();
-}
-
-void notifyScreenReaders(WsPerformanceView& view, const QString& text, const QString& more)
-{
-    if (auto* stage = accessibleStage(view))
-        stage->texts().add(text, more);
-}
-
-void tellScreenReadersOfPatch(WsPerformanceView& view, const QString& name)
-{
-    if (auto* stage = accessibleStage(view))
-        stage->texts().addPatch(name);
 }

@@ -6,13 +6,13 @@
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/Focus/InspectorPane.h"
+#include "corvina/Source/Controllers/Window/SpokenTexts.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Mixer/Views/WsMixerView.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/UI/Views/WsLearnButton.h"
-#include "corvina/Source/Workspace/Standard/Window/StageAccessibility.h"
 #include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
 #include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
@@ -69,7 +69,7 @@ StageAnnouncements::StageAnnouncements(WsPerformanceView& view) : QObject(&view)
     m_timer.setInterval(interval);
     m_timer.callOnTimeout(this, [this] {
         if (const auto changes = takeChanges(); !changes.isEmpty())
-            notifyScreenReaders(m_view, changes.join(", "));
+            announce(changes.join(", "));
     });
     QAccessible::installActivationObserver(this);
     accessibilityActiveChanged(QAccessible::isActive());

@@ -192,6 +192,13 @@ void WsLearnController::learn(const std::function<void()>& change, const std::op
 {
     auto* undo = document().undoManager();
     const auto before = ties();
+    // The user may play on while Learn is still on: a key does not replace the pedal or knob that was moved, unless
+    // that was undone.
+    const bool hasLearnedPedal = !m_learnedSteps.empty() && m_learnedSteps.back().ties.control == before.control
+        && m_learnedSteps.back().controller && m_learnedSteps.back().controller->controllerID() >= 0
+        && m_learnedSteps.back().controller == before.controller;
+    if (hasLearnedPedal && controller && controller->type() == WsController::Note)
+        return;
     const bool isAssigned = controller && !m_learnedSteps.empty() && m_learnedSteps.back().controller == controller
         && m_learnedSteps.back().ties == before && m_learnedSteps.back().state == undo->state();
     {

@@ -41,7 +41,7 @@ public:
 
     // Runs a change that was learned, and remembers its undo step. A controller is reported several times until its
     // kind is known, which makes one undo step, and a parameter whenever the user moves it; the undo steps for the same
-    // one belong together.
+    // one belong together. A key that is played after a pedal or knob was learned changes nothing.
     void learn(const std::function<void()>& change, const std::optional<WsController>& controller = {});
     // Gives the selected control this mapping, in the place that its inspector shows.
     void learnMapping(const std::shared_ptr<WsMapping>& mapping);

@@ -15,8 +15,13 @@
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
+#include "corvina/Source/Workspace/Controls/Keyboard/WsPKBPlugin.h"
+#include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannelController.h"
+#include "corvina/Source/Workspace/Controls/Mixer/WsPMixerItem.h"
+#include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"
 #include "corvina/Source/Workspace/Palette/StagePasteboard.h"
 #include "corvina/Source/Workspace/Palette/WsPDragProxyPrototype.h"
 #include "corvina/Source/Workspace/Palette/WsPluginPrototype.h"
@@ -50,6 +55,20 @@ bool isOptionWithoutCommand(Qt::KeyboardModifiers keys) { return (keys & (option
 std::shared_ptr<WsPluginFactory> controlOf(const WsEvent::Target& target)
 {
     return std::dynamic_pointer_cast<WsPluginFactory>(target);
+}
+
+// What a click in Edit mode does not do, and where to do it.
+QString hintFor(const WsPluginFactory& control, const WsHardwareSetup& hardware)
+{
+    if (dynamic_cast<const WsPKBPlugin*>(&control))
+        return WsPMIDIChannelController::mouseText();
+    if (!control.isMappedToParameter())
+        return WsPerformanceView::tr("Moves nothing in this patch. Click it, then choose what it moves");
+    const auto* mixerControl = dynamic_cast<const WsPMixerPlugin*>(&control);
+    const bool isMovedByHand = mixerControl && !mixerControl->mixerItem()->type().isDisplayOnly;
+    return isMovedByHand && !hardware.uncheckedControllerForPluginIdentity(control.identity())
+        ? WsPerformanceView::tr("To move this with your pedal, button or knob: click it, then Layout, then Learn")
+        : QString();
 }
 
 Qt::CursorShape cursorFor(WsTrackingKey key)
@@ -484,7 +503,6 @@ void WsPerformanceView::updateCursor(const QPointF& position)
         workspace()->setMousePrefersShelves(key && belongsToShelf(*key));
 }
 
-// Explains the mark of a screen control that has no mapping.
 void WsPerformanceView::showToolTip(const QHelpEvent& help)
 {
     std::shared_ptr<WsPluginFactory> control;
@@ -493,9 +511,9 @@ void WsPerformanceView::showToolTip(const QHelpEvent& help)
         const auto event = mouseEvent({.type = WsEventType::ScrollWheel}, help.pos());
         control = controlOf(event->targetObjectInStandardWorkspace(*workspace()));
     }
-    const bool isMarked = control && !control->isMappedToParameter();
-    QToolTip::showText(help.globalPos(),
-        isMarked ? tr("Moves nothing in this patch. Click it, then choose what it moves") : QString(), this);
+    const auto* document = m_controller.document();
+    QToolTip::showText(
+        help.globalPos(), control && document ? hintFor(*control, *document->hardwareSetup()) : QString(), this);
 }
 
 // ---- Drags onto the stage ----

@@ -6,6 +6,7 @@
 #include <QScreen>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Controllers/Window/SpokenTexts.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Controllers/WsWindow.h"
 #include "corvina/Source/Engine/NodeTitle.h"
@@ -83,8 +84,8 @@ WsStandardWorkspaceController::WsStandardWorkspaceController(WsMainWindowControl
             const bool isTold =
                 !isPerforming(windowMode()) && ancestorOfType<const QAbstractItemView>(QApplication::focusWidget());
             const auto node = isTold ? nullptr : document()->corvinaEngine()->currentNode();
-            if (node && m_insertView)
-                tellScreenReadersOfPatch(*m_insertView->performanceView(), titleOf(*node));
+            if (node)
+                announcePatch(titleOf(*node));
         });
     m_patchesObservation = NotificationCenter::defaultCenter().addObserver(
         WsDocument::patchlistHasMultipleSelectionNotification, document(), [this] {

@@ -1,4 +1,4 @@
-#include "corvina/Source/Workspace/Standard/Window/SpokenTexts.h"
+#include "corvina/Source/Controllers/Window/SpokenTexts.h"
 
 #include <gtest/gtest.h>
 

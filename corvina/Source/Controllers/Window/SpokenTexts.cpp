@@ -1,11 +1,42 @@
-#include "corvina/Source/Workspace/Standard/Window/SpokenTexts.h"
+#include "corvina/Source/Controllers/Window/SpokenTexts.h"
 
+#include <QAccessible>
 #include <QCoreApplication>
 #include <QEvent>
+#include <QPointer>
 #include <algorithm>
 #include <utility>
 
+#include "platform/ui/notifyScreenReader.h"
+
 using namespace std::chrono_literals;
+
+namespace {
+
+// Null while no screen reader can listen.
+SpokenTexts* textsOfProgram()
+{
+    static QPointer<SpokenTexts> texts;
+    if (!texts && QAccessible::isActive()) {
+        texts = new SpokenTexts(notifyScreenReader);
+        texts->setParent(QCoreApplication::instance());
+    }
+    return QAccessible::isActive() ? texts.get() : nullptr;
+}
+
+}  // namespace
+
+void announce(const QString& text, const QString& more)
+{
+    if (auto* texts = textsOfProgram())
+        texts->add(text, more);
+}
+
+void announcePatch(const QString& name)
+{
+    if (auto* texts = textsOfProgram())
+        texts->addPatch(name);
+}
 
 SpokenTexts::SpokenTexts(std::function<void(const QString&)> say) : m_say(std::move(say))
 {

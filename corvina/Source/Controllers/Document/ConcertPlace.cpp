@@ -1,0 +1,24 @@
+#include "corvina/Source/Controllers/Document/ConcertPlace.h"
+
+#include <sys/stat.h>
+
+#include <QFile>
+#include <QFileInfo>
+
+ConcertPlace ConcertPlace::of(const QString& path)
+{
+    const auto place = withoutLinks(path);
+    return {diskOf(path), ConcertIdentity::of(path), place.isEmpty() ? path : place, {}};
+}
+
+std::optional<quint64> ConcertPlace::diskOf(const QString& path)
+{
+    struct stat folder {};
+    const auto parent = QFile::encodeName(QFileInfo(path).absolutePath());
+    return ::stat(parent.constData(), &folder) == 0 ? std::optional(quint64(folder.st_dev)) : std::nullopt;
+}
+
+QString ConcertPlace::withoutLinks(const QString& path)
+{
+    return path.isEmpty() ? QString() : QFileInfo(path).canonicalFilePath();
+}

@@ -1,0 +1,24 @@
+// Where a concert lies on the disk. All functions can wait for the disk without end, but run on any thread: see
+// DiskWork.
+#pragma once
+
+#include <QString>
+#include <optional>
+
+#include "corvina/Source/Controllers/Document/ConcertIdentity.h"
+#include "corvina/Source/Controllers/Document/ConcertVersion.h"
+
+// Where a concert was read from or saved to last.
+struct ConcertPlace {
+    std::optional<quint64> disk;              // the volume; empty if it is not known
+    std::optional<ConcertIdentity> identity;  // what tells the concert from others there
+    QString path;                             // without links
+    ConcertVersion version;                   // what it held
+
+    // What is at `path` now. The version is left out.
+    static ConcertPlace of(const QString& path);
+    // The volume of the folder that contains `path`; empty if there is no such folder.
+    static std::optional<quint64> diskOf(const QString& path);
+    // Where links lead; empty if nothing is there.
+    static QString withoutLinks(const QString& path);
+};

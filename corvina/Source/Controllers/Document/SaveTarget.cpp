@@ -1,0 +1,101 @@
+#include "corvina/Source/Controllers/Document/SaveTarget.h"
+
+#include <sys/stat.h>
+
+#include <QFileInfo>
+#include <algorithm>
+#include <utility>
+
+#include "corvina/Source/Controllers/Document/ConcertPackage.h"
+#include "platform/model/files/FileWrapper.h"
+
+namespace {
+
+bool isConcert(const HeldFolder& folder)
+{
+    return std::ranges::any_of(concertPackage::projectMembers, [&](const char* name) { return folder.has(name); });
+}
+
+}  // namespace
+
+SaveTarget::SaveTarget(ConcertPlace concert, const QString& concertPath, const QString& path)
+    : m_isInPlace(path == concertPath), m_concert(std::move(concert))
+{
+    findOriginal(concertPath);
+    m_place = m_isInPlace && m_original.isOpen() ? QString::fromStdString(m_original.place()) : path;
+    std::error_code error;
+    const auto replaced = behindLinks(m_place.toStdString(), error);
+    m_replaced = replaced.folder.folder(replaced.name);
+    m_itemsThere = itemsIn(m_replaced);  // before the user's files are taken along
+    if (m_isInPlace) {
+        m_isDiskMissing = !QFileInfo::exists(path) && ConcertPlace::diskOf(path) != m_concert.disk;
+        m_isTaken = !m_original.isOpen() && m_replaced.isOpen();
+    }
+    findConflict(path);
+}
+
+void SaveTarget::findOriginal(const QString& concertPath)
+{
+    const std::filesystem::path path = concertPath.toStdString();
+    std::error_code error;
+    const auto place = std::filesystem::canonical(path, error);
+    if (error)
+        return;
+    // The very folder that the user has opened, whoever has made the links that lead there.
+    HeldFolder same(place);
+    struct stat found {};
+    if (same.isOpen() && ::stat(same.path().c_str(), &found) == 0 && m_concert.identity
+        && m_concert.identity->folder == found.st_ino && m_concert.disk == found.st_dev) {
+        m_original = std::move(same);
+        return;
+    }
+    // Somebody else has saved the concert, or the user has put back an older one.
+    const auto replaced = behindLinks(path, error);
+    if (auto other = replaced.folder.folder(replaced.name); isConcert(other))
+        m_original = std::move(other);
+}
+
+void SaveTarget::findConflict(const QString& path)
+{
+    const bool isSame = m_original.isOpen() && m_concert.version.isIn(m_original);
+    if (m_original.isOpen() && !isSame) {
+        std::error_code unread;
+        m_others = concertPackage::read(QString::fromStdString(m_original.path()), unread);
+    }
+    const auto former = ConcertPlace::withoutLinks(m_concert.path);
+    if (!m_isInPlace) {
+        const bool isFormer = !former.isEmpty() && ConcertPlace::withoutLinks(path) == former;
+        m_conflict = isFormer && !m_concert.version.isIn(m_replaced) ? Conflict::Changed : Conflict::None;
+        return;
+    }
+    m_versionThere = isSame ? m_concert.version : m_others ? ConcertVersion(*m_others) : ConcertVersion();
+    m_conflict = !m_original.isOpen()           ? Conflict::Gone
+        : isSame                                ? Conflict::None
+        : former.isEmpty() || m_place == former ? Conflict::Changed
+                                                : Conflict::LeadsElsewhere;
+}
+
+bool SaveTarget::isStill(const HeldFolder& former)
+{
+    if (!m_replaced.isOpen() || !former.isOpen())
+        return m_replaced.isOpen() == former.isOpen();
+    return (m_versionThere.isKnown() ? m_versionThere.isIn(former) : former.isSameAs(m_replaced))
+        && (!former.isSameAs(m_replaced) || itemsIn(former) == m_itemsThere);
+}
+
+std::vector<SaveTarget::Item> SaveTarget::itemsIn(const HeldFolder& folder)
+{
+    std::vector<Item> items;
+    if (!folder.isOpen())
+        return items;
+    std::error_code error;
+    const auto top = folder.path() / "";
+    for (std::filesystem::recursive_directory_iterator item(top, error), end; !error && item != end;
+         item.increment(error)) {
+        struct stat status {};
+        if (::lstat(item->path().c_str(), &status) == 0)
+            items.emplace_back(item->path().native().substr(top.native().size()), status.st_ino);
+    }
+    std::ranges::sort(items);
+    return items;
+}

@@ -1,0 +1,66 @@
+// What a save would replace, and whether the user has to be asked before. All functions can wait for the disk without
+// end, but run on any thread: see DiskWork.
+#pragma once
+
+#include <QString>
+#include <filesystem>
+#include <memory>
+#include <utility>
+#include <vector>
+
+#include "corvina/Source/Controllers/Document/ConcertPlace.h"
+#include "corvina/Source/Controllers/Document/ConcertVersion.h"
+#include "platform/base/HeldFolder.h"
+
+class FileWrapper;
+
+class SaveTarget {
+public:
+    // What a save would replace or miss without the user's knowledge.
+    enum class Conflict { None, Gone, Changed, LeadsElsewhere };
+
+    // `concert` is at `concertPath`, as the user knows it, and is to be saved to `path`.
+    SaveTarget(ConcertPlace concert, const QString& concertPath, const QString& path);
+
+    // A save only replaces the version that was opened or last saved, and only where that was. All else is a conflict,
+    // except a place that the user has just chosen.
+    Conflict conflict() const { return m_conflict; }
+    // True if the disk is not mounted. Its mount point may be an empty folder: saving there would succeed, but lose the
+    // user's own files in the concert.
+    bool isDiskMissing() const { return m_isDiskMissing; }
+    // True if there is a folder in the concert's place that is no concert.
+    bool isTaken() const { return m_isTaken; }
+
+    // Whether it is the concert's own place, and not one that the user has just chosen.
+    bool isInPlace() const { return m_isInPlace; }
+    // Where to write: `path`, but if the concert is saved in its place, that without the links that lead there.
+    const QString& place() const { return m_place; }
+    // The concert's folder, from which the user's own files are copied. Not open if that is gone, or if a folder that
+    // is no concert has taken its place: in a shared folder, somebody may have put the user's private files there.
+    const HeldFolder& original() const { return m_original; }
+    // What somebody else has saved in that folder; null if it is as this program left it.
+    const std::shared_ptr<FileWrapper>& others() const { return m_others; }
+
+    // Whether `former`, which a save is about to replace, is still what was found here, with the same files of the
+    // user.
+    bool isStill(const HeldFolder& former);
+
+private:
+    // A file or folder in the concert: its path there, and its number.
+    using Item = std::pair<std::filesystem::path, quint64>;
+    static std::vector<Item> itemsIn(const HeldFolder& folder);
+    void findOriginal(const QString& concertPath);
+    void findConflict(const QString& path);
+
+    const bool m_isInPlace;
+    ConcertPlace m_concert;
+    QString m_place;
+    HeldFolder m_original;
+    std::shared_ptr<FileWrapper> m_others;
+    HeldFolder m_replaced;          // at m_place
+    ConcertVersion m_versionThere;  // unknown if another concert is to be replaced, which is not compared
+    std::vector<Item> m_itemsThere;
+    Conflict m_conflict = Conflict::None;
+    bool m_isDiskMissing = false;
+    bool m_isTaken = false;
+};

@@ -1,0 +1,84 @@
+#include "pelionpro/core/PlugIns/KeylessSound.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+using namespace pelion;
+
+class Instrument : public testing::Test {
+protected:
+    // Returns its level after a while, in which it sounds or is silent.
+    float pass(double seconds, bool isSounding)
+    {
+        constexpr Long rate = 48000;
+        constexpr Long block = 64;
+        float level = 1;
+        for (double time = 0; time < seconds; time += double(block) / rate)
+            level = sound.update(isSounding, block, rate);
+        return level;
+    }
+    void send(uint8_t status, uint8_t data1, uint8_t data2)
+    {
+        sound.play({.status = status, .data1 = data1, .data2 = data2});
+    }
+    void panic() { send(midi::EngineCommand, midi::killVoices, 127); }
+
+    KeylessSound sound;
+};
+
+TEST_F(Instrument, thatSoundsByItselfEndsWithItsPatch)
+{
+    EXPECT_EQ(pass(10, true), 1);
+    send(0x90, 60, 100);
+    sound.isInPlay = false;
+    EXPECT_EQ(pass(10, true), 1) << "the key is still held";
+    send(0x80, 60, 0);
+    EXPECT_EQ(pass(2, true), 1) << "the note rings out";
+    EXPECT_EQ(pass(4, true), 0);
+    sound.isInPlay = true;
+    EXPECT_EQ(pass(1, true), 1);
+}
+
+TEST_F(Instrument, holdsNoKeysAfterAllNotesOff)
+{
+    pass(1, true);
+    send(0x90, 60, 100);
+    send(0xB0, midi::AllNotesOff, 0);
+    sound.isInPlay = false;
+    EXPECT_EQ(pass(6, true), 0);
+}
+
+TEST_F(Instrument, thatIsPlayedRingsOutHoweverLongItTakes)
+{
+    pass(1, false);
+    send(0x90, 60, 100);
+    pass(0.01, false);  // a slow attack
+    pass(1, true);
+    send(0x80, 60, 0);
+    sound.isInPlay = false;
+    EXPECT_EQ(pass(60, true), 1);
+}
+
+TEST_F(Instrument, isSilentAfterAPanicUntilItIsPlayedAgain)
+{
+    pass(1, true);
+    panic();
+    EXPECT_EQ(pass(0.1, true), 0);
+    send(0xB0, midi::Modulation, 0);
+    EXPECT_EQ(pass(10, true), 0);
+    send(0x90, 60, 100);
+    EXPECT_EQ(pass(0.1, true), 1);
+    panic();
+    EXPECT_EQ(pass(0.1, true), 0);
+    sound.isInPlay = false;
+    pass(1, true);
+    sound.isInPlay = true;
+    EXPECT_EQ(pass(0.1, true), 1) << "its patch begins again";
+    panic();
+    pass(0.1, false);
+    send(0x90, 60, 100);
+    EXPECT_EQ(sound.gain(), 1) << "the attack comes in full";
+}
+
+}  // namespace

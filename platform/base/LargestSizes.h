@@ -1,0 +1,42 @@
+// The largest contents that the program reads and writes. The files of strangers could otherwise fill the memory, or
+// keep the program busy for minutes. All limits are far above what users make, and code that writes checks the same
+// ones: what was saved can be opened again.
+#pragma once
+
+#include <cstddef>
+
+namespace largest {
+
+// A property list or archive, expanded: the bytes of its file, of its texts and data, and its values. A value that
+// several others refer to counts for each of them.
+constexpr size_t archive = size_t(256) << 20;
+constexpr size_t valuesInArchive = size_t(4) << 20;
+constexpr int nestedValues = 512;    // in a property list
+constexpr int nestedObjects = 1000;  // in an archive
+
+// All files of a concert, patch or layout together, as they are on the disk. Opening it takes several times that memory.
+constexpr size_t package = size_t(1) << 30;
+constexpr int nestedFolders = 64;  // in a package
+// The name of a patch, channel or layer, in bytes: to draw a million letters of some scripts takes minutes.
+constexpr int name = 4000;
+// The channels of a patch, and the mappings of its screen controls.
+constexpr int channelsInNode = 2000;
+constexpr int mappingsInNode = 10'000;
+
+// All compressed files of a concert, patch or layout together, expanded. What is larger is not compressed.
+constexpr size_t expanded = size_t(512) << 20;
+// A file with the settings of a channel strip or plug-in.
+constexpr size_t setting = size_t(256) << 20;
+// What each project, strip and plug-in keeps of the chunks that only newer versions know. Each copy has it, too.
+constexpr size_t unknownChunks = size_t(1) << 20;
+// Zones, groups and samples of a sampler instrument together, and the state of its extension.
+constexpr size_t objectsInInstrument = size_t(1) << 18;
+constexpr size_t stateInInstrument = size_t(16) << 20;
+// A compressed sample as floats in memory: their headers can promise any length.
+constexpr size_t decodedSample = size_t(1) << 30;
+// What a compressed sound file tells its decoder.
+constexpr size_t decoderSettings = size_t(1) << 20;
+// Markers of a sound file that are read; all others are left out.
+constexpr unsigned markersInSound = 1 << 16;
+
+}  // namespace largest
