@@ -1,6 +1,5 @@
 #include "pelionpro/ui/PnAlertCollector.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "pelionpro/ui/EnginePanels.h"
@@ -36,11 +35,6 @@ bool PnAlertCollector::hear(const PnAlert& alert)
     return false;
 }
 
-void PnAlertCollector::add(const QString& message, const std::function<bool()>& isTrue)
-{
-    collect({message, {}, isTrue});
-}
-
 void PnAlertCollector::collect(Message message)
 {
     m_collected.push_back(std::move(message));
@@ -54,35 +48,44 @@ void PnAlertCollector::finishCollecting()
         showCollected();
 }
 
-// The patches are looked up only now: a concert has none yet while its plug-ins are loaded.
-QStringList PnAlertCollector::takeTexts()
-{
-    QStringList texts;
-    m_areTrue.clear();
-    for (const auto& [text, subject, isTrue] : std::exchange(m_collected, {})) {
-        m_areTrue.push_back(isTrue);
-        const auto patches = subject.empty() ? QString() : patchesThatUse(subject);
-        texts << (patches.isEmpty() ? text : tr("%1 Used in: %2.").arg(text, patches));
-    }
-    texts.removeDuplicates();
-    return texts;
-}
-
-// Messages that arrive while the alert is open are shown in the next one.
+// Messages that arrive while a modal alert is open are shown in the next one.
 void PnAlertCollector::showCollected()
 {
-    constexpr qsizetype mostOnScreen = 12;
     if (m_numCollecting > 0 || std::exchange(m_isShowing, true))
         return;
-    while (!m_collected.empty()) {
-        m_alert.emplace(Alert::Warning, shortList(takeTexts(), mostOnScreen).join('\n'));
-        show(*m_alert);
-    }
+    while (!m_collected.empty())
+        showTogether(std::exchange(m_collected, {}));
     m_isShowing = false;
 }
 
-void PnAlertCollector::checkAgain()
+void PnAlertCollector::showTogether(const std::vector<Message>& messages)
 {
-    if (m_alert && std::ranges::none_of(m_areTrue, [](const auto& isTrue) { return isTrue(); }))
-        m_alert->close();
+    constexpr qsizetype mostOnScreen = 12;
+    QStringList texts, sentences;
+    for (const auto& [text, subject] : messages) {
+        // Only now: a concert has no patches yet while its plug-ins are loaded.
+        const auto patches = subject.empty() ? QString() : patchesThatUse(subject);
+        sentences << (patches.isEmpty() ? text : tr("%1 Used in: %2.").arg(text, patches));
+        texts << text;
+    }
+    sentences.removeDuplicates();
+    const Alert alert(Alert::Warning, shortList(sentences, mostOnScreen).join('\n'));
+    // `show` does not repeat an alert that is still open.
+    auto& open = m_open->try_emplace(alert.text(), OpenAlert {alert, {}}).first->second;
+    open.messages = texts;
+    show(open.alert, [all = std::weak_ptr(m_open), text = alert.text()] {
+        if (const auto alerts = all.lock())
+            alerts->erase(text);
+    });
+}
+
+void PnAlertCollector::withdraw(const std::function<bool(const QString& message)>& which)
+{
+    std::erase_if(m_collected, [&](const Message& message) { return which(message.text); });
+    std::vector<Alert> settled;
+    for (auto& [text, open] : *m_open)
+        if (open.messages.removeIf(which) > 0 && open.messages.isEmpty())
+            settled.push_back(open.alert);
+    for (auto& alert : settled)
+        alert.close();
 }

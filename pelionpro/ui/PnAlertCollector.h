@@ -8,7 +8,8 @@
 #include <QCoreApplication>
 #include <QStringList>
 #include <functional>
-#include <optional>
+#include <map>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -25,14 +26,16 @@ public:
     void startCollecting() { ++m_numCollecting; }
     void finishCollecting();
 
-    // Adds a message of the program to those of the engine framework. `isTrue` tells whether it still holds.
-    void add(
-        const QString& message, const std::function<bool()>& isTrue = [] { return true; });
-    // Closes the alert if nothing that it says holds any more.
-    void checkAgain();
+    // Adds a message of the program to those of the engine framework.
+    void add(const QString& message) { collect({message}); }
+    // Takes back messages that are no longer true. An alert closes when none of its messages is left.
+    void withdraw(const std::function<bool(const QString& message)>& which);
 
-    // Shows a message. Default: modal. May return before it is closed.
-    std::function<void(Alert message)> show = &Alert::runModal;
+    // Shows an alert and calls `end` when it has closed. May return before that. Default: modal.
+    std::function<void(Alert alert, const std::function<void()>& end)> show = [](Alert alert, const auto& end) {
+        alert.runModal();
+        end();
+    };
     // The patches that use a file, instrument or plug-in: see showAlertAbout(). They are added to its message.
     std::function<QString(const std::string& subject)> patchesThatUse = [](const auto&) { return QString(); };
 
@@ -44,18 +47,21 @@ private:
 
     struct Message {
         QString text;
-        std::string subject;
-        std::function<bool()> isTrue = [] { return true; };
+        std::string subject {};
     };
     bool hear(const PnAlert& alert);
     void collect(Message message);
     void showCollected();
+    void showTogether(const std::vector<Message>& messages);
 
     int m_numCollecting = 0;
-    QStringList takeTexts();
     std::vector<Message> m_collected;
     bool m_isShowing = false;
-    std::optional<Alert> m_alert;                  // shown last
-    std::vector<std::function<bool()>> m_areTrue;  // its messages
+    struct OpenAlert {
+        Alert alert;
+        QStringList messages;  // those that were not withdrawn
+    };
+    // By the alert's text. Shared with the alerts, which may close after this object has gone.
+    const std::shared_ptr<std::map<QString, OpenAlert>> m_open = std::make_shared<std::map<QString, OpenAlert>>();
     DelayedCalls m_delayed;
 };

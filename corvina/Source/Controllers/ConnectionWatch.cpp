@@ -1,6 +1,5 @@
 #include "corvina/Source/Controllers/ConnectionWatch.h"
 
-#include <QPointer>
 #include <algorithm>
 #include <utility>
 
@@ -20,7 +19,11 @@ QStringList missing()
 }
 
 // What is missing, without the patches that use it: those can change.
-QString thingIn(const QString& sentence) { return sentence.section(": ", 0, 0); }
+QString thingIn(const QString& sentence)
+{
+    const auto thing = sentence.section(": ", 0, 0);
+    return thing.endsWith('.') ? thing.chopped(1) : thing;
+}
 
 bool tellsOf(const QStringList& sentences, const QString& thing)
 {
@@ -43,21 +46,26 @@ ConnectionWatch::ConnectionWatch(std::function<bool()> isServerThere) : m_isServ
         center.addObserver(WsDocument::didBecomeMainNotification, [this](const auto&) { remember(); }));
 }
 
-void ConnectionWatch::tell(const WsDocument& document, const QString& sentence)
+void ConnectionWatch::remember()
 {
-    PnAlertCollector::sharedInstance().add(sentence, [document = QPointer(&document), thing = thingIn(sentence)] {
-        return document && document->concert() && tellsOf(missingThings::connectionsOf(*document), thing);
+    const auto before = std::exchange(m_told, missing());
+    if (!m_isServerThere()) {  // what was missing may still be
+        m_told += before;
+        m_told.removeDuplicates();
+        return;
+    }
+    PnAlertCollector::sharedInstance().withdraw([&](const QString& message) {
+        return tellsOf(before, thingIn(message)) && !tellsOf(m_told, thingIn(message));
     });
 }
-
-void ConnectionWatch::remember() { m_told = missing(); }
 
 void ConnectionWatch::check()
 {
     if (!m_isServerThere())
         return;
-    const auto before = std::exchange(m_told, missing());
+    const auto before = m_told;
+    remember();
     for (const auto& sentence : std::as_const(m_told))
         if (!tellsOf(before, thingIn(sentence)))
-            tell(*WsApplication::currentDocument(), sentence);
+            PnAlertCollector::sharedInstance().add(sentence);
 }

@@ -27,7 +27,6 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
-#include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/UI/Formatters/WsValueTransformers.h"
@@ -140,13 +139,12 @@ bool WsAppDelegate::applicationWillFinishLaunching()
     showStatus(tr("Initializing..."));
     PnApplicationRegisterAlertCallback(
         [](const std::string& key) { return QCoreApplication::translate("PelionPro", key.c_str()).toStdString(); });
-    PnAlertCollector::sharedInstance().show = [](const Alert& message) {
-        showStageMessage(message, nullptr, InFullScreen::EndsIt);
+    PnAlertCollector::sharedInstance().show = [](const Alert& alert, const auto& end) {
+        showStageMessage(
+            alert, [end](auto) { end(); }, InFullScreen::EndsIt);
     };
-    // Observed from the start: a modal message about the first concert holds up the rest of the launch.
-    for (const auto& change : {MIDIConfChangedNotification, WsMixerModel::outputsChangedNotification})
-        m_observations.push_back(NotificationCenter::defaultCenter().addObserver(
-            change, [] { PnAlertCollector::sharedInstance().checkAgain(); }));
+    // From the start: a modal message about the first concert holds up the rest of the launch.
+    m_connectionWatch.emplace([this] { return m_jack && m_jack->isOnline(); });
     PnAlertCollector::sharedInstance().patchesThatUse = [](const std::string& subject) {
         const auto* document = WsApplication::currentDocument();
         return document && document->concert() ? missingThings::patchesThatUse(*document, subject) : QString();
@@ -252,10 +250,7 @@ void WsAppDelegate::registerObservers()
         MIDIObjectRemovedNotification, [this](const MIDIInputsRemoved& removed) { midiObjectRemoved(removed.ports); }));
     m_observations.push_back(
         center.addObserver(MIDIConfChangedNotification, [this] { closeWarningOfReturnedInputs(); }));
-    m_connectionWatch.emplace([this] { return m_jack->isOnline(); });
-    // The first concert is open already.
-    rememberMissingPorts();
-    m_connectionWatch->remember();
+    rememberMissingPorts();  // the first concert is open already
     m_observations.push_back(center.addObserver(MIDILoopDetectedNotification, [this](const MIDILoop& loop) {
         const auto port = loop.port;
         m_delayed.perform("midiLoopDetectedWarning", 0, [this, port] { midiLoopDetectedWarning(port); });

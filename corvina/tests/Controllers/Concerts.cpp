@@ -6,6 +6,7 @@
 
 #include <QDir>
 #include <QFile>
+#include <QMessageBox>
 #include <QScopeGuard>
 #include <QTest>
 #include <QTimer>
@@ -37,6 +38,7 @@
 #include "pelionpro/core/Strips/PnEvent.h"
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "pelionpro/core/Time/PnTransport.h"
+#include "pelionpro/ui/PnAlertCollector.h"
 #include "platform/audio/AudioDevices.h"
 #include "platform/base/HeldFolder.h"
 #include "platform/base/Log.h"
@@ -978,6 +980,41 @@ TEST_F(Concerts, nameWhatGoesMissingUnderThem)
     EXPECT_TRUE(answer.messages().value(0).startsWith("The keyboard \"Keys\" is not connected: Electric Piano"));
     change();
     EXPECT_TRUE(staysTrue([&] { return answer.messages().size() == 1; }, std::chrono::seconds(4))) << "once";
+}
+
+TEST_F(Concerts, saySoAsLongAsSomethingIsMissing)
+{
+    JackClient jack("Corvina", "no server");
+    MidiPorts ports(jack);
+    WsMIDISetPorts(&ports);
+    auto& messages = PnAlertCollector::sharedInstance();
+    const auto end = qScopeGuard([] {
+        PnAlertCollector::releaseSharedInstance();
+        WsMIDISetPorts(nullptr);
+    });
+    QWidget stage;
+    stage.show();
+    messages.show = [&](Alert alert, const auto& close) { alert.showBeside(&stage, [close](auto) { close(); }); };
+    const auto isTold = [&] { return stage.findChild<QMessageBox*>() != nullptr; };
+    bool isServerThere = true;
+    const ConnectionWatch watch([&] { return isServerThere; });
+    auto& setup = *newConcert().hardwareSetup();
+    const auto keys = WsMIDIFindOrCreatePort(WsMIDIPortReference::Hardware, true, 0, "Keys");
+    const auto playFrom = [&](WsMIDIPortReference port) {
+        for (const Key& keyboard : setup.keyboardIdentities())
+            setup.setPluginIdentityForController(keyboard, WsController(port, 1, 0, WsController::KeyboardRange));
+        NotificationCenter::defaultCenter().post(MIDIConfChangedNotification);
+    };
+    playFrom(keys);
+    ASSERT_TRUE(eventually(isTold));
+    isServerThere = false;
+    playFrom(WsMIDIPortReference::all());
+    EXPECT_TRUE(staysTrue(isTold, std::chrono::seconds(4))) << "without a server, nothing is known";
+    isServerThere = true;
+    playFrom(WsMIDIPortReference::all());
+    EXPECT_TRUE(eventually([&] { return !isTold(); }));
+    playFrom(keys);
+    EXPECT_TRUE(eventually(isTold)) << "missing again";
 }
 
 TEST_F(Concerts, askBeforeChangesAreLost)

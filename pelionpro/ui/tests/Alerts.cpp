@@ -2,7 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <QApplication>
-#include <QTimer>
+#include <QMessageBox>
 
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/PnCallbacks.h"
@@ -48,28 +48,39 @@ TEST(Alerts, waitForTheEndOfLiveModeUnlessTheUserAskedForIt)
     PnAlertCollector::releaseSharedInstance();
 }
 
-TEST(Alerts, closeOnceNothingThatTheySayHolds)
+TEST(Alerts, closeOnceNothingThatTheySayIsTrue)
 {
     auto& collector = PnAlertCollector::sharedInstance();
-    bool isKeyboardMissing = true, isPedalMissing = true;
-    collector.add("The keyboard is not connected.", [&] { return isKeyboardMissing; });
-    collector.add("The pedal is not connected.", [&] { return isPedalMissing; });
-    const auto isOpen = [] { return QApplication::activeModalWidget() != nullptr; };
-    bool staysOpen = false;
-    QTimer timer;
-    QObject::connect(&timer, &QTimer::timeout, [&] {
-        if (!isOpen())
-            return;
-        timer.stop();
-        isKeyboardMissing = false;
-        collector.checkAgain();
-        staysOpen = isOpen();
-        isPedalMissing = false;
-        collector.checkAgain();
-    });
-    timer.start(10);
-    EXPECT_TRUE(eventually([&] { return !timer.isActive() && !isOpen(); }));
-    EXPECT_TRUE(staysOpen) << "the pedal is still missing";
+    QWidget stage;
+    stage.show();
+    collector.show = [&](Alert alert, const auto& end) { alert.showBeside(&stage, [end](auto) { end(); }); };
+    const auto areOpen = [](const QStringList& expected) {
+        return eventually([&] {
+            QStringList texts;
+            for (const auto* window : QApplication::topLevelWidgets())
+                if (const auto* box = qobject_cast<const QMessageBox*>(window); box && box->isVisible())
+                    texts << box->text();
+            texts.sort();
+            return texts == expected;
+        });
+    };
+    const auto withdraw = [&](const QString& untrue) {
+        collector.withdraw([&](const QString& message) { return message == untrue; });
+    };
+    const QString keyboard = "Keyboard lost.", output = "Output lost.", pedal = "Pedal lost.";
+    const auto both = keyboard + '\n' + pedal;
+    collector.add(keyboard);
+    collector.add(pedal);
+    ASSERT_TRUE(areOpen({both}));
+    collector.add(output);
+    ASSERT_TRUE(areOpen({both, output}));
+    withdraw(keyboard);
+    EXPECT_TRUE(areOpen({both, output})) << "the pedal is still lost";
+    withdraw(pedal);
+    EXPECT_TRUE(areOpen({output})) << "closed, though another alert came after it";
+    collector.add(keyboard);
+    collector.add(pedal);
+    EXPECT_TRUE(areOpen({both, output})) << "lost again";
     PnAlertCollector::releaseSharedInstance();
 }
 

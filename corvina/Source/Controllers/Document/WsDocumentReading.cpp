@@ -2,7 +2,6 @@
 // stop playing.
 #include <QFileInfo>
 
-#include "corvina/Source/Controllers/ConnectionWatch.h"
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
 #include "corvina/Source/Controllers/Document/MissingThings.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
@@ -278,10 +277,8 @@ bool WsDocument::readFromFileWrapper(const FileWrapper& package, const QString& 
         undoManager()->removeAllActions();
         updateChangeCount(ChangeKind::Cleared);
         m_isHalfDirty = false;
-        for (const auto& sentence : missingThings::connectionsOf(*this))
-            ConnectionWatch::tell(*this, sentence);
-        for (const auto& sentence :
-            missingThings::metronomeOf(*this, metronomeOutput) + missingThings::scriptsOf(*this))
+        for (const auto& sentence : missingThings::connectionsOf(*this)
+                + missingThings::metronomeOf(*this, metronomeOutput) + missingThings::scriptsOf(*this))
             PnAlertCollector::sharedInstance().add(sentence);
     }
     NotificationCenter::defaultCenter().post(didLoadNotification, this);
