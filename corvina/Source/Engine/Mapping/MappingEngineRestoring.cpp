@@ -44,18 +44,35 @@ struct Source {
     std::shared_ptr<WsParameterMapping> mapping;
 };
 
+struct Inherited {
+    std::shared_ptr<WsNodeEngine> owner;
+    std::vector<std::shared_ptr<WsMapping>> mappings;
+};
+
+// The control's mappings in the folders around its owner, the innermost folder first.
+std::vector<Inherited> mappingsAround(const Control& control)
+{
+    std::vector<Inherited> levels;
+    for (auto folder = control.owner->parent(); folder; folder = levels.back().owner->parent()) {
+        Inherited level;
+        level.mappings = objectsIn<WsMapping>(
+            folder->parameterMappingMap()->effectiveObjectsForKeyReturnedOwner(control.identity, level.owner));
+        if (!level.owner)
+            break;
+        levels.push_back(std::move(level));
+    }
+    return levels;
+}
+
 // The mapping whose saved value counts. If the set or concert has an equal mapping for the control, it is that one, so
 // changing to another patch inside does not restore it.
-Source sourceOf(const Control& control, const Record& record)
+Source sourceOf(const Control& control, const Record& record, const std::vector<Inherited>& around)
 {
     Source source {control.owner, record.parameter};
-    while (const auto parent = source.owner->parent()) {
-        std::shared_ptr<WsNodeEngine> owner;
-        const auto inherited = objectsIn<WsMapping>(
-            parent->parameterMappingMap()->effectiveObjectsForKeyReturnedOwner(control.identity, owner));
+    for (const auto& [owner, mappings] : around) {
         const auto equal =
-            std::ranges::find_if(inherited, [&](const auto& mapping) { return mapping->isEqual(*record.parameter); });
-        if (equal == inherited.end() || !owner)
+            std::ranges::find_if(mappings, [&](const auto& mapping) { return mapping->isEqual(*record.parameter); });
+        if (equal == mappings.end())
             break;
         source = {owner, (*equal)->parameterMapping()};
     }
@@ -156,12 +173,14 @@ std::optional<Restoring> restoringOf(const Control& control, WsNodeEngine& node,
     const bool isChosen = contains(entered, chooser);
     if (behavior == PatchChangeBehavior::Keep || (!isChosen && !contains(entered, control.owner)))
         return {};
+    const auto around = isChosen ? std::vector<Inherited>() : mappingsAround(control);
     Restoring restoring {&control, behavior};
+    restoring.savedIn.reserve(control.records.size());
     for (const auto& record : control.records) {
         Source source;
         // A song that plays goes on when its patch comes back, and none begins by itself while a concert opens.
         if (canBeRestored(record) && !(playOfSong(record) && (isOpening || record.parameter->longValue() > 0)))
-            source = isChosen ? Source {chooser, record.parameter} : sourceOf(control, record);
+            source = isChosen ? Source {chooser, record.parameter} : sourceOf(control, record, around);
         restoring.savedIn.push_back(contains(entered, source.owner) ? source.mapping : nullptr);
     }
     return restoring;
@@ -236,13 +255,16 @@ void MappingEngine::restoreValues(const Table& table, const Table& former, const
     std::vector<Restoring> restored;
     for (const auto& control : table.controls()) {
         auto restoring = restoringOf(*control, *node, entered, before.empty());
-        if (!restoring)
-            continue;
-        // A loop that was started in the verse goes on in the chorus, though both have a button for it.
-        for (const auto& record : control->records)
-            if (playsIn(formerStrips, record) || isStillHeld(former, *control, record))
+        for (const auto& record : control->records) {
+            const bool isHeld = isStillHeld(former, *control, record);
+            if (isHeld && contains(entered, control->owner))
+                m_heldSwitches.push_back({control.get(), &record});
+            // A loop that was started in the verse goes on in the chorus, though both have a button for it.
+            if (restoring && (isHeld || playsIn(formerStrips, record)))
                 restoring->savedIn[control->indexOf(record)] = nullptr;
-        restored.push_back(std::move(*restoring));
+        }
+        if (restoring)
+            restored.push_back(std::move(*restoring));
     }
     // The patch may use the set's control otherwise, so those that it had before count, too.
     const Drivers stayingNow(table, staying), stayingBefore(former, staying);
@@ -266,14 +288,8 @@ void MappingEngine::restoreValues(const Table& table, const Table& former, const
         else
             restoreSavedValues(*control, savedIn);
     }
-    for (const auto& control : table.controls()) {
-        for (const auto& record : control->records) {
-            if (!contains(entered, control->owner) || !isStillHeld(former, *control, record))
-                continue;
-            send(record, record.output(control->state->held), control->controller);
-            m_heldSwitches.push_back({control.get(), &record});
-        }
-    }
+    for (const auto& [control, record] : m_heldSwitches)
+        send(*record, record->output(control->state->held), control->controller);
 }
 
 void MappingEngine::lend(const std::shared_ptr<WsNodeEngine>& owner, const Record& record)
@@ -328,15 +344,20 @@ void MappingEngine::leaveMovedValues(WsNodeEngine& left, const std::set<int32_t>
             && mappings->ownerForEffectiveObjectForKey(identity).get() == &left;
     };
     for (const auto& identity : mappings->allKeys()) {
+        std::optional<bool> isReturned;  // found out only for a control that has moved a value
         for (const auto& mapping : objectsIn<WsMapping>(mappings->objectsForKey(identity))) {
             const auto parameter = mapping->parameterMapping();
             if (!parameter || !parameter->hasSavedValue() || parameter->longValue() == parameter->savedValue())
                 continue;
             const auto target = Target::of(*parameter);
             // Plug-ins go on as they are, such as a looper that plays.
-            if (target.kind != Target::Kind::Parameter || target.slot >= 0 || !strips.contains(target.destination.strip)
-                || !returns(identity))
+            if (target.kind != Target::Kind::Parameter || target.slot >= 0
+                || !strips.contains(target.destination.strip))
                 continue;
+            if (!isReturned)
+                isReturned = returns(identity);
+            if (!*isReturned)
+                break;
             const auto event = target.event(parameter->savedValue());
             const bool isExact = event.isInternal() || target.index == kPnVolume;
             PnStripReturnLater(m_engine.corvinaConfiguration().pelionDocument(), target.destination.strip, target.index,
