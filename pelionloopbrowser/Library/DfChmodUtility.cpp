@@ -7,6 +7,7 @@
 #include <QFileInfo>
 #include <QProcess>
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 #include "pelionloopbrowser/LBPreferences.h"
@@ -14,13 +15,18 @@
 
 namespace {
 
-constexpr int openMode = 0777;
-
-// Without the setgid bit, which chmod leaves as it is.
-int permissionsOf(const QString& path)
+// Of the folder itself: none if it is missing, or if a link stands in its place.
+std::optional<uid_t> ownerOf(const QString& folder)
 {
-    struct stat entry {};
-    return lstat(QFile::encodeName(path).constData(), &entry) == 0 ? int(entry.st_mode & 0777) : 0755;
+    struct stat item {};
+    if (lstat(QFile::encodeName(folder).constData(), &item) != 0 || !S_ISDIR(item.st_mode))
+        return {};
+    return item.st_uid;
+}
+
+QStringList commandToGive(const QStringList& folders, uid_t owner)
+{
+    return QStringList {"/bin/chown", "--no-dereference", QString::number(owner), "--"} + folders;
 }
 
 QStringList foldersOfAllUsers()
@@ -37,6 +43,7 @@ DfChmodUtility::System DfChmodUtility::System::standard()
     return {
         .isWritable = [](const QString& path) { return access(QFile::encodeName(path).constData(), W_OK) == 0; },
         .runAsAdministrator = [](const QStringList& command) { QProcess::execute("pkexec", command); },
+        .user = getuid(),
     };
 }
 
@@ -63,28 +70,31 @@ bool DfChmodUtility::createMissingPathsAndEnableFileRights()
 bool DfChmodUtility::enableFileRights()
 {
     QStringList closed;
-    for (const auto& path : m_managedPaths)
-        if (!m_system.isWritable(path))
-            closed.append(path);
+    QMap<QString, uid_t> owners;
+    for (const auto& path : m_managedPaths) {
+        if (m_system.isWritable(path))
+            continue;
+        const auto owner = ownerOf(path);
+        if (!owner || *owner == m_system.user)
+            return false;
+        closed.append(path);
+        owners.insert(path, *owner);
+    }
     if (closed.isEmpty())
         return true;
-    QMap<int, QStringList> former;
+    m_system.runAsAdministrator(commandToGive(closed, m_system.user));
     for (const auto& path : closed)
-        former[permissionsOf(path)].append(path);
-    m_system.runAsAdministrator(QStringList {"/bin/chmod", QString::number(openMode, 8), "--"} + closed);
-    for (const auto& [mode, paths] : former.asKeyValueRange())
-        for (const auto& path : paths)
-            if (mode != openMode && permissionsOf(path) == openMode)
-                m_openedPaths[mode].append(path);
-    return std::ranges::all_of(closed, [](const QString& path) { return permissionsOf(path) == openMode; });
+        if (ownerOf(path) == m_system.user)
+            m_openedPaths[owners.value(path)].prepend(path);  // a folder is given back before the one that it is in
+    return std::ranges::all_of(closed, m_system.isWritable);
 }
 
 void DfChmodUtility::disableFileRights()
 {
-    for (const auto& [mode, paths] : std::exchange(m_openedPaths, {}).asKeyValueRange()) {
-        m_system.runAsAdministrator(QStringList {"/bin/chmod", QString::number(mode, 8), "--"} + paths);
+    for (const auto& [owner, paths] : std::exchange(m_openedPaths, {}).asKeyValueRange()) {
+        m_system.runAsAdministrator(commandToGive(paths, owner));
         for (const auto& path : paths)
-            if (permissionsOf(path) != mode)
-                logMessage("\"%s\" could not be closed again, so all users can write there", qPrintable(path));
+            if (ownerOf(path) != owner)
+                logMessage("\"%s\" could not be given back to its owner", qPrintable(path));
     }
 }

@@ -1,10 +1,13 @@
-// Temporarily makes the shared loop folders writable while loops are being added (asking for the administrator's
-// password if necessary), and restores their permissions afterwards. Can be used on any thread, but one at a time.
+// Temporarily gives the shared loop folders to the user while loops are being added (asking for the administrator's
+// password if necessary), and gives them back afterwards. Nobody else may write there meanwhile: who can put a link into
+// them would choose what the administrator changes next. Can be used on any thread, but one at a time.
 //
 //     DfChmodUtility rights;
 //     if (!rights.createMissingPathsAndEnableFileRights())
 //         return refuse();
 #pragma once
+
+#include <sys/types.h>
 
 #include <QMap>
 #include <QStringList>
@@ -16,6 +19,7 @@ public:
     struct System {
         std::function<bool(const QString& path)> isWritable;
         std::function<void(const QStringList& command)> runAsAdministrator;
+        uid_t user;
         static System standard();
     };
 
@@ -35,5 +39,5 @@ public:
 private:
     const System m_system;
     const QStringList m_managedPaths;
-    QMap<int, QStringList> m_openedPaths;  // by their former permissions
+    QMap<uid_t, QStringList> m_openedPaths;  // by their former owners
 };

@@ -199,7 +199,6 @@ bool JackClient::open(uint64_t timeout)
     m_rate = m_library->get_sample_rate(client);
     m_period = m_library->get_buffer_size(client);
     m_clockOffset = static_cast<int64_t>(microsecondsNow()) - static_cast<int64_t>(m_library->get_time());
-    m_lastStart = microsecondsNow();
     m_playingClient = client;
     m_reader.emplace(m_cycles);
     {
@@ -216,6 +215,7 @@ bool JackClient::open(uint64_t timeout)
         for (auto* part : m_parts)
             part->serverComes();
     }
+    m_lastStart = microsecondsNow();
     if (m_library->activate(client) != 0) {
         close();
         return false;

@@ -41,18 +41,18 @@ void setPriority(int priority)
     sched_setscheduler(0, priority > 0 ? SCHED_FIFO : SCHED_OTHER, &parameters);
 }
 
-// Limits the time of a request, whatever the script does.
+// Limits the processor time of a request, whatever the script does: one that has to wait for a busy machine is not ended.
 class Alarm {
 public:
     Alarm(uint64_t time, int priority) : m_priority(priority)
     {
         const itimerval timer {.it_interval = timeOf(time + kGrace), .it_value = timeOf(kLongTime)};
-        setitimer(ITIMER_REAL, &timer, nullptr);
+        setitimer(ITIMER_PROF, &timer, nullptr);
     }
     ~Alarm()
     {
         const itimerval none {};
-        setitimer(ITIMER_REAL, &none, nullptr);
+        setitimer(ITIMER_PROF, &none, nullptr);
         if (g_isLong && m_priority > 0)
             setPriority(m_priority);
         g_isLong = 0;
@@ -70,7 +70,7 @@ void prepareProcess()
     struct sigaction action {};
     action.sa_handler = handleAlarm;
     action.sa_flags = SA_RESTART;
-    sigaction(SIGALRM, &action, nullptr);
+    sigaction(SIGPROF, &action, nullptr);
     sigset_t none;
     sigemptyset(&none);
     sigprocmask(SIG_SETMASK, &none, nullptr);

@@ -225,7 +225,7 @@ TEST(JackClient, isNotOverloadedByTheReturnOfItsServer)
     for (const uint32_t rate : {44100, 48000}) {
         server.stop();
         ASSERT_TRUE(eventually([&] { return !client.isOnline(); }));
-        server.start(rate, 1024);
+        server.start(rate, 256);
         ASSERT_TRUE(eventually([&] { return client.rate() == rate && client.isOnline() && start.numSlow == 0; }));
         EXPECT_TRUE(staysTrue([&] { return !client.takeOverload(); }));
     }
