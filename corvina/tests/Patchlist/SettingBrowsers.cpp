@@ -259,6 +259,8 @@ TEST_F(SettingBrowsers, selectThePatchThatWasLoadedOrItsFolder)
     EXPECT_EQ(selected(), "Instrument Channel Strips/Bright");
     document.updateCurrentPatchPath(patch);
     patch->setPatchPath({});
+    patches.reloadMaintainSelectionNeedsFullReload(browserObject(&list), false, false);
+    EXPECT_EQ(selectionIn(browser), "Instrument Channel Strips") << "this patch is not made from the setting";
     clickRow(browser, "Studio", 0);
     EXPECT_EQ(selected(), "Instrument Channel Strips");
 }

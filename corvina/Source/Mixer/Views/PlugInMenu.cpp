@@ -36,10 +36,13 @@ public:
             if (category.isEmpty()) {
                 // Effects for sends come last: they leave out the dry sound, and would silence the instrument in an
                 // insert.
-                std::ranges::stable_partition(
+                const auto forSends = std::ranges::stable_partition(
                     group, [](const auto& plugIn) { return !PnLv2PlugInIsForSends(plugIn->catalogueIndex()); });
-                for (const auto& plugIn : group)
+                for (const auto& plugIn : group) {
+                    if (&plugIn == &*forSends.begin() && &plugIn != &group.first())
+                        menu.addSeparator();
                     m_addItem(menu, titleOf(*plugIn), plugIn);
+                }
             } else if (group.size() == 1) {
                 const auto title = titleOf(*group.first());
                 const bool isPlain = category == "Other" || title.contains(category, Qt::CaseInsensitive);

@@ -104,6 +104,9 @@ std::shared_ptr<WsBrowserItem> WsBrowserMainController::setSelectionWithTagAndRe
     if (found && isBound() && !m_isReloading) {
         for (int column = 0; column < int(path.rows.size()); ++column)
             m_browser.selectRow(path.rows[column], column);
+        // What was selected in a folder that stays open belongs to the object that was shown before.
+        if (const int next = int(path.rows.size()); m_browser.selectedColumn() >= next)
+            m_browser.reloadColumn(next);
         m_browser.scrollLastColumnMaxXEdgeToVisible();
     }
     return found;
