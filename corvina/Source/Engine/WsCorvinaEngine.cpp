@@ -27,10 +27,11 @@ constexpr int processPriority = 1;
 
 thread_local bool t_isDispatchThread = false;
 
-void sendTo(PNDOCUMENT project, const PartDestination& destination, const CEv& event, int32_t slot = -1)
+void sendTo(PNDOCUMENT project, const PartDestination& destination, const CEv& event, int32_t slot = -1,
+    std::optional<int32_t> returnsTo = {})
 {
     if (destination.strip >= 0)
-        PnSendCorvinaEvent(project, destination.strip, event, slot);
+        PnSendCorvinaEvent(project, destination.strip, event, slot, returnsTo);
     else
         WsMIDISendEvent(destination.port, event);
 }

@@ -104,6 +104,43 @@ TEST_F(MappedPlugIns, followTheirControllersAlsoAfterAMoveAndAfterReopening)
     playAllControls(false);
 }
 
+TEST_F(MappedPlugIns, areSavedAsTheyAreWhenThePedalsComeUp)
+{
+    ASSERT_TRUE(piano()->setCurrentPlugInIndexForSlot(plugIn("GAIN"), 1));
+    const auto valueOf = [](auto channel, int32_t index) {
+        return WsBaseplateParameterMapping::mappingWithChannelParameterIndex(channel, index);
+    };
+    const auto gain = WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(piano(), 1, 1);
+    gain->setRangeLow(30);
+    gain->setRangeHigh(90);
+    const std::pair<Control, std::shared_ptr<WsParameterMapping>> held[] {{Fader, valueOf(piano(), kPnMute)},
+        {Knob, valueOf(piano(), kPnSolo)}, {Button, WsBypassParameterMapping::mappingWithChannelSlot(piano(), 1)},
+        {PresetKnob, gain}};
+    for (const auto& [pedal, mapping] : held) {
+        mapping->setMomentaryType(true);
+        map(pedal, WsController::ButtonMomentary, mapping);
+    }
+    using Values = std::array<int, 4>;
+    const auto now = [&] {
+        return Values {piano()->isMuted(), piano()->isSoloed(), gainer()->isBypass(), gainer()->longValueOfParam(1)};
+    };
+    const Values down {1, 1, 1, 90}, up {0, 0, 0, 30};
+    const auto hold = [&](uint8_t value, const Values& expected) {
+        for (size_t i = 0; i < down.size(); ++i)
+            ASSERT_TRUE(sendUntil(held[i].first, value, [&] { return now()[i] == expected[i]; })) << i;
+    };
+    hold(127, down);
+    hold(0, up);
+    hold(127, down);
+    const auto path = QString::fromStdString(folder.path() / "Held.concert");
+    ASSERT_TRUE(concert->saveToURLForSaveOperation(path, WsDocument::SaveOperation::SaveAs));
+    EXPECT_EQ(now(), down) << "they are still held";
+    concert->close();
+    concert = documents.openDocumentWithContentsOfURLDisplay(path, true);
+    ASSERT_TRUE(concert);
+    EXPECT_TRUE(eventually([&] { return now() == up; })) << testing::PrintToString(now());
+}
+
 TEST_F(MappedPlugIns, leaveNothingHeldWhenAnotherConcertIsPlayed)
 {
     const auto mute = WsBaseplateParameterMapping::mappingWithChannelParameterIndex(piano(), kPnMute);

@@ -41,8 +41,8 @@ void PnProject::reportChanges()
         strip->live.takeChanges([&](int32_t slot, int32_t index) {
             if (slot >= 0) {
                 LivePlugIn& plugIn = *strip->live.plugIns[size_t(slot)].load();
-                const int32_t value = plugIn.wanted[size_t(index)].exchange(LivePlugIn::kNothingWanted);
-                if (value != LivePlugIn::kNothingWanted && !plugIn.setParam(index, value))
+                const int32_t value = plugIn.wanted[size_t(index)].exchange(LivePlugIn::kNone);
+                if (value != LivePlugIn::kNone && !plugIn.setParam(index, value))
                     return;
             }
             changes.push_back({instance, slot, index});

@@ -43,10 +43,11 @@ LivePlugIn::LivePlugIn(CPlugIn& plugIn)
       isLive(size_t(std::max(plugIn.PlugInfo(kInfoControlCount), 0)) + 1),
       changed(isLive.size()),
       wasSet(isLive.size()),
-      wanted(isLive.size())
+      wanted(isLive.size()),
+      returnsTo(isLive.size())
 {
-    for (auto& value : wanted)
-        value = kNothingWanted;
+    std::ranges::fill(wanted, kNone);
+    std::ranges::fill(returnsTo, kNone);
     for (size_t control = 1; control < isLive.size(); ++control)
         isLive[control] = !(plugIn.GetControlFlags(short(control)) & ControlFlag::NotAutomatable);
 }
@@ -82,8 +83,11 @@ bool LiveStrip::get(int32_t index, int32_t& value) const
     return true;
 }
 
-bool LiveStrip::set(int32_t index, int32_t value, CDriver* engine)
+bool LiveStrip::set(int32_t index, int32_t value, CDriver* engine, std::optional<int32_t> returnsTo)
 {
+    // First, as the strip may be saved meanwhile.
+    if (int32_t before = 0; returnsTo && get(index, before))
+        m_returnsFromHold[size_t(index)] = *returnsTo;
     const auto at = [index](int32_t first) { return size_t(index - first); };
     const auto as7Bit = [value] { return std::clamp(value, 0, 127); };
     if (index == kPnSolo)
@@ -106,8 +110,17 @@ bool LiveStrip::set(int32_t index, int32_t value, CDriver* engine)
     else
         return false;
     m_returns[size_t(index)] = noReturn;
+    if (!returnsTo)
+        m_returnsFromHold[size_t(index)] = noReturn;
     didChange(index, engine);
     return true;
+}
+
+std::optional<int32_t> LiveStrip::heldValueReturnsTo(int32_t index) const
+{
+    const bool isKnown = index >= 0 && size_t(index) < m_returnsFromHold.size();
+    const int32_t value = isKnown ? m_returnsFromHold[size_t(index)].get() : noReturn;
+    return value == noReturn ? std::nullopt : std::optional(value);
 }
 
 void LiveStrip::moveExpression(int32_t value, CDriver* engine)
@@ -171,9 +184,11 @@ StripValues LiveStrip::valuesToSave() const
 {
     LiveStrip returned(m_type);
     returned.setValues(values());
-    for (size_t index = 0; index < m_returns.size(); ++index) {
-        if (const int32_t value = m_returns[index]; value != noReturn)
-            returned.set(int32_t(index), value, nullptr);
+    for (const auto* returns : {&m_returnsFromHold, &m_returns}) {
+        for (size_t index = 0; index < returns->size(); ++index) {
+            if (const int32_t value = (*returns)[index]; value != noReturn)
+                returned.set(int32_t(index), value, nullptr);
+        }
     }
     return returned.values();
 }
@@ -197,9 +212,19 @@ void LiveStrip::takeValues(const StripValues& values)
 {
     const int32_t moved = m_expression;
     const bool isMoved = moved != m_ownExpression.get();
+    std::vector<std::pair<int32_t, int32_t>> held;
+    for (int32_t index = 0; size_t(index) < m_returnsFromHold.size(); ++index) {
+        if (int32_t value = 0; heldValueReturnsTo(index) && get(index, value))
+            held.emplace_back(index, value);
+    }
     setValues(values);
     if (isMoved)
         m_expression = moved;
+    for (const auto& [index, value] : held) {
+        int32_t now = 0;
+        get(index, now);
+        set(index, value, nullptr, now);
+    }
 }
 
 void LiveStrip::markChanged(int32_t index)

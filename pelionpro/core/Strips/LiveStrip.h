@@ -5,6 +5,7 @@
 #include <array>
 #include <atomic>
 #include <functional>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -33,9 +34,11 @@ struct LivePlugIn {
     std::vector<bool> isLive;
     std::vector<std::atomic<bool>> changed;  // set by events, for PnStripChange
     std::vector<std::atomic<bool>> wasSet;   // see LiveStrip::wasSet()
+    static constexpr int32_t kNone = INT32_MIN;
     // The latest values that events have requested for parameters that only the main thread sets.
-    static constexpr int32_t kNothingWanted = INT32_MIN;
     std::vector<std::atomic<int32_t>> wanted;
+    // Where parameters return that are held for the moment; see PnSendCorvinaEvent().
+    std::vector<std::atomic<int32_t>> returnsTo;
 };
 
 // The values that are stored.
@@ -57,7 +60,11 @@ struct StripValues {
 
 class LiveStrip {
 public:
-    explicit LiveStrip(int32_t type) : m_type(type) { m_returns.fill(noReturn); }
+    explicit LiveStrip(int32_t type) : m_type(type)
+    {
+        m_returns.fill(noReturn);
+        m_returnsFromHold.fill(noReturn);
+    }
 
     // ---- Any thread
 
@@ -65,9 +72,11 @@ public:
     Relaxed<int32_t> numChannels = 0;
 
     // Access the values of PnStripParam; return false for other indices. A new value is audible at once if the engine
-    // is running.
+    // is running. With `returnsTo`, it is held for the moment: the strip is saved with the value to which it returns.
     bool get(int32_t index, int32_t& value) const;
-    bool set(int32_t index, int32_t value, CDriver* engine);
+    bool set(int32_t index, int32_t value, CDriver* engine, std::optional<int32_t> returnsTo = {});
+    // That value while the value is held, otherwise nullopt.
+    std::optional<int32_t> heldValueReturnsTo(int32_t index) const;
 
     // True while the strip's patch is active. Solo only counts for active strips.
     Relaxed<bool> isActive = true;
@@ -123,10 +132,11 @@ public:
 
     // Returns the present values, with the expression that was set last instead of the pedal's.
     StripValues values() const;
-    // The same, but with the values to which the strip will return; see PnStripReturnLater().
+    // The same, but with the values to which the strip will return: see set() and PnStripReturnLater().
     StripValues valuesToSave() const;
     void setValues(const StripValues& values);
-    // Sets all values, but keeps the pedal's expression while that overrides it.
+    // Sets all values, but those that are held only return to the new ones. Also keeps the pedal's expression while
+    // that overrides it.
     void takeValues(const StripValues& values);
 
     // Sets the strip's engine stream (two for an output pair). Without a kind: none.
@@ -202,6 +212,7 @@ private:
     std::array<Relaxed<bool>, kPnNumSends> m_sendMutes {};
     static constexpr int32_t noReturn = -1;
     std::array<Relaxed<int32_t>, 80> m_returns;
+    std::array<Relaxed<int32_t>, 80> m_returnsFromHold;
     std::array<std::atomic<bool>, 80> m_changed {};
     std::array<std::atomic<bool>, 80> m_wasSet {};
     std::atomic<bool> m_hasChanges = false;  // in the strip or in a plug-in; set after recording the change

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -13,7 +14,13 @@ struct CEv;
 // program changes go to instruments. Controllers 7, 10 and 11 set volume, pan and expression of any strip; 120 ends all
 // notes within 4 ms. midi::SetParameter sets a value like PnStripSetParam: `slot`, data1 is its index, plus the value.
 // Real-time safe, except for the first call on each thread: make that one in advance with a null document.
-void PnSendCorvinaEvent(PNDOCUMENT document, int32_t instance, const CEv& event, int32_t slot = -1);
+//
+// With `returnsTo`, the event sets a value that a pedal or button holds only for the moment. Until the value is set
+// again, the concert is saved with this one.
+void PnSendCorvinaEvent(
+    PNDOCUMENT document, int32_t instance, const CEv& event, int32_t slot = -1, std::optional<int32_t> returnsTo = {});
+// That value while it is held, otherwise nullopt.
+std::optional<int32_t> PnHeldValueReturnsTo(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t index);
 
 // Removes reverb, echoes and the like from all LV2 effects, within some hundredths of a second. Main thread.
 void PnForgetEffectSounds(PNDOCUMENT document);

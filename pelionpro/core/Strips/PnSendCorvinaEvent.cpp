@@ -11,11 +11,12 @@ using namespace pelion;
 
 namespace {
 
-void setOwnValue(PnProject& project, LiveStrip& strip, CDriver* engine, int32_t index, int32_t value)
+void setOwnValue(PnProject& project, LiveStrip& strip, CDriver* engine, int32_t index, int32_t value,
+    std::optional<int32_t> returnsTo)
 {
     int32_t before = 0;
     strip.get(index, before);
-    if (!strip.set(index, value, engine))
+    if (!strip.set(index, value, engine, returnsTo))
         return;
     strip.markSet(index);
     if (index == kPnSolo)
@@ -28,14 +29,16 @@ void setOwnValue(PnProject& project, LiveStrip& strip, CDriver* engine, int32_t 
         strip.markChanged(index);
 }
 
-void setParam(PnProject& project, LiveStrip& strip, CDriver* engine, const PnStripChange& where, int32_t value)
+void setParam(PnProject& project, LiveStrip& strip, CDriver* engine, const PnStripChange& where, int32_t value,
+    std::optional<int32_t> returnsTo)
 {
     if (where.slot < 0)
-        return setOwnValue(project, strip, engine, where.index, value);
+        return setOwnValue(project, strip, engine, where.index, value, returnsTo);
     LivePlugIn* plugIn = where.slot < kPnNumSlots ? strip.plugIns[size_t(where.slot)].load() : nullptr;
     if (!plugIn || where.index <= 0 || size_t(where.index) >= plugIn->isLive.size())
         return;
     plugIn->wasSet[size_t(where.index)] = true;
+    plugIn->returnsTo[size_t(where.index)] = returnsTo.value_or(LivePlugIn::kNone);
     if (!plugIn->isLive[size_t(where.index)]) {
         plugIn->wanted[size_t(where.index)] = value;
         strip.markPlugInChanged(*plugIn, where.index);
@@ -56,14 +59,15 @@ bool shapesSound(int32_t controller)
 
 }  // namespace
 
-void PnSendCorvinaEvent(PNDOCUMENT document, int32_t instance, const CEv& event, int32_t slot)
+void PnSendCorvinaEvent(
+    PNDOCUMENT document, int32_t instance, const CEv& event, int32_t slot, std::optional<int32_t> returnsTo)
 {
     const EnginePass pass;
     LiveStrip* strip = document ? document->live(instance) : nullptr;
     if (!strip || !strip->exists)
         return;
     if (event.status == midi::SetParameter) {
-        setParam(*document, *strip, pass.engine(), { instance, slot, event.data1 }, event.value);
+        setParam(*document, *strip, pass.engine(), {instance, slot, event.data1}, event.value, returnsTo);
         return;
     }
     if (!event.isChannelMessage())
@@ -78,8 +82,13 @@ void PnSendCorvinaEvent(PNDOCUMENT document, int32_t instance, const CEv& event,
     }
     // The numbers of these controllers are also the indices of the values.
     if (event.isController(midi::Volume) || event.isController(midi::Pan)) {
-        const int32_t value = event.data1 == midi::Volume ? event.value : event.value7();
-        setParam(*document, *strip, pass.engine(), { instance, -1, event.data1 }, value);
+        const auto valueOf = [](const CEv& sent) { return sent.data1 == midi::Volume ? sent.value : sent.value7(); };
+        if (returnsTo) {
+            CEv release = event;
+            release.value = *returnsTo;
+            returnsTo = valueOf(release);
+        }
+        setParam(*document, *strip, pass.engine(), {instance, -1, event.data1}, valueOf(event), returnsTo);
         return;
     }
     if (event.isController(midi::AllSoundOff)) {
@@ -90,6 +99,20 @@ void PnSendCorvinaEvent(PNDOCUMENT document, int32_t instance, const CEv& event,
     messageFromEvent(event, message);
     strip->play({ .status = message[0], .data1 = message[1], .data2 = message[2], .frame = Long(event.frame) },
         pass.engine());
+}
+
+std::optional<int32_t> PnHeldValueReturnsTo(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t index)
+{
+    const EnginePass pass;
+    const LiveStrip* strip = document ? document->live(instance) : nullptr;
+    if (!strip || slot >= kPnNumSlots)
+        return {};
+    if (slot < 0)
+        return strip->heldValueReturnsTo(index);
+    const LivePlugIn* plugIn = strip->plugIns[size_t(slot)];
+    const bool isKnown = plugIn && index > 0 && size_t(index) < plugIn->returnsTo.size();
+    const int32_t value = isKnown ? plugIn->returnsTo[size_t(index)].load() : LivePlugIn::kNone;
+    return value == LivePlugIn::kNone ? std::nullopt : std::optional(value);
 }
 
 void PnForgetEffectSounds(PNDOCUMENT document)

@@ -277,12 +277,14 @@ void MappingEngine::showInstruments(const Table& table, const Performance& perfo
     }
 }
 
-void MappingEngine::send(const Record& record, int32_t value, const std::optional<WsController>& source)
+void MappingEngine::send(
+    const Record& record, int32_t value, const std::optional<WsController>& source, std::optional<int32_t> rest)
 {
     const auto& target = record.target;
     record.rememberSentValue(value);
     if (target.kind == Target::Kind::Parameter) {
-        m_outputs.send(target.destination, target.event(value), target.slot);
+        m_outputs.send(target.destination, target.event(value), target.slot,
+            rest ? std::optional(target.event(*rest).value) : std::nullopt);
     } else if (target.kind == Target::Kind::Preset) {
         if (value != record.parameter->longValue())
             record.parameter->loadPlugInSettingFromControllerWithIndex(source, value);
@@ -432,7 +434,9 @@ void MappingEngine::moveOnScreen(const Control& control, const Move& move)
             if (move.position || isSwitch(WsAction(target.index)))
                 execute(record, position, move.isFlipped, {});
         } else if (target.kind != Target::Kind::Transposition) {
-            send(record, record.output(position), control.controller);
+            const bool isHeld = record.isMomentary && move.held.value_or(0) > 0;
+            send(record, record.output(position), control.controller,
+                isHeld ? std::optional(record.output(0)) : std::nullopt);
         } else if (move.isStep()) {
             m_parts.transposeBy(target.keyboardIndex, record.output(position));
         }

@@ -102,7 +102,9 @@ private:
     void matchHardware(const mapping::Control& control, const SavedIn& savedIn);
     void restoreSavedValues(const mapping::Control& control, const SavedIn& savedIn);
     void restoreValue(const mapping::Control& control, const mapping::Record& record, int32_t value);
-    void send(const mapping::Record& record, int32_t value, const std::optional<WsController>& source);
+    // `rest`: of a value that is held for the moment; see MappingPlayer::sendSoon().
+    void send(const mapping::Record& record, int32_t value, const std::optional<WsController>& source,
+        std::optional<int32_t> rest = {});
 
     // Brings a control of a new table in line with its values and its hardware. `before` is the same control in the
     // former table, or null.

@@ -289,7 +289,7 @@ void MappingEngine::restoreValues(const Table& table, const Table& former, const
             restoreSavedValues(*control, savedIn);
     }
     for (const auto& [control, record] : m_heldSwitches)
-        send(*record, record->output(control->state->held), control->controller);
+        send(*record, record->output(control->state->held), control->controller, record->output(0));
 }
 
 void MappingEngine::lend(const std::shared_ptr<WsNodeEngine>& owner, const Record& record)
@@ -378,7 +378,7 @@ void MappingEngine::returnMovedValues(const Table& table, const WsNodeEngine& no
                         && playsOnFromPedal(*control, PnStripGetParam(project, strip, -1, kPnExpression)));
             });
             if (!hasControl)
-                giveBack(target, [&] { m_outputs.send(target.destination, target.event(value), target.slot); });
+                giveBack(target, [&] { m_outputs.send(target.destination, target.event(value), target.slot, {}); });
         }
     }
 }
@@ -437,7 +437,7 @@ void MappingEngine::restoreSavedValues(const Control& control, const SavedIn& sa
             song->setWasSwitchedOff(false);
             Target start = record.target;
             start.index = LoopPlugIn::ReturnToStart;
-            m_outputs.send(start.destination, start.event(1), start.slot);
+            m_outputs.send(start.destination, start.event(1), start.slot, {});
         }
         giveBack(record.target, [&] { restoreValue(control, record, value); });
     }

@@ -375,16 +375,22 @@ void MappingPlayer::send(const Message& message)
     const auto& target = message.target;
     if (target.kind == Target::Kind::Transposition)
         return m_parts.transposeBy(target.keyboardIndex, message.value);
-    auto event = target.event(message.value);
-    event.frame = message.frame;
-    if (event.isInternal() && target.isMessage())
-        event.value = valueInStrip(target.index, message.value);
+    const auto eventWith = [&](int32_t value) {
+        auto event = target.event(value);
+        event.frame = message.frame;
+        if (event.isInternal() && target.isMessage())
+            event.value = valueInStrip(target.index, value);
+        return event;
+    };
+    const auto event = eventWith(message.value);
     // Messages without a value, such as start and stop, are sent on press only.
     if (!event.isInternal() && !event.isChannelMessage() && message.value == 0)
         return;
 
+    const bool isHeld = message.rest && message.value != *message.rest;
     if (target.kind == Target::Kind::Parameter || target.kind == Target::Kind::Channel)
-        m_outputs.send(target.destination, event, target.slot);
+        m_outputs.send(target.destination, event, target.slot,
+            isHeld ? std::optional(eventWith(*message.rest).value) : std::nullopt);
     else if (!event.isChannelMessage())
         setInParts(target, event);
     else if (target.kind == Target::Kind::PassThrough && message.source)
@@ -402,6 +408,6 @@ void MappingPlayer::setInParts(const Target& target, const CEv& event)
             continue;
         const auto destination = event.isInternal() ? PartDestination {part.channel->instID} : part.destination(1);
         if (destination.exists())
-            m_outputs.send(destination, event, -1);
+            m_outputs.send(destination, event, -1, {});
     }
 }

@@ -38,7 +38,10 @@ class MappingPlayer {
 public:
     // Called on the MIDI thread: must neither lock nor allocate.
     struct Outputs {
-        std::function<void(const PartDestination& destination, const CEv& event, int32_t slot)> send;
+        // `returnsTo`: see PnSendCorvinaEvent().
+        std::function<void(
+            const PartDestination& destination, const CEv& event, int32_t slot, std::optional<int32_t> returnsTo)>
+            send;
         // Wakes the process thread.
         std::function<void()> report;
     };

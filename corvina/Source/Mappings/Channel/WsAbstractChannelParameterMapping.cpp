@@ -3,6 +3,8 @@
 #include "corvina/Source/Foundation/WsTypeAdditions.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Models/Archives/WsArchiverDelegate.h"
+#include "corvina/Source/Models/ConcertDocument.h"
+#include "pelionpro/core/Strips/PnEvent.h"
 #include "platform/base/Log.h"
 #include "platform/model/archives/Coder.h"
 
@@ -36,6 +38,14 @@ int32_t WsAbstractChannelParameterMapping::destination() const
 {
     const auto target = channel();
     return target ? target->instID() : -1;
+}
+
+std::optional<int32_t> WsAbstractChannelParameterMapping::heldValueReturnsTo() const
+{
+    const auto target = channel();
+    const auto* document = target ? target->document() : nullptr;
+    return document ? PnHeldValueReturnsTo(document->pelionDocument(), target->instID(), slot(), index())
+                    : std::nullopt;
 }
 
 QString WsAbstractChannelParameterMapping::targetName() const

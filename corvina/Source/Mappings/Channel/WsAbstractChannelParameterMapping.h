@@ -7,6 +7,7 @@
 #pragma once
 
 #include <QCoreApplication>
+#include <optional>
 #include <vector>
 
 #include "corvina/Source/Mappings/WsChannelBasedParameterMapping.h"
@@ -33,6 +34,8 @@ public:
     void sleepInChannel() final;
     bool isAwakeInChannel() const { return m_isAwake; }
 
+    // While a pedal or button holds the value for the moment: the one to which it returns. That one is saved.
+    std::optional<int32_t> heldValueReturnsTo() const;
     // The value that is restored with the patch. Also sets the controller position that yields this value.
     void setSavedValue(int32_t value) override;
     int32_t savedValue() const override { return m_hasSavedValue ? m_savedValue.load() : -1; }

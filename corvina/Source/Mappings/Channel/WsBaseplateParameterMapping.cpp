@@ -106,6 +106,8 @@ int32_t WsBaseplateParameterMapping::longValue() const
 
 int32_t WsBaseplateParameterMapping::currentValueToSave() const
 {
+    if (const auto value = heldValueReturnsTo())
+        return *value;
     const auto strip = index() == BaseplateParameter::Expression ? channel() : nullptr;
     const auto* document = strip ? strip->document() : nullptr;
     return document ? PnOwnExpression(document->pelionDocument(), strip->instID()) : longValue();

@@ -22,6 +22,7 @@ public:
     uint32_t controlFlags() const override { return 0; }
 
     int32_t longValue() const override;
+    int32_t currentValueToSave() const override { return heldValueReturnsTo().value_or(longValue()); }
     int32_t maxLongValue() const override { return 1; }
     float floatValue() const override { return float(longValue()); }
 

@@ -144,6 +144,8 @@ int32_t WsDirectToChannelMIDIParameterMapping::maxLongValue() const
 
 int32_t WsDirectToChannelMIDIParameterMapping::currentValueToSave() const
 {
+    if (const auto ofStrip = valueOfStrip() ? heldValueReturnsTo() : std::nullopt)
+        return midiData() == midi::Volume ? *ofStrip >> 24 : *ofStrip;
     return m_wasSent || valueOfStrip() ? longValue() : -1;
 }
 

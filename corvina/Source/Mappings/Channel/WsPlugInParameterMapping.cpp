@@ -149,7 +149,9 @@ int32_t WsPlugInParameterMapping::currentValueToSave() const
     const auto target = plugIn();
     if (target && target->plugInID() == kPnLoopback && index() == Loopback::Record)
         return 0;
-    const int32_t value = longValue();
+    if (const auto value = heldValueReturnsTo())
+        return *value;
+    const int32_t value = needsMomentaryFeedback() ? 0 : actualLongValue();
     return value == 0 && isPlayOfSong() && !m_wasSwitchedOff ? std::max(savedValue(), 0) : value;
 }
 
