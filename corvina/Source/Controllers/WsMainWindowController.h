@@ -182,6 +182,7 @@ private:
     void fillScreen(bool isAlone);
     void returnFocus();
     void deactivateScreenSaver();
+    QString wayToPlaySong() const;
     bool validateForToolBar(const QString& command) const;
     bool validateTabCommand(const QString& command) const;
     void audioEngineReset();

@@ -113,13 +113,26 @@ void WsMainWindowController::togglePlayStop(QObject*)
     const bool starts = !concertDocument()->canStopPlaying();
     concertDocument()->sequencerToggleStartStop();
     // A newcomer expects the song. On stage, nothing covers the screen.
-    if (starts && m_windowMode == WsWindowMode::Edit
-        && std::ranges::any_of(concertDocument()->currentNode()->effectiveChannels(),
-            [](const auto& channel) { return channel->ignoresMIDIInput(); }))
-        QToolTip::showText(QCursor::pos(),
-            tr("This starts the beat, for the metronome, loops and plug-ins.\n"
-               "To play the song, click its channel strip, and then Play Song."),
-            window());
+    if (const auto way = wayToPlaySong(); starts && m_windowMode == WsWindowMode::Edit && !way.isEmpty())
+        QToolTip::showText(
+            QCursor::pos(), tr("This starts the beat, for the metronome, loops and plug-ins.") + '\n' + way, window());
+}
+
+// Tells where the button Play Song is. Empty if the current patch has no song.
+QString WsMainWindowController::wayToPlaySong() const
+{
+    const auto node = concertDocument()->currentNode();
+    const auto channels = node->effectiveChannels();
+    const auto song = std::ranges::find_if(channels, &WsAbstractChannel::ignoresMIDIInput);
+    if (song == channels.end())
+        return {};
+    if (m_mixerViewController->selectedChannels() == WsChannels {*song})
+        return tr("To play the song, click Play Song, below the stage.");
+    const auto owner = (*song)->parent();
+    if (!owner || owner == node)
+        return tr("To play “%1”, click its channel strip, and then Play Song, below the stage.").arg((*song)->name());
+    return tr("To play “%1”, click “%2” in the Patch List, the song's channel strip, and then Play Song.")
+        .arg((*song)->name(), owner->name());
 }
 
 void WsMainWindowController::toggleRecording(QObject*)

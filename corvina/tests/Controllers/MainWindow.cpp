@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <QAction>
 #include <QCloseEvent>
@@ -17,6 +17,7 @@
 #include "corvina/Source/Controllers/WsWindow.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Commands/NewChannelSheet.h"
+#include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/UI/Transitions/WsTransitionWindow.h"
@@ -109,7 +110,14 @@ TEST_F(PlayedMainWindow, tellsHowToPlayTheSongWhenPlayStartsTheBeat)
     EXPECT_EQ(play(), "") << "there is no song";
     const auto song = add(WsChannelType::Instrument, patch);
     ASSERT_TRUE(song->setCurrentPlugInIndexForSlot(plugInWithID(kPnPlayback), 0));
-    EXPECT_TRUE(play().contains("Play Song"));
+    song->setNameIsCustom("Waltz", true);
+    controller.mixerViewController()->setSelectedChannels({});
+    EXPECT_THAT(play().toStdString(), testing::HasSubstr("To play “Waltz”, click its channel strip"));
+    controller.mixerViewController()->setSelectedChannels({song});
+    EXPECT_THAT(play().toStdString(), testing::HasSubstr("To play the song, click Play Song"));
+    patch->removeChannelInteractively(song, false);
+    document.concert()->addChannelInteractively(song, false);
+    EXPECT_THAT(play().toStdString(), testing::HasSubstr("” in the Patch List"));
     controller.setWindowMode(WsWindowMode::Perform);
     EXPECT_EQ(play(), "") << "on stage";
 }

@@ -1102,6 +1102,21 @@ TEST_F(InspectorsInWindow, aControlOfProgramChangesTellsThatTheySelectPatches)
     EXPECT_EQ(inspector().valueForKey("selectsPatches"), false);
 }
 
+TEST_F(InspectorsInWindow, aPedalThatMovesTwoControlsIsTold)
+{
+    setMode(Layout);
+    const auto button = addMixerControl(stage(), "Button", {60, 40, 12, 12});
+    const auto learn = [&](const auto& control, int number) {
+        manager.hardwareSetup()->assignController(control.identity(), {Port::all(), 3, number, WsController::Absolute});
+    };
+    learn(*button, 64);
+    learn(*knob, 65);
+    inspect(*knob);
+    EXPECT_EQ(inspector().valueForKey("sharedHardwareNote"), "");
+    learn(*knob, 64);
+    EXPECT_EQ(inspector().valueForKey("sharedHardwareNote"), "The same hardware also moves: Button.");
+}
+
 TEST_F(InspectorsInWindow, aParameterOfAnotherLevelIsMappedThroughItsAliasOrRefused)
 {
     const auto shared = add(WsChannelType::Instrument, document.concert());

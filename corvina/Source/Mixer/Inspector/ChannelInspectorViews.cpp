@@ -2,6 +2,7 @@
 
 #include <QHBoxLayout>
 #include <QHideEvent>
+#include <QLabel>
 #include <QPushButton>
 
 #include "corvina/Source/Foundation/WsColorSource.h"
@@ -204,9 +205,23 @@ public:
     explicit SongBar(const std::shared_ptr<WsChannelController>& controller) : m_controller(controller)
     {
         auto* row = new QHBoxLayout(this);
-        row->addWidget(m_play);
-        row->addStretch();
-        m_play->setFocusPolicy(Qt::TabFocus);  // a click leaves the keys to the mixer
+        auto* toStart = new QPushButton(Controller::tr("To Start"));
+        toStart->setToolTip(Controller::tr("Return to the beginning of the song"));
+        for (auto* button : {m_play, toStart}) {
+            row->addWidget(button);
+            button->setFocusPolicy(Qt::TabFocus);  // a click leaves the keys to the mixer
+        }
+        auto* onStage =
+            new QLabel(Controller::tr("To start it on stage, drag a button there in Layout mode. Then click that "
+                                      "button in Edit mode, and choose this song, Playback and Play."));
+        onStage->setWordWrap(true);
+        onStage->setForegroundRole(QPalette::PlaceholderText);
+        row->addSpacing(8);
+        row->addWidget(onStage, 1);
+        auto colors = m_play->palette();  // stands out, as newcomers look for it in the tool bar
+        colors.setColor(QPalette::Button, colors.color(QPalette::Highlight));
+        m_play->setPalette(colors);
+        connect(toStart, &QPushButton::clicked, this, [this] { m_controller->returnSongToStart(); });
         connect(m_play, &QPushButton::clicked, this,
             [this] { m_controller->setSongPlaying(!m_controller->isSongPlaying()); });
         m_observation = controller->observeKeys([this](const QString& key) {

@@ -179,6 +179,12 @@ void WsChannelController::setSongPlaying(bool plays)
     QTimer::singleShot(std::chrono::milliseconds(500), this, [this] { announce({"isSongPlaying"}); });
 }
 
+void WsChannelController::returnSongToStart()
+{
+    if (hasSong())
+        PnStripSetParam(m_document->pelionDocument(), channel()->instID(), 0, LoopPlugIn::ReturnToStart, 1);
+}
+
 // ---- Keys of the channel and of its layer --------------------------------------------------------------------------
 
 Observable* WsChannelController::objectOfKey(const QString& key, QString* innerKey) const

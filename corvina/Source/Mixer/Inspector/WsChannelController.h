@@ -75,6 +75,7 @@ public:
     bool hasSong() const { return channel() && channel()->ignoresMIDIInput(); }
     bool isSongPlaying() const;
     void setSongPlaying(bool plays);
+    void returnSongToStart();
 
     // ---- The keyboard ----
 

@@ -4,6 +4,7 @@
 #include <QPushButton>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Workspace/Controls/Decoration/PatchWatch.h"
 #include "corvina/Source/Workspace/Controls/Decoration/TextDefaults.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsMonoFontTextView.h"
@@ -104,6 +105,11 @@ void WsPTextController::setTextAndRefresh(const AttributedString& text)
     willReloadValues();
     setText(text);
     didReloadValues();
+}
+
+QString WsPTextController::layoutNote()
+{
+    return tr("All patches show this text. To give a patch its own, click Edit, and then the text on the stage.");
 }
 
 void WsPTextController::showText(bool isBeingEdited)
@@ -242,6 +248,8 @@ void WsPTextController::addTextView(Form& form)
     m_textView = view;
     const auto show = [this, view](const QVariant&) {
         if (plugin()) {
+            if (const auto node = document()->currentNode(); node && mode() == Mode::Edit)
+                view->setPlaceholderText(tr("Type here the text for “%1”").arg(node->name()));
             view->showText(text(), textAttributes());
             view->showBackgroundColor(backgroundColor());
         }
@@ -278,6 +286,7 @@ void WsPTextController::addStyleRows(Form& form)
 std::unique_ptr<QWidget> WsPTextController::newLayoutView()
 {
     auto form = newForm();
+    form->note("layoutNote");
     addTextRows(*form);
     form->checkBox(tr("Hide Frame"), "hideBackground");
     return form;
@@ -288,7 +297,6 @@ WsPluginController::Views WsPTextController::newEditViews()
     auto form = newForm();
     addOverrideRow(*form);
     addTextRows(*form);
-    m_textView->setPlaceholderText(tr("Type here to replace the text on the stage"));
     return {.attributes = std::move(form)};
 }
 

@@ -13,6 +13,7 @@ class WsPTextPlugin;
 
 class WsPTextController : public WsPluginController {
     Q_GADGET
+    Q_PROPERTY(QString layoutNote READ layoutNote)
     Q_PROPERTY(AttributedString text READ text WRITE setTextAndRefresh)
     Q_PROPERTY(bool usingDefaultString READ usingDefaultString)
     Q_PROPERTY(int alignmentSegment READ alignmentSegment WRITE setAlignmentSegment)
@@ -30,6 +31,7 @@ public:
     AttributedString text() const;
     void setTextAndRefresh(const AttributedString& text);
     bool usingDefaultString() const;
+    static QString layoutNote();
     // The attributes of the whole text, or of the placeholder.
     TextAttributes textAttributes() const;
     void setTextAttributes(const TextAttributes& attributes);

@@ -15,6 +15,7 @@
 #include "corvina/Source/Workspace/Controls/Inspectors/LearnRow.h"
 #include "corvina/Source/Workspace/Controls/Inspectors/MIDIPortChoices.h"
 #include "corvina/Source/Workspace/Controls/Inspectors/MessageChoices.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "platform/base/Log.h"
 #include "platform/midi/Midi.h"
@@ -196,6 +197,22 @@ QString WsPAssignmentController::selectsPatchesNote()
     return tr(
         "These program changes select patches, and do not move the control. To change this, select the concert in "
         "the Patch List, and choose another device for \"Program Changes from\".");
+}
+
+QString WsPAssignmentController::sharedHardwareNote() const
+{
+    const auto assigned = hardwareSetup()->controllerForPluginIdentity(plugin()->identity());
+    if (!assigned || assigned->type() == WsController::KeyboardRange)
+        return {};
+    QStringList names;
+    for (const auto& identity : hardwareSetup()->effectivePluginElementIdentitiesForController(*assigned)) {
+        const auto other = hardwareSetup()->controllerForPluginIdentity(identity);
+        const auto control = plugin()->standardWorkspace()->pluginForIdentity(identity);
+        if (identity != plugin()->identity() && control && other && other->type() != WsController::KeyboardRange)
+            names.append(control->objectType().value(WsPluginObjectNameKey).toString());
+    }
+    names.sort();
+    return names.isEmpty() ? QString() : tr("The same hardware also moves: %1.").arg(names.join(", "));
 }
 
 // ---- Passing through ----
@@ -417,6 +434,7 @@ void WsPAssignmentController::addAssignmentRows(Form& form)
     addLearnRow(form, "isLearning", tr("Learn the hardware control"),
         tr("Click, press your pedal or button, or turn your knob, and click again."))
         .shown("!isDisplayOnly");
+    form.note("sharedHardwareNote").shown("sharedHardwareNote");
     form.popUp(tr("MIDI Thru:"), "passThroughObject", "passThroughOptions").shown("hasMessageMenus");
     form.title(tr("Send Value to"));
     form.popUp(tr("Device:"), "outputDeviceIndex", "outputDeviceList")

@@ -29,6 +29,7 @@ class WsPAssignmentController : public WsPMappingController {
     Q_PROPERTY(int midiValue READ midiValue WRITE setMidiValue)
     Q_PROPERTY(bool selectsPatches READ selectsPatches)
     Q_PROPERTY(QString selectsPatchesNote READ selectsPatchesNote)
+    Q_PROPERTY(QString sharedHardwareNote READ sharedHardwareNote)
     Q_PROPERTY(QStringList passThroughOptions READ passThroughOptions)
     Q_PROPERTY(int passThroughObject READ passThroughObject WRITE setPassThroughObject)
     Q_PROPERTY(QStringList outputDeviceList READ outputDeviceList)
@@ -85,6 +86,8 @@ public:
     // reach the control.
     bool selectsPatches() const;
     static QString selectsPatchesNote();
+    // Names the other controls that the same hardware moves. Empty if there are none.
+    QString sharedHardwareNote() const;
 
     // 1: the message reaches no keyboard. 2: the program chooses. From 3 on: the keyboard with this number minus 3.
     QStringList passThroughOptions() const;

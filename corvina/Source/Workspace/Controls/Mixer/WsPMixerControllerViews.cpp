@@ -86,6 +86,7 @@ std::unique_ptr<QWidget> WsPMixerController::newNodeView()
 std::unique_ptr<Form> WsPMixerController::newLooksForm()
 {
     auto form = newForm();
+    form->note("noHardwareNote").shown("!isHardwareAssigned").shown("!isDisplayOnly");
     addOverrideMappingRow(*form);
     form->title(tr("Label and Color"));
     auto& uses = form->checkBox(tr("Custom Label"), "useCustomLabel").enabled("parametersActive");
@@ -111,7 +112,6 @@ std::unique_ptr<Form> WsPMixerController::newBehaviorForm()
         {tr("Use Preferences"), 0}, {tr("Jump"), 1}, {tr("Pick Up"), 2}, {tr("Relative"), 3}};
 
     auto form = newForm();
-    form->note("noHardwareNote").shown("!isHardwareAssigned").shown("!isDisplayOnly");
     form->title(tr("Value"));
     form->popUp(tr("On Patch Change:"), "patchChangeBehavior", patchChanges)
         .titleFrom("patchChangeLabelText")
