@@ -12,7 +12,7 @@
 
 #include "kxfiles/Source/FileAlias.h"
 #include "platform/base/HangingDisks.h"
-#include "platform/base/LinkTraps.h"
+#include "platform/base/Links.h"
 #include "platform/base/OpenFile.h"
 #include "platform/base/PercentCodes.h"
 #include "platform/base/TextEncoding.h"

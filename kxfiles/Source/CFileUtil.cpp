@@ -229,13 +229,7 @@ int32_t CFileUtilDeleteDirIfEmpty(const CFileRef& folder, bool withEmptyFolders)
         return kFileOk;
     const fs::path path(std::string {folder});
     const HeldFolder above(path.parent_path());
-    if (withEmptyFolders) {
-        std::error_code error;
-        const auto inside = above.folder(path.filename());
-        for (const auto& member : inside.members(error))
-            inside.removeEmpty(member);
-    }
-    if (above.removeEmpty(path.filename()))
+    if (withEmptyFolders ? above.removeWithEmptyFolders(path.filename()) : above.removeEmpty(path.filename()))
         return kFileOk;
     return errno == ENOTEMPTY || errno == EEXIST ? int32_t(kFileFolderNotEmpty) : fileStatusFromErrno(errno);
 }

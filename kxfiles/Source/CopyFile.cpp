@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <filesystem>
 
 #include "kxfiles/Source/FileStatus.h"
 #include "kxfiles/Source/ResourceFork.h"
@@ -29,7 +30,12 @@ int32_t copyResources(const std::string& to, const std::string& from)
 {
     if (resourceForkSize(from) == 0)
         return kFileOk;
-    unlink(sidecarPath(to).c_str());
-    return fileStatusFromErrno(
-        copyItem(sidecarPath(from), sidecarPath(to), {.leavesOutLinks = true, .unlocks = true}).value());
+    const auto copy = sidecarPath(to);
+    unlink(copy.c_str());
+    const auto error = copyItem(sidecarPath(from), copy, {.isFile = true, .unlocks = true});
+    if (!error && resourceForkSize(to) == 0)  // somebody has just put another file in its place
+        unlink(copy.c_str());
+    std::error_code unknown;
+    std::filesystem::permissions(copy, std::filesystem::status(to, unknown).permissions(), unknown);
+    return fileStatusFromErrno(error.value());
 }

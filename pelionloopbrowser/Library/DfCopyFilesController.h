@@ -10,7 +10,7 @@
 #include <map>
 #include <vector>
 
-#include "platform/model/files/WorkFolder.h"
+#include "platform/base/WorkFolder.h"
 #include "platform/ui/Alert.h"
 
 class DfCopyFilesController {

@@ -15,7 +15,7 @@
 
 #include "platform/base/Descriptor.h"
 #include "platform/base/HeldFolder.h"
-#include "platform/base/LinkTraps.h"
+#include "platform/base/Links.h"
 #include "platform/base/OpenFile.h"
 
 namespace fs = std::filesystem;
@@ -109,10 +109,6 @@ bool copyContents(int from, int to, const std::function<void(int)>& progress)
 // Whether a call that sets permissions or times has succeeded, or failed only because the disk doesn't store them.
 bool isSetIfPossible(int result) { return result == 0 || errno == EPERM || errno == ENOTSUP; }
 
-// What a copy keeps. A program of somebody else's that runs with its owner's rights would run with those of whoever has
-// copied it.
-constexpr mode_t permissions = 0777;
-
 // A symbolic link, a pipe or what else is neither file nor folder.
 std::error_code copySpecialItem(const Descriptor& from, const fs::path& to)
 {
@@ -130,22 +126,20 @@ std::error_code copySpecialItem(const Descriptor& from, const fs::path& to)
     return isCopied ? std::error_code() : lastError();
 }
 
-// The copy gets the original's permissions, and those that `how` adds. Fails only if the disk could store them.
-bool copyPermissions(const fs::path& copy, const struct stat& original, const ItemCopying& how)
+// The copy gets the original's permissions, and those that `how` adds. Not the right of a program to run with those of
+// its owner: that would be whoever has copied it. Fails only if the disk could store them.
+bool copyPermissions(const Descriptor& copy, const Descriptor& from, const ItemCopying& how)
 {
-    const bool isFolder = S_ISDIR(original.st_mode);
-    const mode_t mode = original.st_mode & (isFolder ? permissions | S_ISGID | S_ISVTX : permissions);
-    if (!isSetIfPossible(::chmod(copy.c_str(), mode)))
+    auto next = Permissions::of(from);
+    if (!next)
         return false;
-    mode_t unlocked = mode;
     if (how.unlocks)
-        unlocked |= isFolder ? S_IRWXU : S_IRUSR | S_IWUSR;
-    if ((how.unlocksFor & S_IWGRP) && (mode & S_IRGRP) && ::chown(copy.c_str(), uid_t(-1), original.st_gid) == 0)
-        unlocked |= S_IWGRP;
-    if ((how.unlocksFor & S_IWOTH) && (mode & S_IROTH))
-        unlocked |= S_IWOTH;
-    if (unlocked != mode)
-        ::chmod(copy.c_str(), unlocked);
+        next->ofOwner |= next->isFolder ? Permissions::All : Permissions::Read | Permissions::Write;
+    if (!(how.replacesOriginal ? next->giveToSuccessor(copy)
+                               : isSetIfPossible(::chmod(pathOf(copy).c_str(), next->mode()))))
+        return false;
+    if (how.sharedIn)
+        how.sharedIn->shareItem(copy);
     return true;
 }
 
@@ -158,7 +152,8 @@ std::error_code copyFile(const fs::path& from, int flags, const fs::path& to, co
     if (!source.isOpen())
         return lastError();
     // Private until the original's permissions are copied.
-    Descriptor copy(::open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR));
+    const mode_t mode = how.getsUsualPermissions ? 0666 : S_IRUSR | S_IWUSR;
+    Descriptor copy(::open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
     if (!copy.isOpen())
         return lastError();
 
@@ -166,7 +161,8 @@ std::error_code copyFile(const fs::path& from, int flags, const fs::path& to, co
     bool isCopied = copyContents(source.get(), copy.get(), progress);
     if (isCopied)
         copyAttributes(pathOf(source), pathOf(copy));
-    isCopied = isCopied && copyPermissions(pathOf(copy), entry, how) && isSetIfPossible(::futimens(copy.get(), times));
+    isCopied = isCopied && (how.getsUsualPermissions || copyPermissions(copy, source, how))
+        && isSetIfPossible(::futimens(copy.get(), times));
     if (!isCopied || !copy.close()) {
         const auto error = lastError();
         ::unlink(to.c_str());
@@ -189,6 +185,8 @@ public:
         struct stat item {};
         if (::lstat(from.c_str(), &item) != 0)
             return fail(given, lastError());
+        if (m_how.isFile && !S_ISREG(item.st_mode))
+            return fail(given, std::make_error_code(std::errc::not_supported));
         if (S_ISDIR(item.st_mode))
             return fail(given, copyFolder(folder.folder(given.filename()), given, target, name, depth));
         if (m_how.sharesContents && ::linkat(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), 0) == 0)
@@ -201,9 +199,9 @@ public:
             return isLeftOut(item, error) ? std::error_code() : fail(given, error);
         }
         const auto special = folder.item(given.filename());  // which somebody else may exchange now
-        if (m_how.leavesOutLinks && isTrap(special, folder))
-            return {};
-        const auto error = copySpecialItem(special, to);
+        const auto error = mayCopyLink(special, folder.path())
+            ? copySpecialItem(special, to)
+            : std::make_error_code(std::errc::operation_not_permitted);
         const bool hasDiskNone = error == std::errc::operation_not_permitted || error == std::errc::not_supported;
         return hasDiskNone && m_how.leavesOutLinks ? std::error_code() : fail(given, error);
     }
@@ -229,7 +227,7 @@ private:
         const auto members = from.members(error);
         if (error)
             return isLeftOut(folder, error) ? std::error_code() : error;
-        if (!target.make(name, S_IRWXU))
+        if (!target.makeClosed(name))
             return lastError();
         const auto to = target.folder(name);
         if (!to.isOpen())
@@ -240,7 +238,7 @@ private:
         }
         if (!error) {
             copyAttributes(from.path(), to.path());
-            if (!copyPermissions(to.path(), folder, m_how))
+            if (!copyPermissions(to.item("."), from.item("."), m_how))
                 error = lastError();
         }
         if (error)

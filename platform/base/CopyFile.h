@@ -5,7 +5,10 @@
 
 #include <filesystem>
 #include <functional>
+#include <optional>
 #include <system_error>
+
+#include "platform/base/Permissions.h"
 
 // Copies a file's contents, and the permissions, dates and attributes that the target disk supports, to a path that
 // must not exist yet. The owner may change the copy, even if the original is read-only. Refuses what openFile()
@@ -19,13 +22,17 @@ void copyAttributes(const std::filesystem::path& from, const std::filesystem::pa
 struct ItemCopying {
     // use hard links where the disk supports them: instant, for an original that is about to be deleted
     bool sharesContents = false;
-    // skip links and pipes if the target disk does not support them, as USB sticks, and links for which isTrap()
-    // (LinkTraps.h) is true
+    // skip links and pipes if the target disk does not support them, as USB sticks, and links that mayCopyLink()
+    // (Links.h) refuses. Otherwise the copying fails.
     bool leavesOutLinks = false;
+    bool isFile = false;          // fails if the item is something else, which somebody may have put in its place
     bool unlocks = false;         // let the owner change the copy, even if the original is read-only
-    // S_IWGRP or S_IWOTH: the same for the original's group or for all others, as far as they may read it. In a folder
-    // that several people share, they could otherwise not remove a copied folder.
-    mode_t unlocksFor = 0;
+    bool getsUsualPermissions = false;  // a file is open to those who may read other new files there
+    // The copy replaces the original: see Permissions::giveToSuccessor().
+    bool replacesOriginal = false;
+    // Of a folder that several people may share: see Permissions::shareItem(). They could otherwise not remove a copied
+    // folder.
+    std::optional<Permissions> sharedIn = {};
     // skip what others do not let this user read
     bool leavesOutUnreadable = false;
     // If the original is inside this folder: no link is followed on the way from there, as in packages of strangers.

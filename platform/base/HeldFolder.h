@@ -2,7 +2,8 @@
 // folder, or one from a stranger's archive. Not real-time safe.
 //
 // - Work in a folder that is held open. Nobody can then put a link in its place, as path() leads into the same folder.
-// - Below it, no links are followed: HeldFolder::folder() opens real folders only.
+// - On the way there, links are followed as Links.h says. Below it, none are: HeldFolder::folder() opens real folders
+// only.
 // - A folder that the program has left there earlier is used only if isOwn(). If nobody else may see what is in it,
 //   such as the trash, ownFolder() opens it.
 // - Before a file or folder is replaced, behindLinks() decides which one that is.
@@ -12,6 +13,7 @@
 #include <filesystem>
 #include <optional>
 #include <system_error>
+#include <utility>
 #include <vector>
 
 #include "platform/base/Descriptor.h"
@@ -21,15 +23,19 @@
 class HeldFolder {
 public:
     HeldFolder() = default;
-    // Follows links on the way, as the user has chosen this path. A link of somebody else, who may have put it there
-    // since then, is followed only to a folder in which he could replace everything by himself. If the folder cannot be
-    // opened, isOpen() is false and errno has the reason: EPERM for such a link.
+    // Follows links as Links.h says. If the folder cannot be opened, isOpen() is false and errno has the reason: EPERM
+    // for a link that must not be followed.
     explicit HeldFolder(const std::filesystem::path& path);
+    // A folder that was opened with O_PATH.
+    explicit HeldFolder(Descriptor folder) : m_folder(std::move(folder)) {}
 
     // A folder inside this one, by its relative path; not open if one of the components is a link.
     HeldFolder folder(const std::filesystem::path& inner) const;
-    // Creates a folder directly inside this one. False with errno set on failure, also if the name is taken.
-    bool make(const std::filesystem::path& name, mode_t mode = 0777) const;
+    // Creates a folder directly inside this one, for all who may write into this one. False with errno set on failure,
+    // also if the name is taken.
+    bool make(const std::filesystem::path& name) const;
+    // The same for this user alone.
+    bool makeClosed(const std::filesystem::path& name) const;
 
     bool isOpen() const { return m_folder.isOpen(); }
     // Whether both are the same folder, wherever it lies.
@@ -59,6 +65,8 @@ public:
 
     // Moves an item into another folder on the same disk. Never replaces anything there.
     [[nodiscard]] std::error_code moveTo(const HeldFolder& target, const std::filesystem::path& name) const;
+    // Whether the permissions allow this user to move an item of that name elsewhere.
+    bool mayMove(const std::filesystem::path& name) const;
     // Exchanges two items of that name in one step. Many removable disks cannot do that (invalid_argument).
     [[nodiscard]] std::error_code exchangeWith(const HeldFolder& other, const std::filesystem::path& name) const;
     // Removes a file, a link, or a folder recursively, as far as permissions allow. Empties write-protected folders,
@@ -66,6 +74,8 @@ public:
     void remove(const std::filesystem::path& name) const;
     // Removes a folder only if there is nothing in it. False, with errno set, on failure.
     bool removeEmpty(const std::filesystem::path& name) const;
+    // The same, but there may be empty folders in it, which are removed in any case.
+    bool removeWithEmptyFolders(const std::filesystem::path& name) const;
 
 private:
     bool closeToOthers() const;
@@ -88,7 +98,6 @@ struct HeldPlace {
 // put it there since: then the folder is not open.
 HeldPlace placeWithoutLinks(const std::filesystem::path& path);
 
-// Follows links at the end of the path to the file or folder that is to be replaced. A link of somebody else is
-// followed only within its own folder, as it could lead to private files. If it leads elsewhere, the link itself is
-// replaced.
+// The file or folder that is to be replaced, behind links at the end of the path. A link that must not be followed
+// (Links.h) is replaced itself.
 HeldPlace behindLinks(const std::filesystem::path& path, std::error_code& error);

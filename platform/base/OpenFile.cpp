@@ -3,9 +3,10 @@
 #include <fcntl.h>
 #include <unistd.h>
 
-#include <atomic>
 #include <cerrno>
 #include <cstdint>
+#include <map>
+#include <mutex>
 #include <string>
 #include <string_view>
 
@@ -20,10 +21,17 @@ constexpr std::string_view descriptors = "/proc/self/fd/";
 int openWithLease(const std::filesystem::path& path, int flags, mode_t modeOfNew)
 {
     constexpr uint64_t second = 1'000'000, pause = 2'000;
-    static std::atomic<uint64_t> lastRefusal = 0;
+    static std::mutex mutex;
+    static std::map<dev_t, uint64_t> lastRefusals;
+    struct stat item {};
+    const auto disk = ::stat(path.c_str(), &item) == 0 ? item.st_dev : 0;
     const auto start = microsecondsNow();
     // Who keeps one lease may keep hundreds.
-    const bool isRefusing = lastRefusal != 0 && start < lastRefusal + 10 * second;
+    const bool isRefusing = [&] {
+        const std::scoped_lock lock(mutex);
+        const auto last = lastRefusals.find(disk);
+        return last != lastRefusals.end() && start < last->second + 10 * second;
+    }();
     const auto end = start + (isRefusing ? second / 50 : second);
     int file = -1;
     do {
@@ -31,7 +39,8 @@ int openWithLease(const std::filesystem::path& path, int flags, mode_t modeOfNew
         file = ::open(path.c_str(), flags, modeOfNew);
     } while (file < 0 && errno == EWOULDBLOCK && microsecondsNow() < end);
     if (file < 0 && errno == EWOULDBLOCK) {
-        lastRefusal = microsecondsNow();
+        const std::scoped_lock lock(mutex);
+        lastRefusals[disk] = microsecondsNow();
         errno = EBUSY;
     }
     return file;

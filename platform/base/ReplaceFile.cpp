@@ -8,17 +8,17 @@
 #include <cerrno>
 #include <optional>
 #include <string>
-#include <utility>
 
 #include "platform/base/Descriptor.h"
 #include "platform/base/HeldFolder.h"
+#include "platform/base/Permissions.h"
 
 namespace fs = std::filesystem;
 
 namespace {
 
-// The file that is to be replaced, or nullopt if it doesn't exist yet.
-std::optional<struct stat> oldFile(const fs::path& path, std::error_code& error)
+// The permissions of the file that is to be replaced, or nullopt if it doesn't exist yet.
+std::optional<Permissions> permissionsOfOld(const fs::path& path, std::error_code& error)
 {
     struct stat old {};
     if (::lstat(path.c_str(), &old) != 0) {
@@ -34,7 +34,7 @@ std::optional<struct stat> oldFile(const fs::path& path, std::error_code& error)
         error = std::make_error_code(std::errc::operation_not_permitted);
     else if (::faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) != 0)
         error = lastError();
-    return old;
+    return Permissions::of(path);
 }
 
 // A new file with a temporary name, deleted again unless it replaces another file.
@@ -46,41 +46,30 @@ public:
         do {
             const auto name = ".new-" + std::to_string(getpid()) + "-" + std::to_string(number++);
             m_path = path.parent_path() / name;
-            m_file = ::open(m_path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode);
-        } while (m_file < 0 && errno == EEXIST);
+            m_file = Descriptor(::open(m_path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode));
+        } while (!m_file.isOpen() && errno == EEXIST);
     }
     ~FileBeside()
     {
-        if (m_file < 0)
-            return;
-        ::close(m_file);
-        ::unlink(m_path.c_str());
+        if (m_file.isOpen())
+            ::unlink(m_path.c_str());
     }
     FileBeside(const FileBeside&) = delete;
     FileBeside& operator=(const FileBeside&) = delete;
 
-    bool isOpen() const { return m_file >= 0; }
-    int descriptor() const { return m_file; }
-
-    // Keeps as much as the system allows: only the superuser may give a file away, and some disks have no permissions.
-    void takePermissions(const struct stat& old)
-    {
-        if (::fchown(m_file, old.st_uid, old.st_gid) != 0 && ::fchown(m_file, uid_t(-1), old.st_gid) != 0)
-            errno = 0;
-        ::fchmod(m_file, old.st_mode & 0777);
-    }
+    const Descriptor& file() const { return m_file; }
 
     bool takePlaceOf(const fs::path& path)
     {
-        if (::fsync(m_file) != 0 || ::rename(m_path.c_str(), path.c_str()) != 0)
+        if (::fsync(m_file.get()) != 0 || ::rename(m_path.c_str(), path.c_str()) != 0)
             return false;
-        ::close(std::exchange(m_file, -1));
+        m_file.close();
         return true;
     }
 
 private:
     fs::path m_path;
-    int m_file = -1;
+    Descriptor m_file {-1};
 };
 
 // Flushes the new name to disk. Errors are ignored, as the file is in place already.
@@ -103,19 +92,19 @@ std::error_code replaceFileByWriting(const fs::path& path, const std::function<s
     std::error_code error;
     const auto place = behindLinks(path, error);
     const auto file = place.path();
-    const auto old = error ? std::nullopt : oldFile(file, error);
+    const auto old = error ? std::nullopt : permissionsOfOld(file, error);
     if (error)
         return error;
 
     constexpr mode_t onlyOwner = 0600;  // until the old file's permissions hold
     constexpr mode_t asUsual = 0666;    // less what the user's mask takes away
     FileBeside beside(file, old ? onlyOwner : asUsual);
-    if (!beside.isOpen())
+    if (!beside.file().isOpen())
         return lastError();
-    if ((error = write(beside.descriptor())))
+    if ((error = write(beside.file().get())))
         return error;
     if (old)
-        beside.takePermissions(*old);
+        old->giveToSuccessor(beside.file());
     if (!beside.takePlaceOf(file))
         return lastError();
     flushFolderOf(file);

@@ -3,7 +3,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <array>
 #include <limits>
 
 #include "frameworks/KxCore/core/Checksum.h"
@@ -17,7 +16,7 @@
 #include "kxfiles/Source/ResourceFork.h"
 #include "platform/base/CopyFile.h"
 #include "platform/base/HangingDisks.h"
-#include "platform/base/LinkTraps.h"
+#include "platform/base/Links.h"
 #include "platform/base/MovedFiles.h"
 #include "platform/base/ReadFile.h"
 
@@ -42,22 +41,12 @@ bool isCurrent(const FileCopy& copy, const fs::path& source, const fs::path& fol
     return path.parent_path() == folder && isSameState(stateOf(source, path), copy) && fs::is_regular_file(path, error);
 }
 
+bool isInstrumentFile(const std::string& path) { return CSamplerInst(false).Load(CFileRef(path.c_str())) == kFileOk; }
+
 void removeWithResources(const fs::path& file)
 {
     ::unlink(file.c_str());
     ::unlink(sidecarPath(file).c_str());
-}
-
-// Collectors that were left may still be writing, so the next ones use another name for their incomplete copies.
-std::atomic<int> g_numLeft = 0;
-
-// The same in each run of the program, so that incomplete copies that a crash has left are overwritten. Others may save
-// into the same project meanwhile, from this computer or theirs.
-std::string nameOfUnfinished()
-{
-    std::array<char, 65> computer {};
-    ::gethostname(computer.data(), computer.size() - 1);
-    return ".copying-" + std::to_string(::getuid()) + '-' + computer.data() + '-' + std::to_string(g_numLeft);
 }
 
 // Earlier versions copied files without their resources.
@@ -81,7 +70,7 @@ bool hasRoomFor(const fs::path& file, const fs::path& folder)
 }  // namespace
 
 FileCollector::FileCollector(ProjectFolder folder, Kinds kinds, FileCopies known)
-    : copies(std::move(known)), m_folder(std::move(folder)), m_kinds(kinds), m_unfinished(nameOfUnfinished())
+    : copies(std::move(known)), m_folder(std::move(folder)), m_kinds(kinds)
 {
 }
 
@@ -122,6 +111,7 @@ int32_t FileCollector::run(const UsedFiles& files)
     int32_t status = takeAll(files.instruments, &FileCollector::takeInstrument);
     if (status == kFileOk)
         status = takeAll(files.sounds, &FileCollector::takeSound);
+    m_work.reset();
     if (status != kFileOk && m_held.isOpen())
         m_folder.removeEmptyFolders(m_held);
     if (status != kFileOk && m_isNew)
@@ -129,11 +119,7 @@ int32_t FileCollector::run(const UsedFiles& files)
     return status;
 }
 
-void FileCollector::leave()
-{
-    ++g_numLeft;
-    m_isLeft = true;
-}
+void FileCollector::leave() { m_isLeft = true; }
 
 // ---- Kinds of files ------------------------------------------------------------------------------------------------
 
@@ -142,8 +128,8 @@ std::optional<fs::path> FileCollector::find(const std::string& path)
 {
     std::error_code error;
     const fs::path present = presentPath(path);
-    const auto file = isThere(present) ? realPathOfFile(present) : fs::path();
-    if (!file.empty())
+    auto file = isThere(present) ? realPathToRead(present) : std::nullopt;
+    if (file && fs::is_regular_file(*file, error))
         return file;
     const auto known = copies.find(path);
     if (known == copies.end() || !fs::exists(known->second.path, error))
@@ -207,7 +193,7 @@ int32_t FileCollector::takeInstrument(const std::string& path)
     if (!isChanged || !instrument.isWhole() || instrument.hasEmbeddedSamples()) {
         // Instruments that cannot be saved without loss are copied unchanged. They find their samples by the names of
         // the folders.
-        if (!copy(*source, placeWithoutLinks(*source), m_folder.instruments(), status).empty())
+        if (!copy(*source, placeWithoutLinks(*source), m_folder.instruments(), isInstrumentFile, status).empty())
             copies[path] = FileCopy(copies[source->string()]);
         return status;
     }
@@ -228,13 +214,14 @@ fs::path FileCollector::saveInstrument(
     const auto place = openFolder(folder, status);
     if (!place.isOpen())
         return {};
-    const auto written = place.path() / m_unfinished;
-    removeWithResources(written);
+    const auto written = pathOfUnfinished(sameName.filename(), status);
+    if (written.empty())
+        return {};
     const auto file = reference(written);
     status = instrument.Save(&file);
     auto name = status == kFileOk ? findCopy(written, place, folder, sameName.filename()) : fs::path();
     if (status == kFileOk && name.empty())
-        name = publish(place, folder, sameName.filename(), status);
+        name = publish(written, place, folder, status);
     removeWithResources(written);
     if (status == kFileOk)
         return folder / name;
@@ -277,8 +264,7 @@ bool FileCollector::takeSample(SampleSearch& search, CSamplerFile& sample, int32
 HeldFolder FileCollector::openFolder(const fs::path& folder, int32_t& status)
 {
     if (!m_held.isOpen()) {
-        std::error_code ignored;  // opening it fails, too
-        m_isNew = fs::create_directories(m_folder.path, ignored);
+        m_isNew = HeldFolder(m_folder.path.parent_path()).make(m_folder.path.filename());
         m_held = HeldFolder(m_folder.path);
     }
     auto held = m_held.folder({});
@@ -309,12 +295,13 @@ fs::path FileCollector::copySound(const fs::path& source, const fs::path& folder
     const auto known = copies.find(source.string());
     const bool isKnown = known != copies.end() && isCurrent(known->second, held.path(), folder);
     if (isKnown || isSoundFile(held.path()))
-        return copy(source, held, folder, status);
+        return copy(source, held, folder, isSoundFile, status);
     unreadable.push_back(source);
     return {};
 }
 
-fs::path FileCollector::copy(const fs::path& source, const HeldPlace& held, const fs::path& folder, int32_t& status)
+fs::path FileCollector::copy(
+    const fs::path& source, const HeldPlace& held, const fs::path& folder, IsKind isKind, int32_t& status)
 {
     if (m_isLeft)
         return status = kFileUserCancelled, fs::path();
@@ -336,11 +323,12 @@ fs::path FileCollector::copy(const fs::path& source, const HeldPlace& held, cons
         name =
             isKnown ? fs::path(known->second.path).filename() : findCopy(held.path(), place, folder, source.filename());
         if (name.empty())
-            name = writeCopy(held, place, folder, status);
+            name = writeCopy(held, place, folder, isKind, status);
         else
             status = addMissingResources(place.path() / name, held.path());
-        if (status == kFileDiskFull || status == kFileQuotaExceeded) {
-            tooLarge.push_back(source);
+        const bool hasNoRoom = status == kFileDiskFull || status == kFileQuotaExceeded;
+        if (hasNoRoom || status == kFileBadFormat) {
+            (hasNoRoom ? tooLarge : unreadable).push_back(source);
             status = kFileOk;
             name.clear();
         }
@@ -397,33 +385,54 @@ fs::path FileCollector::findCopy(
 
 // Returns the name of the copy.
 fs::path FileCollector::writeCopy(
-    const HeldPlace& source, const HeldFolder& place, const fs::path& folder, int32_t& status)
+    const HeldPlace& source, const HeldFolder& place, const fs::path& folder, IsKind isKind, int32_t& status)
 {
-    const auto written = place.path() / m_unfinished;
-    removeWithResources(written);
     if (!hasRoomFor(source.path(), place.path())) {
         status = kFileDiskFull;
         return {};
     }
+    const auto written = pathOfUnfinished(source.name, status);
+    if (written.empty())
+        return {};
     const auto showPart = [this, done = share()](
                               const fs::path&, int percent) { m_share = done + m_shareOfCopy * percent / 100; };
-    const auto error = copyItem(source.path(), written, {.unlocks = true, .progress = showPart});
+    const auto error =
+        copyItem(source.path(), written, {.isFile = true, .getsUsualPermissions = true, .progress = showPart});
     status = error ? fileStatusFromErrno(error.value()) : copyResources(written, source.path());
-    const auto name = status == kFileOk ? publish(place, folder, source.name, status) : fs::path();
+    // Where the original lies, somebody may have put another item in its place since it was looked at. Nobody can do so
+    // where the copy is.
+    if (error == std::errc::not_supported || error == std::errc::too_many_symbolic_link_levels
+        || (status == kFileOk && !isKind(written)))
+        status = kFileBadFormat;
+    const auto name = status == kFileOk ? publish(written, place, folder, status) : fs::path();
     removeWithResources(written);
     return name;
 }
 
-// Gives a completely written copy its final name, which it returns.
-fs::path FileCollector::publish(const HeldFolder& place, const fs::path& folder, const fs::path& name, int32_t& status)
+// Others may save into the same project meanwhile, so each collector writes where nobody else does.
+fs::path FileCollector::pathOfUnfinished(const fs::path& name, int32_t& status)
 {
+    if (!m_work)
+        m_work.emplace(m_held.path());
+    if (m_work->isOpen())
+        return m_work->newPath(name);
+    status = PosixErrorToOSErr();
+    m_work.reset();
+    return {};
+}
+
+// Gives a completely written copy its final name, which it returns.
+fs::path FileCollector::publish(
+    const fs::path& written, const HeldFolder& place, const fs::path& folder, int32_t& status)
+{
+    const auto name = written.filename();
     if (m_isLeft) {
         status = kFileUserCancelled;
         return {};
     }
     do {
         const auto freeName = numbered(name, int(namesakesOf(place, folder, name).size()) + 1);
-        status = moveItem(place.path() / m_unfinished, place.path() / freeName);
+        status = moveItem(written, place.path() / freeName);
         if (status == kFileOk)
             return freeName;
     } while (status == kFileExists);

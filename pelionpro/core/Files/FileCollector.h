@@ -21,6 +21,7 @@
 #include "pelionpro/core/Files/ProjectFolder.h"
 #include "pelionpro/core/Files/UsedFiles.h"
 #include "platform/base/HeldFolder.h"
+#include "platform/base/WorkFolder.h"
 
 class CSamplerFile;
 class CSamplerInst;
@@ -79,20 +80,23 @@ private:
     std::filesystem::path saveInstrument(CSamplerInst& instrument, const std::filesystem::path& source,
         const std::filesystem::path& sameName, int32_t& status);
     // Returns the path of the copy, or an empty one if the file is not to be copied or the status is an error.
+    // `isKind` tells of a file whether it is what the caller takes it for.
+    using IsKind = bool (*)(const std::string& path);
     std::filesystem::path copy(const std::filesystem::path& source, const HeldPlace& held,
-        const std::filesystem::path& folder, int32_t& status);
+        const std::filesystem::path& folder, IsKind isKind, int32_t& status);
     // Returns the name of an identical file that is there already, or an empty one. `name` is the one that a copy would
     // get, unless it is taken.
     std::filesystem::path findCopy(const std::filesystem::path& file, const HeldFolder& place,
         const std::filesystem::path& folder, const std::filesystem::path& name);
     std::vector<Namesake>& namesakesOf(
         const HeldFolder& place, const std::filesystem::path& folder, const std::filesystem::path& name);
-    std::filesystem::path writeCopy(
-        const HeldPlace& source, const HeldFolder& place, const std::filesystem::path& folder, int32_t& status);
+    std::filesystem::path writeCopy(const HeldPlace& source, const HeldFolder& place,
+        const std::filesystem::path& folder, IsKind isKind, int32_t& status);
     std::filesystem::path copySound(
         const std::filesystem::path& source, const std::filesystem::path& folder, int32_t& status);
-    std::filesystem::path publish(const HeldFolder& place, const std::filesystem::path& folder,
-        const std::filesystem::path& name, int32_t& status);
+    std::filesystem::path pathOfUnfinished(const std::filesystem::path& name, int32_t& status);
+    std::filesystem::path publish(const std::filesystem::path& written, const HeldFolder& place,
+        const std::filesystem::path& folder, int32_t& status);
     bool isInside(const std::filesystem::path& file);
     // Opens one of the project's folders, and creates it if necessary. Not open if it is a link or the status is an
     // error.
@@ -101,9 +105,9 @@ private:
 
     const ProjectFolder m_folder;
     const Kinds m_kinds;
-    const std::string m_unfinished;  // the name of a copy until it is complete
     std::atomic<bool> m_isLeft = false;
-    HeldFolder m_held;  // the project's folder, once it is needed
+    HeldFolder m_held;                 // the project's folder, once it is needed
+    std::optional<WorkFolder> m_work;  // for copies that are not complete
     bool m_isNew = false;
     std::map<std::filesystem::path, std::vector<Namesake>> m_namesakes;
     // For the current instrument: whether it has samples outside the folder, and whether one of them was not copied

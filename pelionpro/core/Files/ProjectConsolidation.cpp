@@ -20,7 +20,6 @@
 #include "platform/base/Folders.h"
 #include "platform/base/HangingDisks.h"
 #include "platform/base/HeldFolder.h"
-#include "platform/base/LinkTraps.h"
 #include "platform/base/Log.h"
 #include "platform/base/MovedFiles.h"
 
@@ -144,8 +143,11 @@ int32_t PnDocumentConsolidateProject(
             continue;
         const auto copy = document->copies.find(original);
         const bool hasCopy = copy != document->copies.end() && folder.contains(copy->second.path);
-        const auto real = realPathOfFile(original);
-        if (real.empty() || !hasCopy || folder.contains(original) || others->contains(real)
+        // A link stays, as does the file behind it, which the user may have in a library for several purposes.
+        const fs::path name = fs::path(original).filename();
+        const HeldFolder place(fs::path(original).parent_path());
+        const auto real = place.place() / name;
+        if (!place.fileAt(name) || !hasCopy || folder.contains(original) || others->contains(real)
             || isOfInstallation(original) || isOfConcert(real, fs::path(document->path).extension()))
             continue;
         // On another thread, as comparing large files takes a while.

@@ -18,13 +18,8 @@ bool ProjectFolder::contains(const fs::path& file) const
 
 void ProjectFolder::removeEmptyFolders(const HeldFolder& folder) const
 {
-    for (const auto& copies : ofCopies()) {
-        std::error_code error;
-        const auto inside = folder.folder(copies.filename());
-        for (const auto& member : inside.members(error))
-            inside.removeEmpty(member);
-        folder.removeEmpty(copies.filename());
-    }
+    for (const auto& copies : ofCopies())
+        folder.removeWithEmptyFolders(copies.filename());
 }
 
 fs::path ProjectFolder::samplesOf(const fs::path& instrument)

@@ -1,7 +1,6 @@
 // Copies a project's files into its folder before the concert is saved.
 #include <algorithm>
 #include <future>
-#include <iterator>
 #include <set>
 #include <utility>
 
@@ -81,19 +80,28 @@ void tellOf(const std::string& text, const std::vector<std::string>& files)
         showAlertAtOnce(text, {names + (files.size() > most ? ", ..." : "")});
 }
 
-// Tells of each linked folder once: it may be the user's own way to keep samples on another disk.
-void tellOfFilesNotCopied(const FileCollector& collector)
+// Tells of each file once, and not at every save: the user may have to live with it, or want it so, as with a folder
+// that is a link to another disk.
+void tellOfFilesNotCopied(const FileCollector& collector, std::set<std::string>& known)
 {
-    static std::set<std::string> knownLinks;
-    std::vector<std::string> links;
-    std::ranges::copy_if(
-        collector.links, std::back_inserter(links), [](const auto& link) { return knownLinks.insert(link).second; });
-    tellOf("These files were not found, and are missing from the project: %@", collector.missing);
-    tellOf("These files are neither sounds nor sampler instruments, and were not copied into the project: %@",
+    std::set<std::string> present;
+    const auto tellOfNew = [&](const std::string& text, const auto& files) {
+        std::vector<std::string> news;
+        for (const auto& file : files) {
+            if (!known.contains(text + file))
+                news.push_back(file);
+            present.insert(text + file);
+        }
+        tellOf(text, news);
+    };
+    tellOfNew("These files were not found, and are missing from the project: %@", collector.missing);
+    tellOfNew("These files are neither sounds nor sampler instruments, and were not copied into the project: %@",
         collector.unreadable);
-    tellOf("There is not enough room on the disk for these files, so they were not copied into the project: %@",
+    tellOfNew("There is not enough room on the disk for these files, so they were not copied into the project: %@",
         collector.tooLarge);
-    tellOf("These folders of the project are links to other places, so no files were copied into them: %@", links);
+    tellOfNew("These folders of the project are links to other places, so no files were copied into them: %@",
+        collector.links);
+    known = std::move(present);
 }
 
 // A concert that is saved elsewhere takes the files in its own folder along, and uses these copies from then on.
@@ -141,7 +149,7 @@ int32_t PnDocumentPrepareSave(
             token.failedFile = collector->failedFile;
             return status;
         }
-        tellOfFilesNotCopied(*collector);
+        tellOfFilesNotCopied(*collector, document->filesNotCopied);
         copies = collector->copies;
     }
     document->copies = std::move(copies);

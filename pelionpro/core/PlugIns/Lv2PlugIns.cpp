@@ -90,6 +90,12 @@ const Lv2PlugIns::Known* Lv2PlugIns::find(uint32_t subtype) const
     return place == m_bySubtype.end() ? nullptr : &m_known[place->second];
 }
 
+std::shared_ptr<const lv2::PlugIn> Lv2PlugIns::about(uint32_t subtype) const
+{
+    const Known* known = find(subtype);
+    return known && known->plugIn ? known->plugIn->about : nullptr;
+}
+
 bool Lv2PlugIns::isOffered(uint32_t subtype) const
 {
     const Known* known = find(subtype);

@@ -28,6 +28,8 @@ public:
 
     // Null for an unused number and for an uninstalled plug-in. The number of a plug-in never changes.
     MDPlug* make(int32_t number) const;
+    // Null if the plug-in is not installed.
+    std::shared_ptr<const lv2::PlugIn> about(uint32_t subtype) const;
     // Whether the plug-in is installed and not hidden by the user.
     bool isOffered(uint32_t subtype) const;
 

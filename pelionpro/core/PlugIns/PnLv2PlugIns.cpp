@@ -56,13 +56,8 @@ bool PnLv2PlugInIsForSends(int32_t catalogueIndex)
             && std::ranges::any_of(std::array {"mix", "dry", "wet", "blend"},
                 [&](const char* word) { return name.find(word) != std::string::npos; });
     };
-    for (const auto& bundle : plugIns().scanner.bundles()) {
-        for (const auto& [about, failure] : bundle->plugIns) {
-            if (about.subtype() == record->typeCode)
-                return std::ranges::none_of(about.ports, mixesDrySound);
-        }
-    }
-    return false;
+    const auto about = plugIns().about(record->typeCode);
+    return about && std::ranges::none_of(about->ports, mixesDrySound);
 }
 
 void PnLv2PlugInSetHidden(const std::string& uri, bool hides) { Lv2PlugIns::setHidden(uri, hides); }

@@ -8,6 +8,7 @@
 #include <atomic>
 #include <map>
 #include <memory>
+#include <set>
 #include <span>
 #include <string>
 #include <vector>
@@ -61,6 +62,7 @@ public:
     std::string path;           // path of the concert, or empty
     pelion::FileCopies copies;  // copies of its files, to which the saved project refers
     std::map<std::string, std::string> originals;  // see ProjectData
+    std::set<std::string> filesNotCopied;          // of which the last save has told the user, or an earlier one
     pelion::UsedFiles knownFiles;  // all files that it has used since it was opened, as undo may restore them
     std::optional<pelion::FileCollector::Kinds> consolidates;  // if set, overrides the flags for the next save
     // The path that the saved project uses for a file: that of its copy, if there is one.

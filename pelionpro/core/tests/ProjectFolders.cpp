@@ -1,10 +1,15 @@
 // What a project takes along into its folder, and what becomes of that when the project is renamed or cleaned up.
+#include <fcntl.h>
 #include <sched.h>
 #include <sys/mount.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <fstream>
+#include <future>
+#include <thread>
 
 #include "frameworks/KxDSP/Loops/Playback.h"
 #include "kxfiles/Source/FileStatus.h"
@@ -442,6 +447,115 @@ TEST_F(ProjectFolders, takeOnlySoundAndInstruments)
     EXPECT_EQ(filesIn(show), Files({"Audio Files/Intro.wav"}));
     EXPECT_EQ(collector.copies.size(), 1U);
     EXPECT_EQ(collector.unreadable, std::vector<std::string>({diary, program, diary, program}));
+}
+
+// Somebody else can write to the folder of the songs, and exchanges one while it is copied.
+TEST_F(ProjectFolders, takeWhatWasLookedAt)
+{
+    const fs::path song = makeSound(stage.folder, "library/Intro.wav", "synth 0.1 sine 330");
+    const fs::path other = stage.folder.path() / "other", letter = stage.folder.write("letter", "dear");
+    const auto isLeftOut = [&](const std::function<void()>& make) {
+        make();
+        std::atomic<bool> ends = false;
+        std::thread mate([&] {
+            while (!ends)
+                ::renameat2(AT_FDCWD, song.c_str(), AT_FDCWD, other.c_str(), RENAME_EXCHANGE);
+        });
+        int numWrong = 0;
+        for (int i = 0; i < 200; ++i) {
+            pelion::FileCollector collector(pelion::ProjectFolder(concert), {true, true, true}, {});
+            EXPECT_EQ(collector.run({.sounds = {song}}), kFileOk);
+            for (const auto& file : filesIn(show))
+                numWrong += fs::is_symlink(show / file) || fs::file_size(show / file) < 100;
+            fs::remove_all(show / "Audio Files");
+        }
+        ends = true;
+        mate.join();
+        if (fs::is_symlink(song) || fs::file_size(song) < 100)
+            fs::rename(other, song);
+        fs::remove(other);
+        return numWrong == 0;
+    };
+    EXPECT_TRUE(isLeftOut([&] { fs::create_symlink(letter, other); }));
+    EXPECT_TRUE(isLeftOut([&] { fs::copy_file(letter, other); }));
+}
+
+// Two mates save the same project. They may even have the same user number, and computers of the same name.
+TEST_F(ProjectFolders, areFilledBySeveralAtOnce)
+{
+    constexpr int numSongs = 60;
+    const fs::path piano = makeSound(stage.folder, "piano.wav", "synth 0.5 sine 330");
+    const fs::path drums = makeSound(stage.folder, "drums.wav", "synth 0.5 sine 110");
+    const auto collect = [&](const fs::path& sound, const char* name) {
+        pelion::UsedFiles songs;
+        for (int i = 0; i < numSongs; ++i) {
+            const auto song = stage.folder.path() / name / (name + std::to_string(i) + ".wav");
+            fs::create_directories(song.parent_path());
+            fs::copy_file(sound, song);
+            songs.sounds.insert(song);
+        }
+        return std::async(std::launch::async, [=, this] {
+            pelion::FileCollector collector(pelion::ProjectFolder(concert), {true, true, true}, {});
+            int numRight = collector.run(songs) == kFileOk ? 0 : -numSongs;
+            for (const auto& [original, copy] : collector.copies)
+                numRight += pelion::haveSameContents(original, copy.path);
+            return numRight;
+        });
+    };
+    auto first = collect(piano, "piano"), second = collect(drums, "drums");
+    EXPECT_EQ(first.get(), numSongs);
+    EXPECT_EQ(second.get(), numSongs);
+    EXPECT_EQ(filesIn(show).size(), 2U * numSongs) << "nothing is left over";
+}
+
+TEST_F(ProjectFolders, tellOfAFileThatIsNotThereOnlyOnce)
+{
+    const auto song = makeSound(stage.folder, "library/Intro.wav", "synth 0.1 sine 330");
+    load(stage.addPlugIn(kPnPlayback), song);
+    const auto times = [&] {
+        int times = 0;
+        PnApplicationSetAlertHandler([&](const PnAlert&) { return ++times, false; });
+        EXPECT_TRUE(save(concert));
+        return times;
+    };
+    const auto disk = fs::path(song).parent_path(), away = stage.folder.path() / "away";
+    for (int i = 0; i < 2; ++i) {
+        fs::remove_all(show / "Audio Files");
+        fs::rename(disk, away);
+        EXPECT_EQ(times(), 1);
+        EXPECT_EQ(times(), 0);
+        fs::rename(away, disk);
+        EXPECT_EQ(times(), 0);
+    }
+    PnApplicationSetAlertHandler(nullptr);
+}
+
+// The owner's disk may be closed to the others who play the project.
+TEST_F(ProjectFolders, haveCopiesForAllWhoMayReadTheFolder)
+{
+    const fs::path song = makeSound(stage.folder, "library/Intro.wav", "synth 0.1 sine 330");
+    fs::permissions(song, fs::perms(0600));
+    const mode_t usual = ::umask(0022);
+    pelion::FileCollector collector(pelion::ProjectFolder(concert), {true, true, true}, {});
+    EXPECT_EQ(collector.run({.sounds = {song}}), kFileOk);
+    ::umask(usual);
+    EXPECT_EQ(fs::status(show / "Audio Files/Intro.wav").permissions(), fs::perms(0644));
+}
+
+TEST_F(ProjectFolders, areLeftWithLinksOfTheUserAndWhatIsBehindThem)
+{
+    const fs::path song = makeSound(stage.folder, "archive.wav", "synth 0.5 sine 330");
+    const auto link = library / "Intro.wav";
+    fs::copy_file(song, link);
+    load(stage.addPlugIn(kPnPlayback), link);
+    ASSERT_TRUE(save(concert));
+    fs::remove(link);
+    fs::create_symlink(song, link);
+    fs::remove_all(show / "Audio Files");
+    const PnConsolidation move {.loops = kPnMoveFiles};
+    EXPECT_EQ(PnDocumentConsolidateProject(stage.document, move, [&] { return save(concert); }), 1);
+    EXPECT_EQ(filesIn(show), Files({"Audio Files/archive.wav"}));
+    EXPECT_TRUE(fs::exists(link)) << "the user may need both for something else";
 }
 
 // Somebody who can write to the folder of the songs puts a link in the place of one.

@@ -7,12 +7,15 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <map>
 #include <thread>
 #include <utility>
 #include <vector>
 
 #include "platform/base/CopyFile.h"
 #include "platform/base/HeldFolder.h"
+#include "platform/base/Links.h"
+#include "platform/base/Permissions.h"
 #include "platform/base/ReadFile.h"
 #include "platform/base/ReplaceFile.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -237,6 +240,32 @@ TEST(HeldFolders, areNotReachedThroughLinksOfOthersToOpenOnesInAClosedHome)
     fs::permissions(folder.path() / "home", fs::perms(0711));
     EXPECT_FALSE(replaceFile(file, "of the band"));
     EXPECT_EQ(fs::file_size(list), 11U);
+}
+
+// Where there is a list, the mode shows the group more than it may do, and others less.
+TEST(HeldFolders, areReachedThroughLinksOfThoseWhomAListLetsIn)
+{
+    const TemporaryFolder folder;
+    openWayThrough(folder);
+    const auto home = folder.path() / "Songs", link = folder.path() / "shared/Songs";
+    folder.write("Songs/Intro.wav");
+    fs::create_directory(folder.path() / "shared");
+    fs::create_directory_symlink("../Songs", link);
+    if (::lchown(link.c_str(), stranger, gid_t(-1)) != 0)
+        GTEST_SKIP() << "only the administrator can make links for others";
+    fs::permissions(home, fs::perms(0755));
+    const auto expectReached = [&](std::map<uid_t, uint8_t> users, uint8_t ofOthers, bool isReached) {
+        auto permissions = *Permissions::of(home);
+        permissions.users = std::move(users);
+        permissions.ofOthers = ofOthers;
+        ASSERT_TRUE(permissions.giveTo(HeldFolder(home).item(".")));
+        EXPECT_EQ(HeldFolder(link).isOpen(), isReached);
+        EXPECT_EQ(realPathToRead(link).has_value(), isReached);
+    };
+    expectReached({}, 0, false);
+    expectReached({{stranger, Permissions::All}}, 0, true);
+    expectReached({{stranger, 0}}, Permissions::All, false);
+    expectReached({{stranger + 1, Permissions::All}}, 0, false);
 }
 
 TEST(HeldFolders, areReachedThroughOwnLinksAlsoInFoldersOfAGroup)

@@ -12,6 +12,8 @@
 #include "platform/base/Descriptor.h"
 #include "platform/base/HeldFolder.h"
 #include "platform/base/LargestSizes.h"
+#include "platform/base/Log.h"
+#include "platform/base/Permissions.h"
 #include "platform/model/files/FileContents.h"
 #include "platform/model/files/FileNameLength.h"
 
@@ -177,33 +179,6 @@ std::shared_ptr<FileWrapper> FileWrapper::read(const fs::path& path, std::error_
 
 // ---- Writing ----
 
-namespace {
-
-// Who may do what with a file or folder.
-struct Access {
-    uid_t owner = 0;
-    gid_t group = 0;
-    mode_t mode = 0;
-};
-
-// Nullopt if there is no item of that kind.
-std::optional<Access> accessTo(const fs::path& path, bool isFolder)
-{
-    struct stat item {};
-    if (::lstat(path.c_str(), &item) != 0 || !(isFolder ? S_ISDIR(item.st_mode) : S_ISREG(item.st_mode)))
-        return std::nullopt;
-    return Access {item.st_uid, item.st_gid, item.st_mode & (isFolder ? 07777 : 0777)};
-}
-
-// What a new file gets from its folder.
-Access accessInside(Access folder)
-{
-    folder.mode &= 0666;
-    return folder;
-}
-
-}  // namespace
-
 // Whether read() would accept the tree.
 std::error_code FileWrapper::checkLimits(qint64& room, int depth) const
 {
@@ -226,13 +201,11 @@ public:
         const fs::path& place, const fs::path& folder, const fs::path& original, bool isCopy, const Progress& progress)
         : m_place(place), m_isCopy(isCopy)
     {
-        if (const auto access = accessTo(folder, true))
-            m_isGroupsFolder = access->mode & S_IWGRP;
         m_copying.within = original;
         m_copying.leavesOutLinks = true;
         m_copying.leavesOutUnreadable = isCopy;
-        if (const auto access = accessTo(place, true); access && !isCopy)
-            m_copying.unlocksFor = access->mode & (S_IWGRP | S_IWOTH);
+        m_copying.replacesOriginal = !isCopy;
+        m_copying.sharedIn = Permissions::of(isNew() ? folder : place);
         if (progress) {
             m_copying.progress = [progress](const fs::path& file, int percent) {
                 progress(QString::fromStdString(file.filename()), percent);
@@ -240,22 +213,26 @@ public:
         }
     }
 
+    std::error_code writePackage(const FileWrapper& package, const fs::path& path, const fs::path& former)
+    {
+        m_fresh = path;
+        return write(package, path, former);
+    }
+
     // The new item gets the permissions of `former` or, if that does not exist, those of its new folder. These are
     // `ofFolder`, or the system's default for nullopt.
     std::error_code write(const FileWrapper& tree, const fs::path& path, const fs::path& former,
-        std::optional<Access> ofFolder = std::nullopt)
+        std::optional<Permissions> ofFolder = std::nullopt)
     {
-        if (!tree.m_source.empty()) {
-            m_copying.sharesContents = isReplaced(tree.m_source);
-            return copyItem(tree.m_source, path, m_copying, &m_failed);
-        }
-        auto access = accessTo(former, tree.isDirectory());
-        if (!access && ofFolder)
-            access = tree.isDirectory() ? *ofFolder : accessInside(*ofFolder);
+        if (!tree.m_source.empty())
+            return takeAlong(tree.m_source, path);
+        auto access = Permissions::of(former);
+        if (!access || access->isFolder != tree.isDirectory())
+            access = tree.isDirectory() || !ofFolder ? std::move(ofFolder) : ofFolder->ofFileInside();
         const auto error =
             tree.isDirectory() ? writeMembers(tree, path, former, access) : writeFile(tree.contents(), path);
-        if (!error && access)
-            allow(*access, path, tree.isDirectory());
+        if (!error)
+            allow(access, path);
         struct stat status {};
         if (!error && ::lstat(path.c_str(), &status) == 0)
             tree.m_state = FileState(status);
@@ -264,9 +241,32 @@ public:
 
     const fs::path& failed() const { return m_failed; }
 
+    // Moves what could not be copied from the replaced package into the new one.
+    void moveTheRest(const HeldFolder& former, const HeldFolder& fresh) const
+    {
+        for (const auto& [item, folder] : m_rest) {
+            if (const auto error = former.folder(item.parent_path()).moveTo(fresh.folder(folder), item.filename()))
+                logMessage("%s could not be taken along: %s", item.c_str(), error.message().c_str());
+        }
+    }
+
 private:
-    std::error_code writeMembers(
-        const FileWrapper& folder, const fs::path& path, const fs::path& former, std::optional<Access> access)
+    // Copies an item of the user.
+    std::error_code takeAlong(const fs::path& source, const fs::path& path)
+    {
+        m_copying.sharesContents = isReplaced(source);
+        const auto error = copyItem(source, path, m_copying, &m_failed);
+        // A mate may have files in the package that nobody else can read.
+        if (error != std::errc::permission_denied || !m_copying.sharesContents || source.filename() != path.filename()
+            || !HeldFolder(source.parent_path()).mayMove(source.filename()))
+            return error;
+        m_failed.clear();
+        m_rest.push_back({source.lexically_relative(m_copying.within), path.parent_path().lexically_relative(m_fresh)});
+        return {};
+    }
+
+    std::error_code writeMembers(const FileWrapper& folder, const fs::path& path, const fs::path& former,
+        const std::optional<Permissions>& access)
     {
         std::error_code error;
         fs::create_directory(path, error);
@@ -279,26 +279,38 @@ private:
         return error;
     }
 
-    // Gives the new item the permissions of a former one. Some disks have none.
-    void allow(const Access& former, const fs::path& path, bool isFolder) const
+    // Gives the new item the permissions of a former one, if there is any. Some disks have none.
+    void allow(const std::optional<Permissions>& former, const fs::path& path) const
     {
-        const auto usual = accessTo(path, isFolder);
-        if (!usual)
-            return;
-        mode_t mode = former.mode;
-        // Whoever may change the original, or all files of a stick, need not change what this user has elsewhere.
-        if (m_isCopy)
-            mode &= usual->mode | ~S_IRWXO;
-        const bool isForGroup = m_isCopy
-            ? m_isGroupsFolder && usual->group == former.group
-            : usual->group == former.group || ::lchown(path.c_str(), uid_t(-1), former.group) == 0;
-        if (!isForGroup)
-            mode &= usual->mode | ~S_IRWXG;
-        // The original may belong to somebody else, and be closed to this user.
-        if (m_isCopy || former.owner != ::geteuid())
-            mode |= isFolder ? S_IRWXU : S_IRUSR | S_IWUSR;
-        ::chmod(path.c_str(), mode);
+        const Descriptor fresh(::open(path.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+        if (former && m_isCopy)
+            giveToCopy(*former, fresh);
+        else if (former)
+            former->giveToSuccessor(fresh);
+        if (isNew() && m_copying.sharedIn)
+            m_copying.sharedIn->shareItem(fresh);
     }
+
+    void giveToCopy(const Permissions& original, const Descriptor& fresh) const
+    {
+        const auto usual = Permissions::of(fresh);
+        if (!usual || usual->hasList())  // the folder has decided who may use what is created in it
+            return;
+        auto next = original;
+        next.users.clear();
+        next.groups.clear();
+        next.listOfNewItems = usual->listOfNewItems;
+        // Whoever may change the original, or all files of a stick, need not change what this user has elsewhere.
+        next.ofOthers &= usual->ofOthers;
+        const bool isInGroupsFolder = m_copying.sharedIn && (m_copying.sharedIn->ofGroup & Permissions::Write);
+        if (!isInGroupsFolder || usual->group != original.group)
+            next.ofGroup &= usual->ofGroup;
+        // The original may belong to somebody else, and be closed to this user.
+        next.ofOwner |= original.isFolder ? Permissions::All : Permissions::Read | Permissions::Write;
+        next.giveTo(fresh);
+    }
+
+    bool isNew() const { return m_isCopy || m_place.empty(); }
 
     // True if the file is in the folder that is being replaced, and will be deleted with it.
     bool isReplaced(const fs::path& source) const
@@ -310,8 +322,13 @@ private:
 
     const fs::path m_place;
     const bool m_isCopy;
-    bool m_isGroupsFolder = false;
     ItemCopying m_copying;
+    fs::path m_fresh;  // the new package
+    struct Rest {
+        fs::path item;    // in the replaced package
+        fs::path folder;  // in the new one
+    };
+    std::vector<Rest> m_rest;
     fs::path m_failed;
 };
 
@@ -335,7 +352,8 @@ std::error_code FileWrapper::write(const QString& path, QString* failed, const P
     const auto folder = fs::canonical(fs::absolute(path.toStdString(), unknown).parent_path(), unknown);
     Writing writing(place, folder, hasOriginal ? m_permissionsFrom : fs::path(path.toStdString()), isCopy, progress);
     const auto error = replaceFolder(
-        path.toStdString(), [&](const fs::path& fresh) { return writing.write(*this, fresh, former); }, m_mayReplace);
+        path.toStdString(), [&](const fs::path& fresh) { return writing.writePackage(*this, fresh, former); },
+        m_mayReplace, [&](const HeldFolder& old, const HeldFolder& fresh) { writing.moveTheRest(old, fresh); });
     if (failed) {
         // The user does not know the path of a HeldFolder.
         const auto folder = fs::canonical(writing.failed().parent_path(), unknown);

@@ -2,13 +2,15 @@
 
 #include <fcntl.h>
 
+#include <QThreadPool>
 #include <cerrno>
+#include <memory>
 #include <utility>
 
 #include "platform/base/CopyFile.h"
 #include "platform/base/Descriptor.h"
 #include "platform/base/HeldFolder.h"
-#include "platform/model/files/WorkFolder.h"
+#include "platform/base/WorkFolder.h"
 
 namespace fs = std::filesystem;
 
@@ -20,10 +22,17 @@ void flushFolder(const fs::path& folder)
     ::fsync(place.get());
 }
 
+// Deleting an old concert can take a second. The program waits for it before it exits.
+void removeInBackground(WorkFolder work)
+{
+    QThreadPool::globalInstance()->start(
+        [owner = std::make_shared<WorkFolder>(std::move(work))]() mutable { owner.reset(); });
+}
+
 }  // namespace
 
-std::error_code replaceFolder(
-    const fs::path& path, const std::function<std::error_code(const fs::path&)>& write, const MayReplace& mayReplace)
+std::error_code replaceFolder(const fs::path& path, const std::function<std::error_code(const fs::path&)>& write,
+    const MayReplace& mayReplace, const DidReplace& didReplace)
 {
     std::error_code error;
     const auto target = behindLinks(path, error);
@@ -44,9 +53,11 @@ std::error_code replaceFolder(
     if (mayReplace && !mayReplace(target.folder.folder(target.name)))
         return std::make_error_code(std::errc::operation_canceled);
     error = work.putInPlace(target.name, former, mayReplace);
+    if (!error && former.isOpen() && didReplace)
+        didReplace(HeldFolder(work.newPath(target.name)), target.folder.folder(target.name));
     flushFolder(target.folder.path());
     if (!error && former.isOpen())
-        WorkFolder::removeInBackground(std::move(work));  // with the old one in it
+        removeInBackground(std::move(work));  // with the old one in it
     return error;
 }
 

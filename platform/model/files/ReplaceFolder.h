@@ -6,10 +6,7 @@
 #include <functional>
 #include <system_error>
 
-class HeldFolder;
-
-// Receives the folder that is about to be replaced, which is not open if there is none.
-using MayReplace = std::function<bool(const HeldFolder& former)>;
+#include "platform/base/WorkFolder.h"
 
 // Calls `write` with a temporary path beside `path`, flushes to disk what it has created there, and moves that to
 // `path`. A symbolic link at `path` is followed as by behindLinks(), not replaced. Extended attributes are kept,
@@ -18,8 +15,12 @@ using MayReplace = std::function<bool(const HeldFolder& former)>;
 // If something else is at `path` by then than before, that stays, and the error is std::errc::operation_canceled. With
 // `mayReplace` the caller decides about that: it is asked last, and once more when the former folder is where nobody
 // else can exchange it.
+//
+// `didReplace` can move something out of the former folder before that is deleted.
+using DidReplace = std::function<void(const HeldFolder& former, const HeldFolder& fresh)>;
 [[nodiscard]] std::error_code replaceFolder(const std::filesystem::path& path,
-    const std::function<std::error_code(const std::filesystem::path&)>& write, const MayReplace& mayReplace = {});
+    const std::function<std::error_code(const std::filesystem::path&)>& write, const MayReplace& mayReplace = {},
+    const DidReplace& didReplace = {});
 
 // Cleans up after programs of this user that were killed while replacing something in `folder`: removes leftovers, and
 // restores originals that had been moved away. replaceFolder() calls this first.

@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <grp.h>
 #include <gtest/gtest.h>
 #include <linux/filter.h>
@@ -13,6 +14,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cstddef>
+#include <map>
 #include <memory>
 #include <optional>
 #include <random>
@@ -21,7 +23,12 @@
 #include <thread>
 #include <vector>
 
+#include "platform/base/CopyFile.h"
+#include "platform/base/Descriptor.h"
+#include "platform/base/Permissions.h"
+#include "platform/base/ReadFile.h"
 #include "platform/base/ReplaceFile.h"
+#include "platform/base/WorkFolder.h"
 #include "platform/model/files/FileWrapper.h"
 #include "platform/testing/TemporaryFolder.h"
 
@@ -281,7 +288,7 @@ TEST_P(ExchangedMeanwhile, theFolderWithTheNameOfASavesOwnStays)
     fs::path work;
     EXPECT_FALSE(save([&] {
         for (const auto& item : fs::directory_iterator(folder.path()))
-            if (item.path().filename().native().starts_with(".corvina-saving-"))
+            if (item.path().filename().native().starts_with(WorkFolder::prefix()))
                 work = item.path();
         fs::rename(work, folder.path() / "away");
         fs::rename(folder.path() / "Private", work);
@@ -594,16 +601,25 @@ TEST_P(KilledSave, leavesTheOldOrTheNewPackageWhole)
 TEST(Packages, whatAKilledSaveTookAwayComesBack)
 {
     const TemporaryFolder folder;
-    folder.write(".corvina-saving-abc/old/Live.concert/file", "old");
-    folder.write(".corvina-saving-abc/new/Live.concert/file", "new");
+    folder.write(WorkFolder::prefix() + "abc/old/Live.concert/file", "old");
+    folder.write(WorkFolder::prefix() + "abc/new/Live.concert/file", "new");
     EXPECT_EQ(readPackage(folder.path() / "Live.concert")->member("file")->contents(), "old");
     EXPECT_EQ(numMembers(folder.path()), 1);
+}
+
+// It may have the same users, and not see the locks of others in a network folder.
+TEST(Packages, theFolderOfASaveOnAnotherComputerStays)
+{
+    const TemporaryFolder folder;
+    const auto written = folder.write(".corvina-saving-1-abc/new/Live.concert/file", "half");
+    ASSERT_FALSE(numberedPackage(1).write(QString::fromStdString(folder.path() / "Live.concert")));
+    EXPECT_TRUE(fs::exists(written));
 }
 
 TEST(Packages, aStrangersFolderIsNotTakenForOneOfAKilledSave)
 {
     const TemporaryFolder folder;
-    const auto strange = folder.write(".corvina-saving-x/old/run me", "?");
+    const auto strange = folder.write(WorkFolder::prefix() + "x/old/run me", "?");
     ASSERT_FALSE(numberedPackage(1).write(QString::fromStdString(folder.path() / "Live.concert")));
     EXPECT_TRUE(fs::exists(strange));
     EXPECT_EQ(numMembers(folder.path()), 2);
@@ -613,7 +629,7 @@ TEST(Packages, aStrangersFolderIsNotTakenForOneOfAKilledSave)
 TEST(Packages, aRenamedFolderIsNotTakenForOneOfAKilledSave)
 {
     const TemporaryFolder folder;
-    const auto letter = folder.write(".corvina-saving-x/letter.txt", "dear");
+    const auto letter = folder.write(WorkFolder::prefix() + "x/letter.txt", "dear");
     ASSERT_FALSE(numberedPackage(1).write(QString::fromStdString(folder.path() / "Live.concert")));
     EXPECT_EQ(numMembers(folder.path()), 2);
     EXPECT_TRUE(fs::exists(letter));
@@ -624,7 +640,7 @@ TEST(Packages, savingMovesNothingFromOutsideTheirFolder)
 {
     const TemporaryFolder folder;
     const auto diary = folder.write("Documents/diary.txt", "secret");
-    const auto strange = folder.path() / "Songs/.corvina-saving-Ab3dEf";
+    const auto strange = folder.path() / "Songs" / (WorkFolder::prefix() + "Ab3dEf");
     const auto save = [&] {
         return numberedPackage(1).write(QString::fromStdString(folder.path() / "Songs/Songs.concert"));
     };
@@ -688,6 +704,14 @@ struct Band : testing::Test {
         });
     }
 
+    static void giveList(const fs::path& item, const std::map<uid_t, uint8_t>& users)
+    {
+        auto permissions = Permissions::of(item);
+        ASSERT_TRUE(permissions);
+        permissions->users = users;
+        ASSERT_TRUE(permissions->giveTo(Descriptor(::open(item.c_str(), O_RDONLY))));
+    }
+
     const TemporaryFolder folder;
     const fs::path shared = folder.path() / "Band", tour = shared / "Tour.concert";
 };
@@ -736,6 +760,90 @@ TEST_F(Band, leavesAFolderOfAMateBehindOnlyOnce)
     EXPECT_EQ(numMembers(shared), 2);
 }
 
+// With the permissions that a new file usually gets, and however the folder is shared.
+TEST_F(Band, savesWhatAnyOfThemHasPutIntoTheirFolder)
+{
+    constexpr gid_t users = 100;
+    const auto save = [&](int number, const fs::path& original) {
+        umask(022);
+        auto package = numberedPackage(number);
+        package.copyPermissionsOf(original);
+        return !package.write(QString::fromStdString(tour));
+    };
+    const auto own = folder.path() / "Own.concert";
+    ASSERT_FALSE(numberedPackage(1).write(QString::fromStdString(own)));
+    enum Sharing { Group, NewItemsForGroup, All, List };
+    for (const auto sharing : {Group, NewItemsForGroup, All, List}) {
+        removeItem(tour);
+        ::chown(shared.c_str(), 0, sharing == All || sharing == List ? 0 : band);
+        const mode_t mode = sharing == All ? 0777 : sharing == List ? 0755 : sharing == Group ? 0775 : 02775;
+        ::chmod(shared.c_str(), mode);
+        if (sharing == List)
+            giveList(shared, {{ann, 7}, {ben, 7}});
+        EXPECT_TRUE(isDoneAs(
+            ann, [&] { return save(1, own); }, users))
+            << sharing;
+        EXPECT_TRUE(isDoneAs(
+            ben, [&] { return save(2, tour); }, users))
+            << sharing;
+        EXPECT_TRUE(isDoneAs(
+            ann, [&] { return save(3, tour); }, users))
+            << sharing;
+        EXPECT_EQ(numMembers(shared), 1) << "nothing is left over";
+    }
+}
+
+// Ben gets in by a list only. With one, the mode shows the group more than it may do.
+TEST_F(Band, keepsOutWhomItHasNotLetIn)
+{
+    constexpr uid_t carl = 1003;
+    ASSERT_TRUE(savesAs(ann, tour, 1));
+    const auto file = shared / "set.txt";
+    ASSERT_TRUE(isDoneAs(ann, [&] { return !replaceFile(file, "1"); }));
+    for (const auto& item : {tour, tour / "folder", tour / "folder/0", tour / "folder/1", file}) {
+        ::chmod(item.c_str(), fs::is_directory(item) ? 0700 : 0600);
+        giveList(item, {{ben, fs::is_directory(item) ? 7 : 6}});
+    }
+    const auto canUse = [&](uid_t user) {
+        return isDoneAs(user, [&] {
+            return ::access((tour / "folder/0").c_str(), R_OK) == 0 && ::access((tour / "folder").c_str(), W_OK) == 0
+                && ::access(file.c_str(), R_OK | W_OK) == 0;
+        });
+    };
+    for (const uid_t user : {ann, ben, ann, ben}) {
+        ASSERT_TRUE(savesAs(user, tour, 2, {tour / "folder/1"}));
+        ASSERT_TRUE(isDoneAs(user, [&] { return !replaceFile(file, "2"); }));
+        EXPECT_TRUE(canUse(ann)) << user;
+        EXPECT_TRUE(canUse(ben)) << user;
+        EXPECT_FALSE(canUse(carl)) << user;
+    }
+}
+
+TEST_F(Band, keepsWhatAMateHasClosed)
+{
+    ASSERT_TRUE(savesAs(ben, tour, 1));
+    const auto closes = [&](const fs::path& item, mode_t mode) {
+        return isDoneAs(ben, [&] { return ::chmod(item.c_str(), mode) == 0; });
+    };
+    ASSERT_TRUE(isDoneAs(ben, [&] {
+        fs::create_directory(tour / "Notes");
+        std::ofstream(tour / "Notes/mine.txt") << "secret";
+        std::ofstream(tour / "mine.txt") << "secret";
+        return true;
+    }));
+    ASSERT_TRUE(closes(tour / "Notes/mine.txt", 0600) && closes(tour / "mine.txt", 0600));
+    for (int number = 2; number <= 4; ++number) {
+        ASSERT_TRUE(savesAs(number % 2 ? ben : ann, tour, number, {tour / "Notes", tour / "mine.txt"})) << number;
+        EXPECT_TRUE(isDoneAs(ben, [&] { return readFile(tour / "Notes/mine.txt") && readFile(tour / "mine.txt"); }));
+        EXPECT_EQ(numMembers(shared), 1);
+    }
+    // Nobody else can move such a folder.
+    ASSERT_TRUE(closes(tour / "Notes", 0700));
+    EXPECT_FALSE(savesAs(ann, tour, 5, {tour / "Notes", tour / "mine.txt"}));
+    EXPECT_TRUE(fs::exists(tour / "Notes/mine.txt") && fs::exists(tour / "mine.txt"));
+    EXPECT_EQ(readPackage(tour)->member("folder")->member("0")->contents().trimmed(), "4");
+}
+
 TEST_F(Band, savesElsewhereWithoutWhatAMateHasClosed)
 {
     ASSERT_TRUE(savesAs(ben, tour, 1));
@@ -746,8 +854,6 @@ TEST_F(Band, savesElsewhereWithoutWhatAMateHasClosed)
         return ::chmod((tour / "Notes/mine.txt").c_str(), 0600) == 0
             && ::chmod((tour / "Notes/private").c_str(), 0700) == 0;
     }));
-    EXPECT_FALSE(savesAs(ann, tour, 2, {tour / "Notes"})) << "it would be lost";
-    EXPECT_TRUE(fs::exists(tour / "Notes/mine.txt"));
     const auto copy = shared / "Copy.concert";
     ASSERT_TRUE(isDoneAs(ann, [&] {
         auto package = numberedPackage(2);

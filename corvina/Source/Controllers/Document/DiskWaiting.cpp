@@ -4,7 +4,7 @@
 #include <QFileInfo>
 #include <filesystem>
 
-#include "platform/model/files/WorkFolder.h"
+#include "platform/base/WorkFolder.h"
 #include "platform/ui/Alert.h"
 
 namespace fs = std::filesystem;

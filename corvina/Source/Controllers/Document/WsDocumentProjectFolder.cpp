@@ -165,7 +165,8 @@ bool WsDocument::consolidateProjectWithOVTModeHalvernModeDrumwellModeDeleteUnuse
     for (const auto& standard : standardFolders())
         consolidation.keptFolders.push_back(standard.toStdString());
     const auto save = [&] {
-        const bool isNewFolder = !wasProject && QDir().mkdir(folder);
+        const fs::path place = folder.toStdString();
+        const bool isNewFolder = !wasProject && HeldFolder(place.parent_path()).make(place.filename());
         setProject(true);
         if (saveToURLForSaveOperation(path, wasProject ? SaveOperation::Save : SaveOperation::SaveAs, error))
             return true;

@@ -6,6 +6,7 @@
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Models/WsPreferences.h"
+#include "platform/base/HeldFolder.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/files/DiskWork.h"
 #include "platform/ui/Alert.h"
@@ -159,7 +160,7 @@ std::optional<QString> WsSaveAsOptionsController::folderFor(const QString& path)
             return std::nullopt;
     }
     const bool isNew = !QFileInfo::exists(folder);
-    if (!QDir().mkpath(folder)) {
+    if (isNew && !HeldFolder(here.toStdString()).make(chosen.completeBaseName().toStdString())) {
         Alert(Alert::Critical, tr("The folder \"%1\" could not be made.").arg(QFileInfo(folder).fileName())).runModal();
         return std::nullopt;
     }

@@ -1,25 +1,34 @@
-#include "platform/model/files/WorkFolder.h"
+#include "platform/base/WorkFolder.h"
 
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <QThreadPool>
 #include <algorithm>
+#include <array>
 #include <cerrno>
+#include <climits>
 #include <cstdio>
-#include <memory>
 #include <string>
 #include <utility>
+#include <vector>
+
+#include "platform/base/ReadFile.h"
 
 namespace fs = std::filesystem;
 
-namespace {
-
-constexpr const char* workPrefix = ".corvina-saving-";
-
-}  // namespace
+const std::string& WorkFolder::prefix()
+{
+    static const std::string prefix = [] {
+        const auto id = readFile("/etc/machine-id").value_or(std::vector<uint8_t>());
+        std::array<char, HOST_NAME_MAX + 1> name {};
+        ::gethostname(name.data(), name.size() - 1);
+        const auto hash = std::hash<std::string>()(std::string(id.begin(), id.end()) + name.data());
+        return ".corvina-saving-" + std::to_string(uint32_t(hash)) + '-';
+    }();
+    return prefix;
+}
 
 // The folder contains the new items in "new". If the disk cannot exchange two items atomically, the old ones are
 // temporarily in "old". The folder is locked while the program that created it is running.
@@ -27,7 +36,7 @@ WorkFolder::WorkFolder(const fs::path& parent)
 {
     recover(parent);
     m_parent = HeldFolder(parent);
-    auto name = (m_parent.path() / workPrefix).string() + "XXXXXX";
+    auto name = (m_parent.path() / prefix()).string() + "XXXXXX";
     if (!m_parent.isOpen() || !mkdtemp(name.data()) || !open(fs::path(name).filename()))
         return;
     if (m_folder.make("new") && m_folder.make("old") && openInside())
@@ -56,16 +65,11 @@ void WorkFolder::clear() const
     m_parent.removeEmpty(m_name);
 }
 
-void WorkFolder::removeInBackground(WorkFolder work)
-{
-    QThreadPool::globalInstance()->start([owner = std::make_shared<WorkFolder>(std::move(work))]() mutable { owner.reset(); });
-}
-
 void WorkFolder::recover(const fs::path& parent)
 {
     std::error_code error;
     for (const auto& name : HeldFolder(parent).members(error)) {
-        if (!name.native().starts_with(workPrefix))
+        if (!name.native().starts_with(prefix()))
             continue;
         WorkFolder left;
         left.m_parent = HeldFolder(parent);

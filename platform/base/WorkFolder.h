@@ -9,10 +9,14 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
+#include <string>
 #include <system_error>
 
 #include "platform/base/HeldFolder.h"
-#include "platform/model/files/ReplaceFolder.h"
+
+// Receives the folder that is about to be replaced, which is not open if there is none.
+using MayReplace = std::function<bool(const HeldFolder& former)>;
 
 class WorkFolder {
 public:
@@ -34,11 +38,10 @@ public:
     // the place, or if `mayReplace` returns false, that is put back, and the error is std::errc::operation_canceled.
     [[nodiscard]] std::error_code putInPlace(
         const std::filesystem::path& name, const Descriptor& former, const MayReplace& mayReplace) const;
-    // Does the work of the destructor on another thread, as deleting an old concert can take a second. The program
-    // waits for it before it exits.
-    static void removeInBackground(WorkFolder work);
-
     static void recover(const std::filesystem::path& parent);
+    // How the names of these folders begin on this computer. Others can have the same users, and a network folder need
+    // not tell them of its locks.
+    static const std::string& prefix();
 
 private:
     WorkFolder() = default;

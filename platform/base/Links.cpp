@@ -1,0 +1,200 @@
+#include "platform/base/Links.h"
+
+#include <fcntl.h>
+#include <linux/magic.h>
+#include <sys/stat.h>
+#include <sys/vfs.h>
+
+#include <algorithm>
+#include <climits>
+#include <cstdlib>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "platform/base/OpenFile.h"
+#include "platform/base/Permissions.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr int asItem = O_PATH | O_NOFOLLOW | O_CLOEXEC;
+
+std::error_code errorOf(std::errc error) { return std::make_error_code(error); }
+
+// ---- Users ----
+
+// The owner that the disk shows for what this user creates in the folder; -1 if he cannot create anything there.
+uid_t ownerOfNewItems(const fs::path& folder)
+{
+    auto name = (folder / ".corvina-owner-XXXXXX").string();
+    const Descriptor file(::mkostemp(name.data(), O_CLOEXEC));
+    if (!file.isOpen())
+        return uid_t(-1);
+    ::unlink(name.c_str());
+    // Asks the open file: somebody else may already have put another one in its place.
+    struct stat made {};
+    return ::fstat(file.get(), &made) == 0 ? made.st_uid : uid_t(-1);
+}
+
+// Whether the owner is neither this user nor the administrator.
+bool isStranger(uid_t owner, const fs::path& folder)
+{
+    constexpr uid_t administrator = 0;
+    constexpr uid_t unknown = 65534;  // as the system shows the administrator in containers and some network folders
+    return owner != administrator && owner != unknown && !isOfThisUser(owner, folder);
+}
+
+// Whether that user gets through all folders above the item. `path` has no links.
+bool isReachedBy(uid_t user, const fs::path& path)
+{
+    for (auto above = path; above.has_relative_path();) {
+        above = above.parent_path();
+        const auto folder = Permissions::of(above);
+        if (!folder || !folder->allow(user, Permissions::Reach))
+            return false;
+    }
+    return path.is_absolute();
+}
+
+// ---- The rule ----
+
+bool couldReplaceItemsIn(uid_t user, const Permissions& folder)
+{
+    return folder.owner == user
+        || (folder.allow(user, Permissions::Write | Permissions::Reach) && !(folder.special & S_ISVTX));
+}
+
+bool couldUse(uid_t user, const LinkedItem& found, LinkUse use)
+{
+    const auto& used = use == LinkUse::Replace ? found.folder : found.item;
+    const auto permissions = Permissions::of(used);
+    std::error_code gone;
+    return permissions && isReachedBy(user, fs::canonical(pathOf(used), gone))
+        && (use == LinkUse::Read ? permissions->allow(user, Permissions::Read)
+                                 : couldReplaceItemsIn(user, *permissions));
+}
+
+// ---- Links ----
+
+struct Link {
+    fs::path target;
+    uid_t owner = 0;
+    bool isOfSystem = false;  // in /proc, where the target is no real path
+};
+
+// Nullopt if the item is no link.
+std::optional<Link> linkIn(const Descriptor& link)
+{
+    struct stat item {};
+    struct statfs disk {};
+    char text[PATH_MAX];
+    const auto length = link.isOpen() ? ::readlinkat(link.get(), "", text, sizeof(text)) : -1;
+    if (length <= 0 || ::fstat(link.get(), &item) != 0 || ::fstatfs(link.get(), &disk) != 0)
+        return std::nullopt;
+    return Link {std::string(text, size_t(length)), item.st_uid, disk.f_type == PROC_SUPER_MAGIC};
+}
+
+// Whether the link only gives another name to an item beside it, which its owner could rename, too.
+bool isOtherName(const Link& link, const Descriptor& folder)
+{
+    struct stat status {};
+    return !link.target.has_parent_path() && link.target != ".." && ::fstat(folder.get(), &status) == 0
+        && !(status.st_mode & S_ISVTX);
+}
+
+// Goes from folder to folder, as the system would not say whose links it has followed. `strangers` gets their owners.
+LinkedItem follow(const fs::path& path, std::vector<uid_t>& strangers)
+{
+    constexpr int mostLinks = 40;
+    std::vector<fs::path> way;  // its next part is the last one
+    const auto go = [&](const fs::path& further) {
+        const std::vector<fs::path> parts(further.begin(), further.end());
+        way.insert(way.end(), parts.rbegin(), parts.rend());
+    };
+    go(path);
+    const auto start = [](const char* folder) {
+        LinkedItem top {Descriptor(::open(folder, asItem)), ".", Descriptor(::open(folder, asItem)), {}};
+        top.error = top.item.isOpen() ? std::error_code() : lastError();
+        return top;
+    };
+    auto found = start(".");
+    const auto fail = [&](std::error_code error) {
+        found.folder.close();
+        found.item.close();
+        found.error = error;
+        return std::move(found);
+    };
+    for (int links = 0; !way.empty();) {
+        const auto name = way.back();
+        way.pop_back();
+        if (name.empty() || name == ".")
+            continue;
+        if (name.is_absolute()) {
+            found = start("/");
+            continue;
+        }
+        if (!found.item.isOpen())
+            return fail(found.error);
+        Descriptor next(::openat(found.item.get(), name.c_str(), asItem | O_DIRECTORY));  // mounts it if necessary
+        if (!next.isOpen())
+            next = Descriptor(::openat(found.item.get(), name.c_str(), asItem));
+        const auto error = next.isOpen() ? std::error_code() : lastError();
+        const auto link = linkIn(next);
+        if (link && ++links > mostLinks)
+            return fail(errorOf(std::errc::too_many_symbolic_link_levels));
+        if (link && !link->isOfSystem) {
+            if (!isOtherName(*link, found.item) && isStranger(link->owner, pathOf(found.item)))
+                strangers.push_back(link->owner);
+            go(link->target);
+            continue;
+        }
+        if (link)
+            next = Descriptor(::openat(found.item.get(), name.c_str(), O_PATH | O_CLOEXEC));
+        found = {std::move(found.item), name, std::move(next), error};
+    }
+    return found;
+}
+
+bool isAllowed(const LinkedItem& found, const std::vector<uid_t>& strangers, LinkUse use)
+{
+    return std::ranges::all_of(strangers, [&](uid_t stranger) { return couldUse(stranger, found, use); });
+}
+
+}  // namespace
+
+LinkedItem followLinks(const fs::path& path, LinkUse use)
+{
+    std::vector<uid_t> strangers;
+    auto found = follow(path, strangers);
+    if (isAllowed(found, strangers, use))
+        return found;
+    return {Descriptor(-1), {}, Descriptor(-1), errorOf(std::errc::operation_not_permitted)};
+}
+
+std::optional<fs::path> realPathToRead(const fs::path& path)
+{
+    const auto found = followLinks(path, LinkUse::Read);
+    std::error_code gone;
+    auto place = found.item.isOpen() ? fs::canonical(pathOf(found.item), gone) : fs::path();
+    return place.empty() ? std::nullopt : std::optional(std::move(place));
+}
+
+bool mayCopyLink(const Descriptor& item, const fs::path& folder)
+{
+    const auto link = linkIn(item);
+    const bool leadsOut =
+        link && (link->target.is_absolute() || std::ranges::find(link->target, "..") != link->target.end());
+    if (!leadsOut || !isStranger(link->owner, folder))
+        return true;
+    std::vector<uid_t> strangers {link->owner};
+    const auto found = follow(folder / link->target, strangers);
+    const auto target = Permissions::of(found.item);
+    return isAllowed(found, strangers, target && target->isFolder ? LinkUse::Fill : LinkUse::Replace);
+}
+
+bool isOfThisUser(uid_t owner, const fs::path& folder)
+{
+    return owner == ::geteuid() || owner == ownerOfNewItems(folder);
+}

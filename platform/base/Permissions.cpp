@@ -1,0 +1,225 @@
+#include "platform/base/Permissions.h"
+
+#include <fcntl.h>
+#include <grp.h>
+#include <linux/posix_acl.h>
+#include <linux/posix_acl_xattr.h>
+#include <pwd.h>
+#include <sys/stat.h>
+#include <sys/xattr.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <string>
+
+#include "platform/base/Descriptor.h"
+#include "platform/base/OpenFile.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr const char* accessList = "system.posix_acl_access";
+constexpr const char* listForNewItems = "system.posix_acl_default";
+
+using Entry = posix_acl_xattr_entry;
+
+std::vector<uint8_t> attribute(const fs::path& item, const char* name)
+{
+    constexpr size_t usual = 256, largest = 1 << 16;
+    std::vector<uint8_t> value(usual);
+    auto size = ::getxattr(item.c_str(), name, value.data(), value.size());
+    if (size < 0 && errno == ERANGE) {
+        value.resize(largest);
+        size = ::getxattr(item.c_str(), name, value.data(), value.size());
+    }
+    value.resize(size_t(std::max<ssize_t>(size, 0)));
+    return value;
+}
+
+std::vector<Entry> entriesOf(const fs::path& item)
+{
+    const auto value = attribute(item, accessList);
+    constexpr size_t header = sizeof(posix_acl_xattr_header);
+    std::vector<Entry> entries(value.size() < header ? 0 : (value.size() - header) / sizeof(Entry));
+    if (!entries.empty())
+        std::memcpy(entries.data(), value.data() + header, entries.size() * sizeof(Entry));
+    return entries;
+}
+
+bool isMember(uid_t user, gid_t group)
+{
+    constexpr int mostGroups = 1000;
+    constexpr size_t longestEntry = 1 << 14;  // all texts of a user's entry
+    passwd entry {};
+    passwd* found = nullptr;
+    std::string text(longestEntry, 0);
+    std::vector<gid_t> groups(mostGroups);
+    int count = mostGroups;
+    return ::getpwuid_r(user, &entry, text.data(), text.size(), &found) == 0 && found
+        && ::getgrouplist(found->pw_name, found->pw_gid, groups.data(), &count) >= 0
+        && std::ranges::find(groups.begin(), groups.begin() + count, group) != groups.begin() + count;
+}
+
+// Whether a call that sets permissions has succeeded, or failed only because the disk doesn't store them.
+bool isSetIfPossible(int result) { return result == 0 || errno == EPERM || errno == ENOTSUP; }
+
+}  // namespace
+
+std::optional<Permissions> Permissions::of(const Descriptor& item)
+{
+    struct stat status {};
+    if (::fstat(item.get(), &status) != 0 || !(S_ISREG(status.st_mode) || S_ISDIR(status.st_mode)))
+        return std::nullopt;
+    const auto bits = [&](int shift) { return uint8_t(status.st_mode >> shift & All); };
+    Permissions found;
+    found.owner = status.st_uid;
+    found.group = status.st_gid;
+    found.isFolder = S_ISDIR(status.st_mode);
+    found.special = found.isFolder ? status.st_mode & (S_ISGID | S_ISVTX) : 0;
+    found.ofOwner = bits(6);
+    found.ofGroup = bits(3);
+    found.ofOthers = bits(0);
+    const auto path = pathOf(item);
+    const uint8_t limit = found.ofGroup;
+    for (const auto& entry : entriesOf(path)) {
+        const auto rights = uint8_t(entry.e_perm & limit);
+        if (entry.e_tag == ACL_GROUP_OBJ)
+            found.ofGroup = rights;
+        else if (entry.e_tag == ACL_USER)
+            found.users[entry.e_id] = rights;
+        else if (entry.e_tag == ACL_GROUP)
+            found.groups[entry.e_id] = rights;
+    }
+    if (found.isFolder)
+        found.listOfNewItems = attribute(path, listForNewItems);
+    return found;
+}
+
+std::optional<Permissions> Permissions::of(const fs::path& item)
+{
+    return of(Descriptor(::open(item.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC)));
+}
+
+bool Permissions::allow(uid_t user, uint8_t rights) const
+{
+    const auto has = [&](uint8_t given) { return (given & rights) == rights; };
+    if (user == owner)
+        return has(ofOwner);
+    if (const auto own = users.find(user); own != users.end())
+        return has(own->second);
+    const bool isInGroup = isMember(user, group);
+    bool isInOne = isInGroup;
+    if (isInGroup && has(ofGroup))
+        return true;
+    for (const auto& [other, given] : groups) {
+        if (!isMember(user, other))
+            continue;
+        if (has(given))
+            return true;
+        isInOne = true;
+    }
+    return !isInOne && has(ofOthers);
+}
+
+Permissions Permissions::ofFileInside() const
+{
+    auto file = *this;
+    file.isFolder = false;
+    file.special = 0;
+    file.listOfNewItems.clear();
+    for (auto* rights : {&file.ofOwner, &file.ofGroup, &file.ofOthers})
+        *rights &= Read | Write;
+    for (auto& [user, rights] : file.users)
+        rights &= Read | Write;
+    for (auto& [group, rights] : file.groups)
+        rights &= Read | Write;
+    return file;
+}
+
+bool Permissions::giveTo(const Descriptor& item) const
+{
+    const auto path = pathOf(item);
+    if (isFolder && listOfNewItems.empty())
+        ::removexattr(path.c_str(), listForNewItems);
+    else if (isFolder)
+        ::setxattr(path.c_str(), listForNewItems, listOfNewItems.data(), listOfNewItems.size(), 0);
+
+    ::removexattr(path.c_str(), accessList);
+    if (!isSetIfPossible(::chmod(path.c_str(), mode())))
+        return false;
+    if (!hasList())
+        return true;
+    constexpr uint32_t none = ACL_UNDEFINED_ID;
+    uint16_t limit = ofGroup;
+    std::vector<Entry> entries {{ACL_USER_OBJ, ofOwner, none}};
+    const auto add = [&](uint16_t kind, uint32_t id, uint8_t rights) {
+        entries.push_back({kind, rights, id});
+        limit |= rights;
+    };
+    for (const auto& [user, rights] : users)
+        add(ACL_USER, user, rights);
+    add(ACL_GROUP_OBJ, none, ofGroup);
+    for (const auto& [other, rights] : groups)
+        add(ACL_GROUP, other, rights);
+    entries.push_back({ACL_MASK, limit, none});
+    entries.push_back({ACL_OTHER, ofOthers, none});
+    constexpr posix_acl_xattr_header header {POSIX_ACL_XATTR_VERSION};
+    std::vector<uint8_t> value(sizeof(header) + entries.size() * sizeof(Entry));
+    std::memcpy(value.data(), &header, sizeof(header));
+    std::memcpy(value.data() + sizeof(header), entries.data(), entries.size() * sizeof(Entry));
+    return isSetIfPossible(::setxattr(path.c_str(), accessList, value.data(), value.size(), 0));
+}
+
+bool Permissions::giveToSuccessor(const Descriptor& fresh) const
+{
+    const auto made = of(fresh);
+    if (!made)
+        return false;
+    const auto path = pathOf(fresh);
+    auto next = *this;
+    // Only the administrator can give items away.
+    if (made->owner != owner && ::chown(path.c_str(), owner, group) == 0)
+        return giveTo(fresh);
+    next.owner = made->owner;
+    if (made->group != group && ::chown(path.c_str(), uid_t(-1), group) != 0) {
+        next.group = made->group;
+        next.ofGroup = ofOthers;  // as its members had
+        if (ofGroup != ofOthers)
+            next.groups.try_emplace(group, ofGroup);
+    }
+    if (next.owner != owner) {
+        next.ofOwner |= isFolder ? All : Read | Write;
+        if (!next.allow(owner, isFolder ? ofOwner : ofOwner & Read))
+            next.users[owner] = ofOwner;
+    }
+    return next.giveTo(fresh);
+}
+
+void Permissions::shareItem(const Descriptor& fresh) const
+{
+    const auto now = of(fresh);
+    if (!now || !(now->ofOwner & Write) || (special & S_ISVTX))  // there, everybody can only replace his own items
+        return;
+    auto next = *now;
+    const auto open = [](uint8_t ofFolder, uint8_t& rights) {
+        if ((ofFolder & Write) && (rights & Read))
+            rights |= Write;
+    };
+    const bool isForGroup = now->group == group
+        || (now->group == ::getegid() && (ofGroup & Write) && ::chown(pathOf(fresh).c_str(), uid_t(-1), group) == 0);
+    open(isForGroup ? ofGroup : ofOthers, next.ofGroup);
+    open(ofOthers, next.ofOthers);
+    for (const auto& [user, rights] : users) {
+        if ((rights & Write) && user != now->owner && now->allow(user, Read))
+            open(rights, next.users.try_emplace(user, now->ofOthers | Read).first->second);
+    }
+    for (const auto& [other, rights] : groups) {
+        if ((rights & Write) && ((now->ofOthers & Read) || now->groups.contains(other)))
+            open(rights, next.groups.try_emplace(other, now->ofOthers).first->second);
+    }
+    if (next.mode() != now->mode() || next.users != now->users || next.groups != now->groups)
+        next.giveTo(fresh);
+}

@@ -1,0 +1,53 @@
+// Who may do what with a file or folder: its mode, and the access control list that it may have. Not real-time safe.
+//
+// With such a list, the group's bits in the mode are only a limit for all users and groups in it. So code that
+// compares, copies or narrows permissions uses this class, and not the mode.
+#pragma once
+
+#include <sys/types.h>
+
+#include <cstdint>
+#include <filesystem>
+#include <map>
+#include <optional>
+#include <vector>
+
+class Descriptor;
+
+struct Permissions {
+    // Nullopt if the item is neither a file nor a folder.
+    static std::optional<Permissions> of(const Descriptor& item);
+    // The same by its path. Follows no link at its end.
+    static std::optional<Permissions> of(const std::filesystem::path& item);
+
+    // Combinations are rights, too. Reach: use what is in a folder, or run a program.
+    enum Right : uint8_t { Reach = 1, Write = 2, Read = 4, All = 7 };
+
+    uid_t owner = 0;
+    gid_t group = 0;
+    bool isFolder = false;
+    mode_t special = 0;  // S_ISGID and S_ISVTX of a folder
+    uint8_t ofOwner = 0, ofGroup = 0, ofOthers = 0;
+    // The list: users and groups with rights of their own.
+    std::map<uid_t, uint8_t> users;
+    std::map<gid_t, uint8_t> groups;
+    std::vector<uint8_t> listOfNewItems;  // which a folder has for what is created in it, as the disk stores it
+
+    bool hasList() const { return !users.empty() || !groups.empty(); }
+    // Whether that user has these rights.
+    bool allow(uid_t user, uint8_t rights) const;
+    // Those of a new file in this folder.
+    Permissions ofFileInside() const;
+
+    // The rights as a mode, without the list.
+    mode_t mode() const { return special | mode_t(ofOwner << 6 | ofGroup << 3 | ofOthers); }
+    // Gives an item these rights. Its owner and group stay. False, with errno set, if that fails, unless the disk does
+    // not store permissions.
+    bool giveTo(const Descriptor& item) const;
+    // For a new item of this user that replaces the one with these permissions: whoever could use that one can use the
+    // new one, and nobody else. This user can always change it.
+    bool giveToSuccessor(const Descriptor& fresh) const;
+    // For a folder in which several people work: lets all who may write into it change a new item in it, too, as far as
+    // they may read that. The members of a band could otherwise not save a concert that one of them has put there.
+    void shareItem(const Descriptor& fresh) const;
+};
