@@ -422,14 +422,31 @@ TEST_F(InheritedSettings, olderArchivesHoldOneMappingAControl)
 // To open a concert with hundreds of thousands would take hours.
 TEST_F(InheritedSettings, moreMappingsThanAnyLayoutHasAreRefused)
 {
-    const auto archiveOf = [](int count) {
-        WsReversingHierarchicalDictionary map;
-        for (int i = 0; i < count; ++i)
-            map.addObjectForKey(std::make_shared<Mapping>("volume"), QString::number(i));
-        return KeyedArchiver::archivedData(variantOf(map.copy()));
+    WsReversingHierarchicalDictionary map;
+    Dictionary strange;
+    for (int i = 0; i <= largest::mappingsInNode; ++i) {
+        const auto mapping = std::make_shared<Mapping>("volume");
+        strange.insert(QString::number(i), variantOf(mapping));
+        if (i < largest::mappingsInNode)
+            map.addObjectForKey(mapping, QString::number(i));
+    }
+    EXPECT_TRUE(KeyedUnarchiver::unarchivedObject(KeyedArchiver::archivedData(variantOf(map.copy()))).isValid());
+    map.addObjectForKey(std::make_shared<Mapping>("volume"), "one more");
+    EXPECT_THROW(KeyedArchiver::archivedData(variantOf(map.copy())), ArchiveError);
+
+    struct StrangeMap : Object {
+        Dictionary mappings;
+        void encodeWithCoder(Coder& coder) const override
+        {
+            coder.encodeObjectForKey(QVariant::fromValue(mappings), "storeDict");
+        }
     };
-    EXPECT_TRUE(KeyedUnarchiver::unarchivedObject(archiveOf(largest::mappingsInNode)).isValid());
-    EXPECT_THROW(KeyedUnarchiver::unarchivedObject(archiveOf(largest::mappingsInNode + 1)), ArchiveError);
+    registerClass<StrangeMap>("StrangeMap");
+    const auto archived = std::make_shared<StrangeMap>();
+    archived->mappings = strange;
+    KeyedUnarchiver archive(KeyedArchiver::archivedData(variantOf(archived)));
+    archive.setClassForClassName(ClassRegistry::infoOf<WsReversingHierarchicalDictionary>(), "StrangeMap");
+    EXPECT_THROW(archive.decodeObjectForKey<WsReversingHierarchicalDictionary>("root"), ArchiveError);
 }
 
 TEST_F(InheritedSettings, externalMappingsKeepTheOverrides)

@@ -140,6 +140,8 @@ void WsChannelList::removeChannelsInOperation(const WsChannels& channels)
 
 void WsChannelList::encodeWithCoder(Coder& coder) const
 {
+    if (m_channels.size() > largest::channelsInNode)  // it could not be read again
+        throw ArchiveError(QStringLiteral("A patch has more than %1 channels.").arg(largest::channelsInNode));
     coder.encodeBoolForKey(m_isExternal, "isExternal");
     if (m_isExternal)
         coder.encodeExternalCollectionForKey(channelValues(), "channels");

@@ -227,6 +227,16 @@ std::shared_ptr<Object> WsReversingHierarchicalDictionary::copyConvertingObjects
     return copy;
 }
 
+void WsReversingHierarchicalDictionary::encodeWithCoder(Coder& coder) const
+{
+    std::shared_lock lock(m_rwlock);
+    const bool isTooLarge = m_reverseMap.size() > largest::mappingsInNode;
+    lock.unlock();
+    if (isTooLarge)  // it could not be read again
+        throw ArchiveError(QStringLiteral("A patch has more than %1 mappings.").arg(largest::mappingsInNode));
+    WsHierarchicalDictionary::encodeWithCoder(coder);
+}
+
 // In older archives, an entry can be a single mapping instead of a list.
 std::shared_ptr<Object> WsReversingHierarchicalDictionary::initWithCoder(Coder& coder)
 {

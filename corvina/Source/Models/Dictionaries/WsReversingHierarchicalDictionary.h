@@ -59,6 +59,7 @@ public:
     std::shared_ptr<WsMaskedDictionary> copy() const override;
     // The copy has the same override flags, because it replaces this dictionary in an archive.
     std::shared_ptr<Object> copyConvertingObjects(const ObjectConversion& convert) const override;
+    void encodeWithCoder(Coder& coder) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
 
 private:
