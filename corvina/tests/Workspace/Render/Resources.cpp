@@ -197,6 +197,30 @@ TEST_F(Resources, equalPicturesAreOneTextureThatLeavesWithItsLastUser)
     EXPECT_EQ(log.take(), "");
 }
 
+// As in a stranger's concert of a few kilobytes.
+TEST_F(Resources, manyLargePicturesShareTheRoomThatThereIsForAll)
+{
+    const auto pictureOf = [&](int number) {
+        QImage image(4096, 4096, QImage::Format_Mono);
+        image.fill(0);
+        image.setPixel(number, 0, 1);
+        QBuffer buffer;
+        image.save(&buffer, "PNG");
+        return WsGLTexture::delayedLoadTextureForDataWithKey(buffer.data(), key);
+    };
+    std::vector<std::shared_ptr<WsGLTexture>> textures;
+    double megabytes = 0;
+    for (int i = 0; i < 30; ++i) {
+        textures.push_back(pictureOf(i));
+        ASSERT_TRUE(textures.back());
+        megabytes += 4 * textures.back()->size().width() * textures.back()->size().height() / (1 << 20);
+    }
+    EXPECT_EQ(textures.front()->size(), QSizeF(4096, 4096));
+    EXPECT_LE(megabytes, 1024);
+    textures.clear();
+    EXPECT_EQ(pictureOf(0)->size(), QSizeF(4096, 4096)) << "there is room again";
+}
+
 TEST_F(Resources, threadsShareAndDropOneTextureAtOnce)
 {
     const auto data = png({4, 4});
