@@ -4,13 +4,12 @@
 #include <cstdint>
 #include <filesystem>
 #include <functional>
-#include <limits>
 #include <optional>
 #include <span>
 #include <system_error>
 #include <vector>
 
-constexpr size_t anySize = std::numeric_limits<size_t>::max();
+#include "platform/base/LargestSizes.h"
 
 // Reads a whole file into the memory that `makeRoom` returns for its size. Refuses what openFile() refuses, and files
 // larger than `mostBytes` (file_too_large), so that untrusted files can be read on the main thread.
@@ -19,4 +18,4 @@ constexpr size_t anySize = std::numeric_limits<size_t>::max();
 
 // Returns the file's contents, or nullopt with the reason in `error`.
 std::optional<std::vector<uint8_t>> readFile(
-    const std::filesystem::path& path, size_t mostBytes = anySize, std::error_code* error = nullptr);
+    const std::filesystem::path& path, size_t mostBytes = largest::setting, std::error_code* error = nullptr);

@@ -5,11 +5,9 @@
 #include <algorithm>
 #include <limits>
 
-#include "frameworks/KxCore/core/Checksum.h"
 #include "kxaudioengine/Engine/PlugIns/PlugInSoundFiles.h"
 #include "kxaudioengine/Sampler/Instrument/CSamplerInst.h"
 #include "kxaudioengine/Sampler/Samples/SampleSearch.h"
-#include "kxfiles/Source/CFileIO.h"
 #include "kxfiles/Source/CFileUtil.h"
 #include "kxfiles/Source/CopyFile.h"
 #include "kxfiles/Source/FileStatus.h"
@@ -18,7 +16,6 @@
 #include "platform/base/HangingDisks.h"
 #include "platform/base/Links.h"
 #include "platform/base/MovedFiles.h"
-#include "platform/base/ReadFile.h"
 
 namespace fs = std::filesystem;
 
@@ -199,9 +196,8 @@ int32_t FileCollector::takeInstrument(const std::string& path)
     }
     const auto former = known == copies.end() ? fs::path() : fs::path(known->second.path);
     const bool keepsName = former.parent_path() == m_folder.instruments();
-    const auto contents = readFile(*source);
     state.path = saveInstrument(instrument, *source, keepsName ? former : *source, status);
-    state.checksum = contents ? checksumOf(*contents) : 0;
+    state.checksum = checksumOfFile(*source);
     if (!state.path.empty())
         copies[path] = state;
     return status;
@@ -366,7 +362,6 @@ fs::path FileCollector::findCopy(
     auto& namesakes = namesakesOf(place, folder, name);
     // With several of the same size, each file is read once for its checksum, in place of once for each other one.
     const bool isPair = std::ranges::count(namesakes, size, &Namesake::size) == 1;
-    const auto sum = [](const fs::path& path) { return CFileIO(reference(path), CFileIO::kReadOnly).CRC(); };
     std::optional<uint32_t> checksum;
     int numCompared = 0;
     for (auto& other : namesakes) {
@@ -374,9 +369,9 @@ fs::path FileCollector::findCopy(
             continue;
         const auto path = place.path() / other.name;
         if (!isPair && !checksum)
-            checksum = sum(file);
+            checksum = checksumOfFile(file);
         if (!isPair && !other.checksum)
-            other.checksum = sum(path);
+            other.checksum = checksumOfFile(path);
         if (other.checksum == checksum && (++numCompared, haveSameContents(file, path)))
             return other.name;
     }

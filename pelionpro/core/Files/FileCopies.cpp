@@ -3,11 +3,10 @@
 #include <algorithm>
 #include <set>
 
-#include "frameworks/KxCore/core/Checksum.h"
+#include "kxfiles/Source/CFileIO.h"
 #include "kxfiles/Source/CFileUtil.h"
 #include "platform/base/HangingDisks.h"
 #include "platform/base/MovedFiles.h"
-#include "platform/base/ReadFile.h"
 
 namespace fs = std::filesystem;
 
@@ -35,8 +34,14 @@ bool hasContentsOf(const fs::path& original, const FileCopy& copy)
 {
     if (copy.checksum == 0)
         return haveSameContents(original, copy.path);
-    const auto contents = readFile(original);
-    return contents && checksumOf(*contents) == copy.checksum;
+    std::error_code error;
+    return fs::file_size(original, error) == copy.size && !error && checksumOfFile(original) == copy.checksum;
+}
+
+uint32_t checksumOfFile(const fs::path& file)
+{
+    CFileIO opened(CFileRef(file.c_str()), CFileIO::kReadOnly);
+    return opened.isOpen() ? opened.CRC() : 0;
 }
 
 void ChangedOriginals::find()

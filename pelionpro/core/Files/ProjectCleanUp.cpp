@@ -12,6 +12,7 @@
 #include "pelionpro/core/Project/PnProject.h"
 #include "platform/base/HangingDisks.h"
 #include "platform/base/HeldFolder.h"
+#include "platform/base/LargestSizes.h"
 #include "platform/base/MovedFiles.h"
 #include "platform/base/ReadFile.h"
 
@@ -50,7 +51,7 @@ public:
         return isRead;
     }
     // Adds what the stored strips and plug-ins in the folder use. Those in patch files are among them. Files that are
-    // damaged are ignored, as nobody can load them.
+    // damaged are ignored, as nobody can load them. False also if there are more than anybody can have.
     bool addSettingsIn(const fs::path& folder)
     {
         bool isKnown = true;
@@ -61,6 +62,9 @@ public:
             const auto data = type == ".cst" || type == ".pst" ? readFile(entry->path()) : std::nullopt;
             if (!data)
                 continue;
+            if (data->size() > m_room)
+                return false;
+            m_room -= data->size();
             UsedFiles files;
             if (auto strip = readStripSetting(*data))
                 files = filesOf({.strips = {std::move(strip->strip)}});
@@ -82,6 +86,7 @@ public:
     }
 
 private:
+    size_t m_room = largest::expanded;  // for settings: their total size
     std::set<fs::path> m_files;
     std::set<std::string> m_instruments;  // instruments whose samples were already added
 };

@@ -2,6 +2,7 @@
 #include <fcntl.h>
 #include <sched.h>
 #include <sys/mount.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -528,6 +529,23 @@ TEST_F(ProjectFolders, tellOfAFileThatIsNotThereOnlyOnce)
         EXPECT_EQ(times(), 0);
     }
     PnApplicationSetAlertHandler(nullptr);
+}
+
+// Such a file takes no room on the disk, and a few bytes in an archive.
+TEST_F(ProjectFolders, areCleanedUpWithoutReadingAHugeFileThatIsNamedLikeASetting)
+{
+    ASSERT_TRUE(save(concert));
+    constexpr int64_t size = int64_t(3) << 30;
+    std::ofstream(show / "Bass.cst") << "x";
+    fs::resize_file(show / "Bass.cst", size);
+    const auto mostMemory = [] {
+        rusage usage {};
+        ::getrusage(RUSAGE_SELF, &usage);
+        return int64_t(usage.ru_maxrss) * 1024;
+    };
+    const auto before = mostMemory();
+    EXPECT_EQ(PnDocumentCleanUpProject(stage.document), 1);
+    EXPECT_LT(mostMemory(), before + size / 4);
 }
 
 // The owner's disk may be closed to the others who play the project.
