@@ -38,12 +38,39 @@ uid_t ownerOfNewItems(const fs::path& folder)
     return ::fstat(file.get(), &made) == 0 ? made.st_uid : uid_t(-1);
 }
 
-// Whether the owner is neither this user nor the administrator.
-bool isStranger(uid_t owner, const fs::path& folder)
+// Whether the disk shows who has created an item. Windows shares show all as items of this user.
+bool showsOwners(const Descriptor& folder)
 {
-    constexpr uid_t administrator = 0;
-    constexpr uid_t unknown = 65534;  // as the system shows the administrator in containers and some network folders
-    return owner != administrator && owner != unknown && !isOfThisUser(owner, folder);
+    constexpr uint32_t cifs = 0xFF534D42, smb2 = 0xFE534D42;  // the type's size depends on the machine
+    struct statfs disk {};
+    return ::fstatfs(folder.get(), &disk) == 0 && uint32_t(disk.f_type) != cifs && uint32_t(disk.f_type) != smb2;
+}
+
+// Somebody else who has made a link.
+struct Stranger {
+    static constexpr uid_t unknown = uid_t(-1);  // not in any group
+
+    uid_t user = unknown;
+    std::optional<dev_t> disk = {};  // of the link, if that does not show who has made it
+};
+
+// Nullopt if it was this user or the administrator.
+std::optional<Stranger> strangerWithLink(uid_t owner, const Descriptor& folder)
+{
+    static const uid_t administrator = [] {
+        struct stat root {};
+        return ::stat("/", &root) == 0 ? root.st_uid : 0;  // containers show him as somebody else
+    }();
+    struct stat status {};
+    if (::fstat(folder.get(), &status) != 0)
+        return Stranger {owner};
+    const bool isKnown = showsOwners(folder);
+    if (isKnown && (owner == ::geteuid() || owner == 0 || owner == administrator))
+        return std::nullopt;
+    // Some servers show all items as those of one user.
+    if (!isKnown || owner == ownerOfNewItems(pathOf(folder)))
+        return Stranger {Stranger::unknown, status.st_dev};
+    return Stranger {owner};
 }
 
 // Whether that user gets through all folders above the item. `path` has no links.
@@ -66,9 +93,13 @@ bool couldReplaceItemsIn(uid_t user, const Permissions& folder)
         || (folder.allow(user, Permissions::Write | Permissions::Reach) && !(folder.special & S_ISVTX));
 }
 
-bool couldUse(uid_t user, const LinkedItem& found, LinkUse use)
+bool couldUse(const Stranger& stranger, const LinkedItem& found, LinkUse use)
 {
     const auto& used = use == LinkUse::Replace ? found.folder : found.item;
+    struct stat status {};
+    if (stranger.disk && ::fstat(used.get(), &status) == 0 && status.st_dev == *stranger.disk)
+        return true;  // on such a disk, nobody can tell
+    const auto user = stranger.user;
     const auto permissions = Permissions::of(used);
     std::error_code gone;
     return permissions && isReachedBy(user, fs::canonical(pathOf(used), gone))
@@ -105,7 +136,7 @@ bool isOtherName(const Link& link, const Descriptor& folder)
 }
 
 // Goes from folder to folder, as the system would not say whose links it has followed. `strangers` gets their owners.
-LinkedItem follow(const fs::path& path, std::vector<uid_t>& strangers)
+LinkedItem follow(const fs::path& path, std::vector<Stranger>& strangers)
 {
     constexpr int mostLinks = 40;
     std::vector<fs::path> way;  // its next part is the last one
@@ -145,8 +176,10 @@ LinkedItem follow(const fs::path& path, std::vector<uid_t>& strangers)
         if (link && ++links > mostLinks)
             return fail(errorOf(std::errc::too_many_symbolic_link_levels));
         if (link && !link->isOfSystem) {
-            if (!isOtherName(*link, found.item) && isStranger(link->owner, pathOf(found.item)))
-                strangers.push_back(link->owner);
+            const auto stranger =
+                isOtherName(*link, found.item) ? std::nullopt : strangerWithLink(link->owner, found.item);
+            if (stranger)
+                strangers.push_back(*stranger);
             go(link->target);
             continue;
         }
@@ -157,16 +190,16 @@ LinkedItem follow(const fs::path& path, std::vector<uid_t>& strangers)
     return found;
 }
 
-bool isAllowed(const LinkedItem& found, const std::vector<uid_t>& strangers, LinkUse use)
+bool isAllowed(const LinkedItem& found, const std::vector<Stranger>& strangers, LinkUse use)
 {
-    return std::ranges::all_of(strangers, [&](uid_t stranger) { return couldUse(stranger, found, use); });
+    return std::ranges::all_of(strangers, [&](const Stranger& stranger) { return couldUse(stranger, found, use); });
 }
 
 }  // namespace
 
 LinkedItem followLinks(const fs::path& path, LinkUse use)
 {
-    std::vector<uid_t> strangers;
+    std::vector<Stranger> strangers;
     auto found = follow(path, strangers);
     if (isAllowed(found, strangers, use))
         return found;
@@ -186,9 +219,12 @@ bool mayCopyLink(const Descriptor& item, const fs::path& folder)
     const auto link = linkIn(item);
     const bool leadsOut =
         link && (link->target.is_absolute() || std::ranges::find(link->target, "..") != link->target.end());
-    if (!leadsOut || !isStranger(link->owner, folder))
+    const auto stranger = leadsOut
+        ? strangerWithLink(link->owner, Descriptor(::open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)))
+        : std::nullopt;
+    if (!stranger)
         return true;
-    std::vector<uid_t> strangers {link->owner};
+    std::vector<Stranger> strangers {*stranger};
     const auto found = follow(folder / link->target, strangers);
     const auto target = Permissions::of(found.item);
     return isAllowed(found, strangers, target && target->isFolder ? LinkUse::Fill : LinkUse::Replace);

@@ -1,6 +1,7 @@
 #include "platform/base/WorkFolder.h"
 
 #include <fcntl.h>
+#include <signal.h>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -9,25 +10,51 @@
 #include <array>
 #include <cerrno>
 #include <climits>
-#include <cstdio>
+#include <cstdlib>
 #include <string>
 #include <utility>
-#include <vector>
 
-#include "platform/base/ReadFile.h"
+#include "platform/base/Log.h"
+#include "platform/base/Permissions.h"
 
 namespace fs = std::filesystem;
 
+namespace {
+
+std::string numberOf(const std::string& text) { return std::to_string(uint32_t(std::hash<std::string>()(text))); }
+
+std::string contentsOf(const char* file)
+{
+    const Descriptor opened(::open(file, O_RDONLY | O_CLOEXEC));  // those of the system say that they are empty
+    std::array<char, 64> text {};
+    return {text.data(), size_t(std::max<ssize_t>(0, ::read(opened.get(), text.data(), text.size())))};
+}
+
+// Whether the program that has created the folder is still running on this computer.
+bool isInUse(const std::string& name)
+{
+    const auto processAt = name.find('-', WorkFolder::prefix().size()) + 1;
+    const auto process = pid_t(std::atoi(name.c_str() + processAt));
+    return process > 0 && name.starts_with(WorkFolder::prefix(process)) && (::kill(process, 0) == 0 || errno == EPERM);
+}
+
+}  // namespace
+
+// Other computers can have the same users, and the locks of folders are not seen through a network.
 const std::string& WorkFolder::prefix()
 {
     static const std::string prefix = [] {
-        const auto id = readFile("/etc/machine-id").value_or(std::vector<uint8_t>());
-        std::array<char, HOST_NAME_MAX + 1> name {};
-        ::gethostname(name.data(), name.size() - 1);
-        const auto hash = std::hash<std::string>()(std::string(id.begin(), id.end()) + name.data());
-        return ".corvina-saving-" + std::to_string(uint32_t(hash)) + '-';
+        std::array<char, HOST_NAME_MAX + 1> computer {};
+        ::gethostname(computer.data(), computer.size() - 1);
+        return ".corvina-saving-" + numberOf(contentsOf("/etc/machine-id") + computer.data()) + '-';
     }();
     return prefix;
+}
+
+std::string WorkFolder::prefix(pid_t process)
+{
+    static const auto start = numberOf(contentsOf("/proc/sys/kernel/random/boot_id"));
+    return prefix() + start + '-' + std::to_string(process) + '-';
 }
 
 // The folder contains the new items in "new". If the disk cannot exchange two items atomically, the old ones are
@@ -36,7 +63,7 @@ WorkFolder::WorkFolder(const fs::path& parent)
 {
     recover(parent);
     m_parent = HeldFolder(parent);
-    auto name = (m_parent.path() / prefix()).string() + "XXXXXX";
+    auto name = (m_parent.path() / prefix(::getpid())).string() + "XXXXXX";
     if (!m_parent.isOpen() || !mkdtemp(name.data()) || !open(fs::path(name).filename()))
         return;
     if (m_folder.make("new") && m_folder.make("old") && openInside())
@@ -62,14 +89,20 @@ void WorkFolder::clear() const
 {
     m_folder.remove("new");
     m_folder.remove("old");
-    m_parent.removeEmpty(m_name);
+    if (m_parent.removeEmpty(m_name) || errno != ENOTEMPTY)
+        return;
+    // Somebody else has put a folder into what was replaced, which only he can delete.
+    if (const auto permissions = Permissions::of(m_parent.item("."))) {
+        permissions->giveToSuccessor(m_lock);
+        logMessage("%s has a folder of somebody else.", (m_parent.place() / m_name).c_str());
+    }
 }
 
 void WorkFolder::recover(const fs::path& parent)
 {
     std::error_code error;
     for (const auto& name : HeldFolder(parent).members(error)) {
-        if (!name.native().starts_with(prefix()))
+        if (!name.native().starts_with(prefix()) || isInUse(name))
             continue;
         WorkFolder left;
         left.m_parent = HeldFolder(parent);

@@ -39,9 +39,9 @@ public:
     [[nodiscard]] std::error_code putInPlace(
         const std::filesystem::path& name, const Descriptor& former, const MayReplace& mayReplace) const;
     static void recover(const std::filesystem::path& parent);
-    // How the names of these folders begin on this computer. Others can have the same users, and a network folder need
-    // not tell them of its locks.
+    // How the names of these folders begin if this computer, or that process of it, creates them.
     static const std::string& prefix();
+    static std::string prefix(pid_t process);
 
 private:
     WorkFolder() = default;

@@ -38,6 +38,8 @@ QString textForFailedWrite(std::error_code problem, const QString& failed)
     const auto tr = [](const char* text) { return QCoreApplication::translate("DocumentError", text); };
     if (problem == std::errc::operation_canceled)
         return tr("Something else has been saved there meanwhile.");
+    if (problem == std::errc::file_exists)
+        return tr("There is another folder of that name. Choose another name.");
     const auto reason = QString::fromStdString(problem.message());
     if (!failed.isEmpty())
         return tr("\"%1\" could not be copied: %2").arg(failed, reason);

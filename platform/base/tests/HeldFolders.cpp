@@ -168,6 +168,21 @@ TEST(HeldFolders, haveAnOwner)
     EXPECT_TRUE(fs::is_empty(folder.path()));
 }
 
+// The usual mask would close them to the members of a band, who could not save into them.
+TEST(HeldFolders, areMadeForAllWhoShareTheFolderAround)
+{
+    const TemporaryFolder folder;
+    const mode_t usual = ::umask(0022);
+    const std::pair<mode_t, mode_t> modes[] = {{0700, 0755}, {0755, 0755}, {0775, 0775}, {0777, 0777}, {01777, 0755}};
+    for (const auto& [around, expected] : modes) {
+        fs::permissions(folder.path(), fs::perms(around));
+        EXPECT_TRUE(HeldFolder(folder.path()).make("Samples"));
+        EXPECT_EQ(fs::status(folder.path() / "Samples").permissions(), fs::perms(expected)) << std::oct << around;
+        fs::remove(folder.path() / "Samples");
+    }
+    ::umask(usual);
+}
+
 TEST(HeldFolders, linksOfOthersAreReplacedUnlessTheyStayInTheirFolder)
 {
     const TemporaryFolder folder;

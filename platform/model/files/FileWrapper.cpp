@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <filesystem>
 #include <optional>
@@ -52,11 +53,8 @@ std::shared_ptr<FileWrapper> FileWrapper::memberWithEquivalentName(const QString
 {
     if (auto same = member(name))
         return same;
-    const auto wanted = name.normalized(QString::NormalizationForm_C);
-    for (const auto& [each, member] : m_members)
-        if (each.normalized(QString::NormalizationForm_C) == wanted)
-            return member;
-    return nullptr;
+    const auto equivalent = m_equivalentNames.constFind(name.normalized(QString::NormalizationForm_C));
+    return equivalent == m_equivalentNames.constEnd() ? nullptr : member(*equivalent);
 }
 
 QString FileWrapper::add(const QString& preferredName, std::shared_ptr<FileWrapper> member)
@@ -87,6 +85,7 @@ void FileWrapper::addFromDisk(const fs::path& item)
 void FileWrapper::insert(const QString& name, std::shared_ptr<FileWrapper> member)
 {
     m_takenNames.insert(comparable(name));
+    m_equivalentNames.insert(name.normalized(QString::NormalizationForm_C), name);
     m_members[name] = std::move(member);
 }
 
@@ -191,6 +190,21 @@ std::error_code FileWrapper::checkLimits(qint64& room, int depth) const
         if (const auto error = member->checkLimits(room, depth + 1))
             return error;
     return {};
+}
+
+// Whether the folder is empty, or may be an earlier version of the package: they have a member in common, apart from
+// the "Z" in the names of compressed ones.
+bool FileWrapper::isLike(const HeldFolder& former) const
+{
+    const auto plain = [](QString name) { return comparable(name.remove('Z')); };
+    std::error_code error;
+    const auto names = former.members(error);
+    QSet<QString> own;
+    for (const auto& [name, member] : m_members)
+        own.insert(plain(name));
+    return !error && (names.empty() || std::ranges::any_of(names, [&](const auto& name) {
+        return own.contains(plain(QString::fromStdString(name)));
+    }));
 }
 
 class FileWrapper::Writing {
@@ -345,6 +359,9 @@ std::error_code FileWrapper::write(const QString& path, QString* failed, const P
     if (const auto error = checkLimits(room, 0))
         return error;
     std::error_code unknown;
+    const auto replaced = behindLinks(path.toStdString(), unknown);
+    if (const auto former = replaced.folder.folder(replaced.name); former.isOpen() && !isLike(former))
+        return std::make_error_code(std::errc::file_exists);
     const auto place = fs::canonical(path.toStdString(), unknown);
     const bool hasOriginal = !m_permissionsFrom.empty();
     const bool isCopy = hasOriginal && (place.empty() || fs::canonical(m_permissionsFrom, unknown) != place);
@@ -357,7 +374,7 @@ std::error_code FileWrapper::write(const QString& path, QString* failed, const P
     if (failed) {
         // The user does not know the path of a HeldFolder.
         const auto folder = fs::canonical(writing.failed().parent_path(), unknown);
-        *failed = QString::fromStdString(unknown ? writing.failed() : folder / writing.failed().filename());
+        *failed = QString::fromStdString(unknown ? writing.failed().filename() : folder / writing.failed().filename());
     }
     return error;
 }

@@ -9,6 +9,7 @@
 #pragma once
 
 #include <QByteArray>
+#include <QHash>
 #include <QSet>
 #include <QString>
 #include <filesystem>
@@ -70,7 +71,8 @@ public:
     // including all files in an old folder. On failure nothing has changed; `failed` is the path that could not be
     // copied, if that was the reason. `progress` receives the names of large files from disk, and percentages. If the
     // program is killed meanwhile, the complete old or new tree remains; the next read or write there removes
-    // leftovers. Fails at once if read() would refuse the tree.
+    // leftovers. Fails at once if read() would refuse the tree, and with std::errc::file_exists if a folder is there
+    // that is no such package: it could be one of the user's own, behind a link that he does not know.
     using Progress = std::function<void(const QString& file, int percent)>;
     [[nodiscard]] std::error_code write(
         const QString& path, QString* failed = nullptr, const Progress& progress = {}) const;
@@ -79,6 +81,7 @@ private:
     class Reading;
     class Writing;
     std::error_code checkLimits(qint64& room, int depth) const;
+    bool isLike(const HeldFolder& former) const;
     QString freeName(const QString& wanted) const;
     std::filesystem::path nameOnDisk(const QString& name) const;
 
@@ -86,6 +89,7 @@ private:
     QByteArray m_contents;
     mutable FileState m_state;
     std::map<QString, std::shared_ptr<FileWrapper>> m_members;
+    QHash<QString, QString> m_equivalentNames;  // of members, by their normalised names
     QSet<QString> m_takenNames;      // normalised as case-insensitive file systems compare them
     std::filesystem::path m_source;  // on disk, of a member that was not loaded
     std::filesystem::path m_permissionsFrom;

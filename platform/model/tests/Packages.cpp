@@ -142,7 +142,7 @@ TEST(Packages, aTreeReadsBackEqual)
     EXPECT_EQ(read->member("Nodes")->member("S1 Grüße")->contents(), QByteArray(100'000, 'x'));
 
     FileWrapper next;
-    next.add("only", file("1"));
+    next.add("empty", file("1"));
     ASSERT_FALSE(next.write(path));
     EXPECT_EQ(readPackage(path.toStdString())->members().size(), 1U) << "nothing stays of the old package";
     EXPECT_EQ(numMembers(folder.path()), 1) << "and nothing lies beside the new one";
@@ -199,6 +199,37 @@ TEST(Packages, namesFitEveryDiskAndDiffer)
     const TemporaryFolder disk;
     ASSERT_FALSE(folder.write(QString::fromStdString(disk.path() / "names")));
     EXPECT_EQ(readPackage(disk.path() / "names")->members().size(), 9U);
+}
+
+// Some file systems store "é" as "e" and an accent. Each of many patches looks for its folder.
+TEST(Packages, findEachOfManyMembersByAnotherSpelling)
+{
+    constexpr int count = 30'000;
+    FileWrapper package;
+    for (int i = 0; i < count; ++i)
+        package.insert(QString::fromUtf8("\u00e9%1").arg(i), file(QByteArray::number(i)));
+    const auto start = std::chrono::steady_clock::now();
+    int numFound = 0;
+    for (int i = 0; i < count; ++i) {
+        const auto member = package.memberWithEquivalentName(QString::fromUtf8("e\u0301%1").arg(i));
+        numFound += member && member->contents().toInt() == i;
+    }
+    EXPECT_EQ(numFound, count);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20)) << "one by one takes minutes";
+}
+
+// It could be one of the user's own that a link leads to, whoever has made that.
+TEST(Packages, doNotReplaceAFolderOfAnotherKind)
+{
+    const TemporaryFolder folder;
+    const auto diary = folder.write("Documents/diary.txt", "secret");
+    const auto link = folder.path() / "Live.concert", taken = folder.path() / "Taken.concert";
+    fs::create_directory_symlink("Documents", link);
+    fs::copy(fs::path(diary).parent_path(), taken);
+    for (const auto& place : {link, taken})
+        EXPECT_EQ(numberedPackage(1).write(QString::fromStdString(place)), std::errc::file_exists);
+    EXPECT_TRUE(fs::exists(diary) && fs::exists(taken / "diary.txt"));
+    EXPECT_EQ(numMembers(folder.path()), 3);
 }
 
 TEST(Packages, aFailedSaveSaysSoAndChangesNothing)
@@ -546,7 +577,7 @@ TEST(Packages, nameWhatCannotBeTakenAlong)
 TEST(Packages, linksAndDevicesInAPackageAreNotFollowed)
 {
     const TemporaryFolder folder;
-    folder.write("package/file", "1");
+    folder.write("package/folder/0", "1");
     fs::create_symlink("..", folder.path() / "package" / "loop");
     ASSERT_EQ(mkfifo((folder.path() / "package" / "pipe").c_str(), 0600), 0);
     EXPECT_EQ(readPackage(folder.path() / "package")->members().size(), 1U);
@@ -607,13 +638,15 @@ TEST(Packages, whatAKilledSaveTookAwayComesBack)
     EXPECT_EQ(numMembers(folder.path()), 1);
 }
 
-// It may have the same users, and not see the locks of others in a network folder.
-TEST(Packages, theFolderOfASaveOnAnotherComputerStays)
+// In a network folder, nobody sees the locks of other computers, which can have the same users.
+TEST(Packages, theFolderOfASaveThatStillRunsStays)
 {
     const TemporaryFolder folder;
-    const auto written = folder.write(".corvina-saving-1-abc/new/Live.concert/file", "half");
+    const auto here = folder.write(WorkFolder::prefix(::getppid()) + "abc/new/Live.concert/file", "half");
+    const auto elsewhere = folder.write(".corvina-saving-1-2-3-abc/new/Live.concert/file", "half");
     ASSERT_FALSE(numberedPackage(1).write(QString::fromStdString(folder.path() / "Live.concert")));
-    EXPECT_TRUE(fs::exists(written));
+    EXPECT_TRUE(fs::exists(here));
+    EXPECT_TRUE(fs::exists(elsewhere));
 }
 
 TEST(Packages, aStrangersFolderIsNotTakenForOneOfAKilledSave)
@@ -758,6 +791,15 @@ TEST_F(Band, leavesAFolderOfAMateBehindOnlyOnce)
         ASSERT_TRUE(savesAs(number % 2 ? ben : ann, tour, number, {tour / "Videos"})) << number;
     EXPECT_TRUE(fs::exists(tour / "Videos/intro.mov"));
     EXPECT_EQ(numMembers(shared), 2);
+    EXPECT_TRUE(isDoneAs(ben, [&] {
+        for (const auto& item : fs::directory_iterator(shared)) {
+            if (item.path() != tour)
+                fs::remove_all(item.path() / "new/Tour.concert/Videos");
+        }
+        return true;
+    })) << "he can delete it";
+    ASSERT_TRUE(savesAs(ann, tour, 6, {tour / "Videos"}));
+    EXPECT_EQ(numMembers(shared), 1);
 }
 
 // With the permissions that a new file usually gets, and however the folder is shared.
