@@ -373,6 +373,8 @@ Long CSamplerFile::loadOnce(const CSamplerInst& instrument, Zones zones, int32_t
     }
     auto* preferences = CMDPelionInterface::GetMDSamplerPrefs();
     const bool asFloats = data.isDecoded || (preferences && preferences->KeepSamplesAsFloat());
+    if (!MDHasMemoryForSamples(asFloats ? size : packedSize()))
+        return kMemFullErr;
     const auto audio = asFloats ? SampleAudio::make(data.length, data.fileChannels)
                                 : SampleAudio::make(data.length, data.fileChannels, bytesPerSample(), converter());
     if (!audio)
@@ -387,7 +389,8 @@ Long CSamplerFile::loadOnce(const CSamplerInst& instrument, Zones zones, int32_t
 }
 
 // Loads only the first second of each zone (the last one for reverse playback). Returns null if the sample is not
-// longer than that or cannot be read: the caller then loads it completely.
+// longer than that, if it cannot be read, or if there are more beginnings than fit into the memory: the caller then
+// tries to load it completely.
 std::shared_ptr<SampleAudio> CSamplerFile::leaveOnDisk(Zones zones, const CFileRef& place, int64_t position)
 {
     const auto numFrames = Long(MDCalcDDSStartBufferSize(data.sampleRate));
@@ -397,20 +400,46 @@ std::shared_ptr<SampleAudio> CSamplerFile::leaveOnDisk(Zones zones, const CFileR
         place, { position, data.length, data.fileChannels, bytesPerSample(), converter() });
     if (!source)
         return nullptr;
-    std::vector<SampleAudio::Part> parts;
-    for (const auto* zone : zones) {
-        const bool isReverse = zone->data.flags & kZoneReverse;
-        const Long first =
-            (isReverse ? zone->data.sampleEnd - numFrames : zone->data.sampleStart) - SampleAudio::kMargin;
-        const Long frames = numFrames + 2 * SampleAudio::kMargin;
-        if (std::ranges::any_of(parts, [=](const auto& part) { return part.first == first; }))
-            continue;
-        SampleAudio::Part part { first, frames, std::vector<float>(size_t(frames) * size_t(data.fileChannels)) };
-        if (source->read(part.samples.data(), first, frames) != kFileOk)
-            return nullptr;
-        parts.push_back(std::move(part));
+    std::vector<SampleAudio::Part> parts = beginningsOf(zones, numFrames);
+    int64_t size = 0;
+    for (const auto& part : parts)
+        size += part.frames * data.fileChannels * int64_t(sizeof(float));
+    if (!MDHasMemoryForSamples(size))
+        return nullptr;
+    for (auto& part : parts) {
+        part.samples.resize(size_t(part.frames) * size_t(data.fileChannels));
+        constexpr int64_t kMostFrames = 1 << 20;
+        for (int64_t done = 0; done < part.frames; done += kMostFrames) {
+            const auto frames = Long(std::min(part.frames - done, kMostFrames));
+            if (source->read(&part.samples[size_t(done * data.fileChannels)], Long(part.first + done), frames)
+                != kFileOk)
+                return nullptr;
+        }
     }
     return SampleAudio::makeOnDisk(source, std::move(parts));
+}
+
+// The parts, without their samples. Beginnings that overlap are one part, as thousands of zones can share a file.
+std::vector<SampleAudio::Part> CSamplerFile::beginningsOf(Zones zones, Long numFrames) const
+{
+    std::vector<std::pair<int64_t, int64_t>> ranges;
+    for (const auto* zone : zones) {
+        const bool isReverse = zone->data.flags & kZoneReverse;
+        const int64_t first = isReverse ? int64_t(zone->data.sampleEnd) - numFrames : zone->data.sampleStart;
+        const int64_t begin = std::max<int64_t>(first, 0) - SampleAudio::kMargin;
+        const int64_t end = std::min<int64_t>(first + numFrames, data.length) + SampleAudio::kMargin;
+        if (begin < end)
+            ranges.emplace_back(begin, end);
+    }
+    std::ranges::sort(ranges);
+    std::vector<SampleAudio::Part> parts;
+    for (const auto& [begin, end] : ranges) {
+        if (parts.empty() || begin > parts.back().first + parts.back().frames)
+            parts.push_back({Long(begin), end - begin, {}});
+        else
+            parts.back().frames = std::max(parts.back().frames, end - parts.back().first);
+    }
+    return parts;
 }
 
 void CSamplerFile::DisposeAudioData()

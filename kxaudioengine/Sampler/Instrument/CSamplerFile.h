@@ -12,16 +12,13 @@
 
 #include "frameworks/KxCore/core/SampleConverters.h"
 #include "kxaudioengine/Sampler/Instrument/CSamplerObject.h"
+#include "kxaudioengine/Sampler/Samples/SampleAudio.h"
 #include "kxfiles/Source/CFileRef.h"
 
 class CFileIO;
 class CSamplerInst;
 class CSamplerZone;
 struct AudioFileInfo;
-
-inline namespace kxaudioengine {
-class SampleAudio;
-}  // namespace kxaudioengine
 
 class CSamplerFile : public CSamplerObject {
 public:
@@ -131,6 +128,7 @@ private:
     Long openSamples(const CSamplerInst& instrument, CFileIO& file, int64_t& position);
     Long readFloats(CFileIO& file, int64_t position, float* samples) const;
     std::shared_ptr<SampleAudio> leaveOnDisk(Zones zones, const CFileRef& place, int64_t position);
+    std::vector<SampleAudio::Part> beginningsOf(Zones zones, Long numFrames) const;
     Long replaceSource(const CFileRef& source, const CFileRef& target);
     NToFloatConverter converter() const;
     int bytesPerSample() const { return (data.bits + 7) / 8; }

@@ -1,5 +1,6 @@
 #include "kxaudioengine/Sampler/Samples/SampleAudio.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 
@@ -62,14 +63,15 @@ size_t SampleAudio::memorySize() const
 
 const float* SampleAudio::inPart(int64_t first, Long& count) const
 {
-    for (const auto& part : m_parts) {
-        const int64_t offset = first - part.first;
-        if (offset < 0 || offset >= part.frames)
-            continue;
-        count = Long(std::min<int64_t>(count, part.frames - offset));
-        return part.samples.data() + offset * m_channels;
-    }
-    return nullptr;
+    const auto next = std::ranges::upper_bound(m_parts, first, {}, &Part::first);
+    if (next == m_parts.begin())
+        return nullptr;
+    const Part& part = *std::prev(next);
+    const int64_t offset = first - part.first;
+    if (offset >= part.frames)
+        return nullptr;
+    count = Long(std::min<int64_t>(count, part.frames - offset));
+    return part.samples.data() + offset * m_channels;
 }
 
 const float* SampleAudio::GetAudioData(int channel, Long start, Long frames, TempCache& cache, bool reverse) const

@@ -47,14 +47,15 @@ public:
     // A loaded part of a sample whose rest is streamed from disk.
     struct Part {
         Long first = 0;  // frames before 0 and past the end are silent
-        Long frames = 0;
+        int64_t frames = 0;
         std::vector<float> samples;
     };
+    // The parts must be in order, and must not overlap.
     static std::shared_ptr<SampleAudio> makeOnDisk(std::shared_ptr<FrameSource> source, std::vector<Part> parts);
     // Null if the whole sample is in memory.
     const std::shared_ptr<FrameSource>& source() const { return m_source; }
-    // Returns the frames from `first` on that are contiguous in one loaded part, and sets `count` to their number; null
-    // if `first` is not loaded.
+    // Returns the frames from `first` on that are contiguous in one loaded part, and limits `count` to their number;
+    // null if `first` is not loaded. Real-time safe, however many parts there are.
     const float* inPart(int64_t first, Long& count) const;
 
     Long length() const { return m_length; }  // in frames

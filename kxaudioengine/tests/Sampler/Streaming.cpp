@@ -20,6 +20,7 @@ protected:
     {
         built.played.sampler.SetControlValue(kControlInstrument, 0);
         settings::setValue("SampleMemoryMB", {});
+        settings::setValue("SampleReserveMB", {});
         MDExitDDS();
     }
 
@@ -206,6 +207,43 @@ TEST_F(StreamedSamples, startAsFarInAsThoseInMemoryWhenTheyEndOrLoopWithinTheirB
         }
         EXPECT_GT(*std::ranges::max_element(sounds[0]), 0.1F);
         EXPECT_TRUE(sounds[0] == sounds[1]) << (hasLoop ? "with a loop" : "to its end");
+    }
+}
+
+TEST_F(StreamedSamples, keepBeginningsThatOverlapOnce)
+{
+    built.zone->file = addNoise("noise.wav");
+    for (int i = 1; i < 200; ++i) {
+        auto* zone = built.instrument.AddObject(std::make_unique<CSamplerZone>(i, built.zone));
+        zone->file = built.zone->file;
+        zone->data.sampleStart = i * 1000;
+        zone->data.sampleEnd = kLength;
+    }
+    load(true);
+    const auto& audio = *built.zone->file->audio();
+    EXPECT_LT(audio.memorySize(), size_t(2 * kLength) * sizeof(float));
+    for (const int first : {0, 199'000}) {
+        Long count = INT32_MAX;
+        EXPECT_TRUE(audio.inPart(first, count)) << first;
+        EXPECT_GE(count, 44100) << first;
+    }
+}
+
+// An archive of a few kilobytes can contain gigabytes of silence.
+TEST_F(StreamedSamples, leaveMemoryToOthers)
+{
+    built.zone->file = addNoise("noise.wav");
+    settings::setValue("SampleReserveMB", INT32_MAX);
+    for (const bool isOnDisk : {false, true}) {
+        built.played.sampler.SetControlValue(kControlInstrument, 0);
+        built.host.streams = isOnDisk;
+        built.host.messages.clear();
+        settings::setValue("SampleMemoryMB", 1);
+        MDInitDDS();
+        built.begin();
+        EXPECT_FALSE(built.zone->file->audio());
+        ASSERT_EQ(built.host.messages.size(), 1U);
+        EXPECT_TRUE(built.host.messages[0].starts_with(std::to_string(kMsgNoMemoryForSamples)));
     }
 }
 
