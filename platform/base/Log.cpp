@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdarg>
+#include <cstdint>
 #include <cstdio>
 #include <cstdlib>
 #include <mutex>
@@ -15,15 +16,34 @@ std::string g_crashText;
 std::string* g_captured = nullptr;
 std::atomic<void (*)(std::string_view)> g_refusalHandler = nullptr;
 
+// Texts from files could otherwise control the terminal.
+std::string withVisibleControls(std::string_view text)
+{
+    std::string result;
+    for (size_t i = 0; i < text.size(); ++i) {
+        const auto byte = uint8_t(text[i]);
+        const bool isLong = byte == 0xC2 && i + 1 < text.size() && uint8_t(text[i + 1]) / 0x20 == 4;  // U+0080-U+009F
+        if ((byte >= 0x20 && byte != 0x7F && !isLong) || byte == '\n' || byte == '\t') {
+            result += text[i];
+            continue;
+        }
+        char visible[8];
+        std::snprintf(visible, sizeof visible, "\\x%02X", isLong ? uint8_t(text[++i]) : byte);
+        result += visible;
+    }
+    return result;
+}
+
 }  // namespace
 
 void logText(std::string_view line)
 {
+    const auto visible = withVisibleControls(line);
     std::lock_guard lock(g_mutex);
     if (g_captured)
-        g_captured->append(line).append("\n");
+        g_captured->append(visible).append("\n");
     else
-        std::fprintf(stderr, "%.*s\n", static_cast<int>(line.size()), line.data());
+        std::fprintf(stderr, "%s\n", visible.c_str());
 }
 
 void logMessage(const char* format, ...)
