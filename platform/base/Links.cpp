@@ -38,12 +38,16 @@ uid_t ownerOfNewItems(const fs::path& folder)
     return ::fstat(file.get(), &made) == 0 ? made.st_uid : uid_t(-1);
 }
 
-// Whether the disk shows who has created an item. Windows shares show all as items of this user.
-bool showsOwners(const Descriptor& folder)
+// Whether the owner that the disk shows for an item has created it. Windows shares show all as items of this user. On
+// other disks of a network, and those of programs, somebody else can have the same number: the user's own links there
+// are still followed, but do not have a file behind them replaced.
+bool showsOwners(const Descriptor& folder, LinkUse use)
 {
-    constexpr uint32_t cifs = 0xFF534D42, smb2 = 0xFE534D42;  // the type's size depends on the machine
     struct statfs disk {};
-    return ::fstatfs(folder.get(), &disk) == 0 && uint32_t(disk.f_type) != cifs && uint32_t(disk.f_type) != smb2;
+    const auto type =
+        ::fstatfs(folder.get(), &disk) == 0 ? uint32_t(disk.f_type) : CIFS_SUPER_MAGIC;  // its size varies
+    const bool isSure = type != NFS_SUPER_MAGIC && type != FUSE_SUPER_MAGIC && type != V9FS_MAGIC;
+    return type != CIFS_SUPER_MAGIC && type != SMB2_SUPER_MAGIC && (isSure || use != LinkUse::Replace);
 }
 
 // Somebody else who has made a link.
@@ -55,7 +59,7 @@ struct Stranger {
 };
 
 // Nullopt if it was this user or the administrator.
-std::optional<Stranger> strangerWithLink(uid_t owner, const Descriptor& folder)
+std::optional<Stranger> strangerWithLink(uid_t owner, const Descriptor& folder, LinkUse use)
 {
     static const uid_t administrator = [] {
         struct stat root {};
@@ -64,7 +68,7 @@ std::optional<Stranger> strangerWithLink(uid_t owner, const Descriptor& folder)
     struct stat status {};
     if (::fstat(folder.get(), &status) != 0)
         return Stranger {owner};
-    const bool isKnown = showsOwners(folder);
+    const bool isKnown = showsOwners(folder, use);
     if (isKnown && (owner == ::geteuid() || owner == 0 || owner == administrator))
         return std::nullopt;
     // Some servers show all items as those of one user.
@@ -136,7 +140,7 @@ bool isOtherName(const Link& link, const Descriptor& folder)
 }
 
 // Goes from folder to folder, as the system would not say whose links it has followed. `strangers` gets their owners.
-LinkedItem follow(const fs::path& path, std::vector<Stranger>& strangers)
+LinkedItem follow(const fs::path& path, LinkUse use, std::vector<Stranger>& strangers)
 {
     constexpr int mostLinks = 40;
     std::vector<fs::path> way;  // its next part is the last one
@@ -177,7 +181,7 @@ LinkedItem follow(const fs::path& path, std::vector<Stranger>& strangers)
             return fail(errorOf(std::errc::too_many_symbolic_link_levels));
         if (link && !link->isOfSystem) {
             const auto stranger =
-                isOtherName(*link, found.item) ? std::nullopt : strangerWithLink(link->owner, found.item);
+                isOtherName(*link, found.item) ? std::nullopt : strangerWithLink(link->owner, found.item, use);
             if (stranger)
                 strangers.push_back(*stranger);
             go(link->target);
@@ -200,7 +204,7 @@ bool isAllowed(const LinkedItem& found, const std::vector<Stranger>& strangers, 
 LinkedItem followLinks(const fs::path& path, LinkUse use)
 {
     std::vector<Stranger> strangers;
-    auto found = follow(path, strangers);
+    auto found = follow(path, use, strangers);
     if (isAllowed(found, strangers, use))
         return found;
     return {Descriptor(-1), {}, Descriptor(-1), errorOf(std::errc::operation_not_permitted)};
@@ -219,13 +223,14 @@ bool mayCopyLink(const Descriptor& item, const fs::path& folder)
     const auto link = linkIn(item);
     const bool leadsOut =
         link && (link->target.is_absolute() || std::ranges::find(link->target, "..") != link->target.end());
-    const auto stranger = leadsOut
-        ? strangerWithLink(link->owner, Descriptor(::open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)))
-        : std::nullopt;
+    if (!leadsOut)
+        return true;
+    const Descriptor place(::open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    const auto stranger = strangerWithLink(link->owner, place, LinkUse::Fill);
     if (!stranger)
         return true;
     std::vector<Stranger> strangers {*stranger};
-    const auto found = follow(folder / link->target, strangers);
+    const auto found = follow(folder / link->target, LinkUse::Fill, strangers);
     const auto target = Permissions::of(found.item);
     return isAllowed(found, strangers, target && target->isFolder ? LinkUse::Fill : LinkUse::Replace);
 }

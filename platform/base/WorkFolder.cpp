@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <array>
 #include <cerrno>
+#include <chrono>
 #include <climits>
 #include <cstdlib>
 #include <string>
@@ -20,6 +21,8 @@
 namespace fs = std::filesystem;
 
 namespace {
+
+const std::string prefixOfAll = ".corvina-saving-";
 
 std::string numberOf(const std::string& text) { return std::to_string(uint32_t(std::hash<std::string>()(text))); }
 
@@ -46,7 +49,7 @@ const std::string& WorkFolder::prefix()
     static const std::string prefix = [] {
         std::array<char, HOST_NAME_MAX + 1> computer {};
         ::gethostname(computer.data(), computer.size() - 1);
-        return ".corvina-saving-" + numberOf(contentsOf("/etc/machine-id") + computer.data()) + '-';
+        return prefixOfAll + numberOf(contentsOf("/etc/machine-id") + computer.data()) + '-';
     }();
     return prefix;
 }
@@ -55,6 +58,20 @@ std::string WorkFolder::prefix(pid_t process)
 {
     static const auto start = numberOf(contentsOf("/proc/sys/kernel/random/boot_id"));
     return prefix() + start + '-' + std::to_string(process) + '-';
+}
+
+bool WorkFolder::isUsedByOthers(const HeldFolder& parent)
+{
+    constexpr std::chrono::hours day(24);
+    std::error_code error;
+    return std::ranges::any_of(parent.members(error), [&](const fs::path& member) {
+        const auto& name = member.native();
+        if (!name.starts_with(prefixOfAll) || name.starts_with(prefix(::getpid())))
+            return false;
+        std::error_code gone;
+        const auto time = fs::last_write_time(parent.path() / member, gone);
+        return name.starts_with(prefix()) ? isInUse(name) : !gone && fs::file_time_type::clock::now() - time < day;
+    });
 }
 
 // The folder contains the new items in "new". If the disk cannot exchange two items atomically, the old ones are

@@ -39,6 +39,9 @@ public:
     [[nodiscard]] std::error_code putInPlace(
         const std::filesystem::path& name, const Descriptor& former, const MayReplace& mayReplace) const;
     static void recover(const std::filesystem::path& parent);
+    // Whether another program is just saving something there, on this computer or another one. What that leaves behind
+    // if it is killed counts for a day.
+    static bool isUsedByOthers(const HeldFolder& parent);
     // How the names of these folders begin if this computer, or that process of it, creates them.
     static const std::string& prefix();
     static std::string prefix(pid_t process);

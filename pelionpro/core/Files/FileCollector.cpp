@@ -108,7 +108,8 @@ int32_t FileCollector::run(const UsedFiles& files)
     int32_t status = takeAll(files.instruments, &FileCollector::takeInstrument);
     if (status == kFileOk)
         status = takeAll(files.sounds, &FileCollector::takeSound);
-    m_work.reset();
+    if (status != kFileOk)
+        m_work.reset();
     if (status != kFileOk && m_held.isOpen())
         m_folder.removeEmptyFolders(m_held);
     if (status != kFileOk && m_isNew)
@@ -313,15 +314,19 @@ fs::path FileCollector::copy(
         // If neither the original nor its copy has changed, they are not read again.
         const auto known = copies.find(source.string());
         const bool isKnown = known != copies.end() && isCurrent(known->second, held.path(), folder);
-        if (!isKnown)
+        if (!isKnown) {
             begin(source);
+            pathOfUnfinished(held.name, status);  // tells others, too, that the project is being saved
+        }
         m_hasNewCopy = m_hasNewCopy || !isKnown;
-        name =
-            isKnown ? fs::path(known->second.path).filename() : findCopy(held.path(), place, folder, source.filename());
-        if (name.empty())
-            name = writeCopy(held, place, folder, isKind, status);
-        else
+        if (isKnown)
+            name = fs::path(known->second.path).filename();
+        else if (status == kFileOk)
+            name = findCopy(held.path(), place, folder, source.filename());
+        if (!name.empty())
             status = addMissingResources(place.path() / name, held.path());
+        else if (status == kFileOk)
+            name = writeCopy(held, place, folder, isKind, status);
         const bool hasNoRoom = status == kFileDiskFull || status == kFileQuotaExceeded;
         if (hasNoRoom || status == kFileBadFormat) {
             (hasNoRoom ? tooLarge : unreadable).push_back(source);

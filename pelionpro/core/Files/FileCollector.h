@@ -107,7 +107,8 @@ private:
     const Kinds m_kinds;
     std::atomic<bool> m_isLeft = false;
     HeldFolder m_held;                 // the project's folder, once it is needed
-    std::optional<WorkFolder> m_work;  // for copies that are not complete
+    // For copies that are not complete. Exists as long as the collector: see WorkFolder::isUsedByOthers().
+    std::optional<WorkFolder> m_work;
     bool m_isNew = false;
     std::map<std::filesystem::path, std::vector<Namesake>> m_namesakes;
     // For the current instrument: whether it has samples outside the folder, and whether one of them was not copied

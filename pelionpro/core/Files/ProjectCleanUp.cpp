@@ -15,6 +15,7 @@
 #include "platform/base/LargestSizes.h"
 #include "platform/base/MovedFiles.h"
 #include "platform/base/ReadFile.h"
+#include "platform/base/WorkFolder.h"
 
 namespace fs = std::filesystem;
 
@@ -177,6 +178,10 @@ int32_t PnDocumentCleanUpProject(PNDOCUMENT document, const std::function<std::v
     if (isHomeOrAboveIt(own.path))
         return kFileAccessDenied;
     const HeldFolder folder(own.path);
+    // The copies come first, and the concert that uses them last.
+    const auto isSaving = [&] { return WorkFolder::isUsedByOthers(folder); };
+    if (isSaving())
+        return kFileBusy;
     auto unused = findUnused(*document, folder, findOthers(), library);
     if (!unused)
         return 0;
@@ -187,6 +192,8 @@ int32_t PnDocumentCleanUpProject(PNDOCUMENT document, const std::function<std::v
         if (!isAllowed(names))
             return 1;
         // Somebody may have saved a concert or replaced a file while the user was asked.
+        if (isSaving())
+            return kFileBusy;
         const auto now = findUnused(*document, folder, findOthers(), library);
         if (!now)
             return 0;

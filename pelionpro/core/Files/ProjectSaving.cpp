@@ -21,6 +21,7 @@ namespace fs = std::filesystem;
 struct pelion::SaveState {
     std::string path;
     FileCopies copies;
+    std::shared_ptr<FileCollector> collector = {};  // keeps others from cleaning up until the concert is written
 };
 
 using namespace pelion;
@@ -151,6 +152,7 @@ int32_t PnDocumentPrepareSave(
         }
         tellOfFilesNotCopied(*collector, document->filesNotCopied);
         copies = collector->copies;
+        before->collector = collector;
     }
     document->copies = std::move(copies);
     document->path = path;

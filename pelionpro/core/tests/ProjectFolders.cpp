@@ -26,6 +26,7 @@
 #include "platform/base/Folders.h"
 #include "platform/base/ReadFile.h"
 #include "platform/base/ReplaceFile.h"
+#include "platform/base/WorkFolder.h"
 #include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/FileSizeLimit.h"
@@ -546,6 +547,31 @@ TEST_F(ProjectFolders, areCleanedUpWithoutReadingAHugeFileThatIsNamedLikeASettin
     const auto before = mostMemory();
     EXPECT_EQ(PnDocumentCleanUpProject(stage.document), 1);
     EXPECT_LT(mostMemory(), before + size / 4);
+}
+
+// His samples are copied first, and the concert that uses them comes last.
+TEST_F(ProjectFolders, areNotCleanedUpWhileAMateSaves)
+{
+    ASSERT_TRUE(save(concert));
+    const fs::path song = makeSound(stage.folder, "library/Intro.wav", "synth 0.1 sine 330");
+    const auto copies = Files({"Audio Files/Intro.wav"});
+    const auto work = [&](const std::string& prefix) { return show / (prefix + "abc"); };
+    pelion::FileCollector collector(pelion::ProjectFolder(concert), {true, true, true}, {});
+    EXPECT_EQ(collector.run({.sounds = {song}}), kFileOk);
+    const auto ownFolder = std::ranges::find_if(fs::directory_iterator(show), fs::directory_iterator(),
+        [](const auto& item) { return item.path().filename().native().starts_with(WorkFolder::prefix(::getpid())); });
+    EXPECT_NE(ownFolder, fs::directory_iterator()) << "the mate sees that the save has not ended";
+    for (const auto& mates : {work(WorkFolder::prefix(::getppid())), work(".corvina-saving-1-2-3-")}) {
+        fs::create_directory(mates);
+        EXPECT_EQ(PnDocumentCleanUpProject(stage.document), kFileBusy);
+        EXPECT_EQ(filesIn(show), copies);
+        fs::remove(mates);
+    }
+    const auto left = work(".corvina-saving-1-2-3-");
+    fs::create_directory(left);
+    fs::last_write_time(left, fs::file_time_type::clock::now() - std::chrono::hours(25));
+    EXPECT_EQ(PnDocumentCleanUpProject(stage.document), 1);
+    EXPECT_EQ(filesIn(show), Files());
 }
 
 // The owner's disk may be closed to the others who play the project.
