@@ -17,6 +17,8 @@
 #include "pelionpro/core/PlugIns/SamplerInstruments.h"
 #include "pelionpro/core/PnTypes.h"
 
+class PnLoopsOfSave;
+
 class PnRuntime {
 public:
     static PnRuntime& shared();
@@ -32,6 +34,7 @@ public:
     PNDOCUMENT activeProject = nullptr;
     const pelion::Transport* transport() const;  // the active project's; null without one
 
+    PnLoopsOfSave* loopsOfSave = nullptr;  // of the save that runs
     bool isLive = false;    // alerts must not block
     bool isIdling = false;  // within PnApplicationIdle
     std::function<std::string(const std::string&)> alertText;

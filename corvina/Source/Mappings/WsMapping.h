@@ -17,7 +17,7 @@ class WsParameterMapping;
 class WsMapping : public Object, public Observable {
     Q_GADGET
 public:
-    // Use kind(), not dynamic_cast: SameAsInput reports the kind of the mapping it refers to.
+    // Tells the classes apart. A SameAsInput mapping always has this kind; parameterMapping() is the one it refers to.
     enum class Kind {
         None,
         Action,

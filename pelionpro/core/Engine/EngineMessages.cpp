@@ -4,10 +4,10 @@
 #include <array>
 #include <filesystem>
 #include <set>
-#include <utility>
 
 #include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnRuntime.h"
+#include "pelionpro/core/Project/PnDocument.h"
 #include "platform/base/HandoffQueue.h"
 
 namespace pelion {
@@ -52,8 +52,6 @@ std::set<std::string>& shownFiles()
     return instance;
 }
 
-bool* g_lostLoops = nullptr;
-
 // What the message is about: see showAlertAbout().
 std::string subjectOf(EMsgID message, const std::string& first, const std::string& second)
 {
@@ -85,8 +83,8 @@ int answerEngineMessage(EMsgID message, const MessageArgument& first, const Mess
     }
     if (message == kMsgInstrumentMissing && runtime.instruments.isExpected(textOf(first)))
         return 0;
-    if (message == kMsgLoopNotSaved && g_lostLoops) {
-        *g_lostLoops = true;
+    if (message == kMsgLoopNotSaved && runtime.loopsOfSave) {
+        runtime.loopsOfSave->setLost();
         return 0;
     }
     switch (message) {
@@ -108,8 +106,6 @@ int answerEngineMessage(EMsgID message, const MessageArgument& first, const Mess
 }
 
 void forgetShownMessages() { shownFiles().clear(); }
-
-bool* reportLostLoopsTo(bool* flag) { return std::exchange(g_lostLoops, flag); }
 
 void showWaitingMessages()
 {

@@ -16,8 +16,5 @@ void showWaitingMessages();
 // A missing audio file is reported once for each opened concert, although each start of the engine looks for it again.
 // So is a recorded loop that cannot be stored, as each autosave tries again. Call this when another concert is opened.
 void forgetShownMessages();
-// From now on, sets this flag if a recorded loop cannot be stored, and shows no message. Null ends that. Returns the
-// former flag.
-bool* reportLostLoopsTo(bool* flag);
 
 }  // namespace pelion

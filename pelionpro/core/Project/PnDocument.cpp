@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 #include <string>
+#include <utility>
 
 #include "frameworks/KxAudioUnitSupport/Settings.h"
 #include "pelionpro/core/Engine/EngineMessages.h"
@@ -145,8 +146,8 @@ int32_t PnDocumentOpen(std::span<const uint8_t> data, const std::string& path, P
     return 0;
 }
 
-PnLoopsOfSave::PnLoopsOfSave() : m_former(reportLostLoopsTo(&m_areLost)) {}
-PnLoopsOfSave::~PnLoopsOfSave() { reportLostLoopsTo(m_former); }
+PnLoopsOfSave::PnLoopsOfSave() : m_outer(std::exchange(PnRuntime::shared().loopsOfSave, this)) {}
+PnLoopsOfSave::~PnLoopsOfSave() { PnRuntime::shared().loopsOfSave = m_outer; }
 
 void PnDocumentSetNSDocument(PNDOCUMENT document, void* object)
 {

@@ -53,10 +53,12 @@ public:
     PnLoopsOfSave& operator=(const PnLoopsOfSave&) = delete;
 
     bool areLost() const { return m_areLost; }
+    // For the engine's messages.
+    void setLost() { m_areLost = true; }
 
 private:
     bool m_areLost = false;
-    bool* const m_former;
+    PnLoopsOfSave* const m_outer;  // saves can be nested
 };
 
 // User pointer to the program's own document object; not owned.
