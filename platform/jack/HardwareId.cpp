@@ -116,6 +116,8 @@ HardwareId hardwareId(const JackPeer& peer, const std::string& system)
     return {{}, partOf(peer.name, longName).value_or("")};
 }
 
+bool isPortOfProgram(const JackPeer& peer) { return alsaClient(peer).value_or(0) >= firstProgram; }
+
 std::string hardwareModel(const JackPeer& peer, const std::string& system)
 {
     const auto card = cardOf(peer, system);

@@ -21,5 +21,7 @@ struct HardwareId {
 
 // `system` is where the kernel describes devices.
 HardwareId hardwareId(const JackPeer& peer, const std::string& system = "/sys");
+// Whether a bridge has made this port for a program, though it may call the port physical.
+bool isPortOfProgram(const JackPeer& peer);
 // The numbers of the maker and the model of a USB device, "1235:8210", or empty.
 std::string hardwareModel(const JackPeer& peer, const std::string& system = "/sys");

@@ -441,7 +441,7 @@ private:
         if (link.owner.isEmpty())
             link.owner = device.id;
         port.isOnline = true;
-        port.isHardware = device.peer.isPhysical || !device.id.isEmpty();
+        port.isHardware = !device.id.isEmpty() || (device.peer.isPhysical && !isPortOfProgram(device.peer));
         port.model = device.name.model;
         port.device = device.name.name;
         port.isRecognized = link.isExpected && link.owner.isSameAs(device.id);

@@ -24,7 +24,7 @@ struct MidiInput {
     std::atomic<bool> isOnline = false;
     std::atomic<uint64_t> wentAt = 0;           // when it last went offline, in microseconds
     std::atomic<bool> wentWithServer = false;   // together with the JACK server
-    std::atomic<bool> isReplaced = false;       // another device has come since
+    std::atomic<bool> mayReplace = false;       // a device that has just come, until it plays its first key
     std::atomic<bool> hasPlayed = false;        // keys, pedals or knobs
     std::atomic<bool> wasHeld = false;          // something was held when the port ended; until it plays again
     std::atomic<ScriptRoute*> route = nullptr;  // leads through the port's script; null without a script

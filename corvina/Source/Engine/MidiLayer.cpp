@@ -291,8 +291,6 @@ void MidiLayer::endIfAsked(int32_t slot, MidiInput& source)
         return;
     if (endPort(MidiInputs::portInSlot(slot)))
         source.wasHeld = true;
-    if (source.isReplaced.exchange(false))
-        playedEngine()->partPlayer().forgetPedals(MidiInputs::portInSlot(slot));
     auto* route = source.route.load();
     if (route && !route->addEnd(labelNow()))
         source.hasEnded = true;
@@ -320,6 +318,8 @@ void MidiLayer::arrive(WsMIDIPortReference port, MidiInput& source, const CEv& e
     if (event.isChannelMessage()) {
         source.hasPlayed = true;
         source.wasHeld = false;
+        if (event.isNoteOn() && source.mayReplace && source.mayReplace.exchange(false))
+            forgetDevicesReplacedBy(source);
     }
     auto* route = source.route.load();
     const bool isPulse = event.status == midi::Clock || event.status == midi::ActiveSensing;
@@ -329,6 +329,23 @@ void MidiLayer::arrive(WsMIDIPortReference port, MidiInput& source, const CEv& e
         source.hasEnded = true;  // the queue of the script is full, so a note-off may be lost
     if (midi::isRealTime(event.status))
         followClock(port, event);
+}
+
+// A keyboard that is played replaces the devices that have gone while it was away: what their pedals have faded out has
+// to be heard. Devices that went together may share a loose cable, and the level must not jump when the first is back.
+void MidiLayer::forgetDevicesReplacedBy(const MidiInput& keyboard)
+{
+    constexpr uint64_t longest = 2'000'000;
+    auto* engine = playedEngine();
+    const auto* inputs = m_inputs.played();
+    if (!engine || !inputs)
+        return;
+    engine->partPlayer().runRequests();
+    for (size_t slot = 1; slot < inputs->size(); ++slot) {
+        const auto& other = *(*inputs)[slot];
+        if (!other.isOnline && other.wentAt > keyboard.wentAt + longest)
+            engine->partPlayer().forgetPedals(MidiInputs::portInSlot(int32_t(slot)));
+    }
 }
 
 void MidiLayer::run(WsMIDIPortReference port, const CEv& event, bool isRecorded)
@@ -395,26 +412,11 @@ void MidiLayer::followPorts()
         const auto source = m_inputs.at(port.number + 1);
         if (source->isOnline.exchange(port.isOnline) == port.isOnline)
             continue;
-        // A program that starts replaces no keyboard.
-        if (port.isOnline && port.isSource && port.isHardware)
-            endDevicesReplacedBy(*source);
+        source->mayReplace = port.isOnline && port.isSource && port.isHardware;  // a program replaces no keyboard
         if (port.isOnline)
             continue;
         source->wentAt = microsecondsNow();
         source->wentWithServer = !m_jack.isOnline();
-        end(*source);
-    }
-}
-
-// A device replaces those that have gone while it was away. Devices that went together may share a loose cable: what
-// their pedals have faded out must not jump to its full level when the first of them is back.
-void MidiLayer::endDevicesReplacedBy(const MidiInput& device)
-{
-    constexpr uint64_t longest = 2'000'000;
-    for (int32_t slot = 1; const auto source = m_inputs.at(slot); ++slot) {
-        if (source->isOnline || source->wentAt <= device.wentAt + longest)
-            continue;
-        source->isReplaced = true;
         end(*source);
     }
 }

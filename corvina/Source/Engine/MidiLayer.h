@@ -105,6 +105,7 @@ private:
     // Returns whether anything was held there.
     bool endPort(WsMIDIPortReference port);
     void arrive(WsMIDIPortReference port, MidiInput& source, const CEv& event);
+    void forgetDevicesReplacedBy(const MidiInput& keyboard);
     void run(WsMIDIPortReference port, const CEv& event, bool isRecorded = true);
     void followClock(WsMIDIPortReference port, const CEv& event);
 
@@ -117,7 +118,6 @@ private:
 
     void end(MidiInput& source);
     void followPorts();
-    void endDevicesReplacedBy(const MidiInput& device);
 
     // ---- Threads of the scripts
 

@@ -144,12 +144,19 @@ TEST_F(LiveInput, aKeyboardThatReplacesAnotherIsHeardThoughThePedalOfTheFormerWa
     ASSERT_TRUE(isHeard(*desk, *piano, [] {}));
     EXPECT_EQ(piano->expression(), 0) << "its cable was loose";
     desk.reset();
-    const auto program = server.launch("jack_midiseq Sequencer 48000 0 60 24000");
-    ASSERT_TRUE(eventually([&] { return server.areConnected("Sequencer:out", "Corvina:"); }));
-    EXPECT_TRUE(staysTrue([&] { return piano->expression() == 0; })) << "a program is no keyboard";
-    JackClient bridge("a2j", server.name());
-    const auto other = bridge.addPort("Other [24] (capture): Other MIDI 1", JackPortKind::MidiOutput);
-    EXPECT_TRUE(eventually([&] { return piano->expression() == 127; }));
+    const auto plays = [&](int alsaClient) {
+        TimedDesk other(server.name(), "a2j",
+            "Other [" + std::to_string(alsaClient) + "] (capture): Other " + std::to_string(alsaClient));
+        const bool isConnected = isHeard(other, *piano, [] {});
+        EXPECT_EQ(piano->expression(), 0) << "it may only be switched on, or be an interface";
+        other.play({{0, {0x90, 60, 100}}, {0, {0x80, 60, 0}}});
+        return isConnected && isHeard(other, *piano, [] {});
+    };
+    constexpr int sequencer = 130, keyboard = 24;
+    ASSERT_TRUE(plays(sequencer));
+    EXPECT_EQ(piano->expression(), 0) << "a program is no keyboard";
+    ASSERT_TRUE(plays(keyboard));
+    EXPECT_EQ(piano->expression(), 127);
 }
 
 TEST_F(LiveInput, aServerThatDiesIsNoUnpluggedKeyboard)

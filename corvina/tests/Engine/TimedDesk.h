@@ -23,7 +23,8 @@ public:
         std::vector<uint8_t> bytes;
     };
 
-    explicit TimedDesk(const std::string& server) : m_keys("Keys", server), m_ear(server)
+    explicit TimedDesk(const std::string& server, const std::string& client = "Keys", std::string port = "out")
+        : m_port(std::move(port)), m_keys(client, server), m_ear(server)
     {
         plugIn();
         m_keys.add(*this);
@@ -67,7 +68,7 @@ private:
         std::atomic<uint32_t> onset = 0;
     };
 
-    void plugIn() { m_out = m_keys.addPort("out", JackPortKind::MidiOutput); }
+    void plugIn() { m_out = m_keys.addPort(m_port, JackPortKind::MidiOutput); }
     void send(const JackCycle&) override
     {
         if (const auto messages = m_out->buffer() ? m_periods.take() : std::nullopt) {
@@ -76,6 +77,7 @@ private:
         }
     }
 
+    const std::string m_port;
     JackClient m_keys;
     std::shared_ptr<JackPort> m_out;
     HandoffQueue<std::vector<Message>> m_periods {64};
