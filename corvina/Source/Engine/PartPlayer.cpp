@@ -362,6 +362,8 @@ void PartPlayer::run(WsMIDIPortReference port, const CEv& event)
         requestPatch(port, event.value7());
         return;
     }
+    if (event.isController(Expression))
+        m_expressionPedals.move(port, input.channel, event.value7());
     if (const auto passed = m_mappings && m_performance ? m_mappings->play(*m_performance, port, event) : event)
         playInParts(input, *passed);
 }
@@ -632,6 +634,8 @@ void PartPlayer::forgetPedals(WsMIDIPortReference port, std::optional<int32_t> c
 {
     if (m_mappings && !controller)
         m_mappings->end(port, true);
+    if (!controller)
+        m_expressionPedals.forget(port);
     std::erase_if(m_positions, [&](const Position& position) {
         return position.input.port == port && position.event.isController(controller.value_or(position.event.data1));
     });
@@ -662,6 +666,7 @@ void PartPlayer::endEverything()
 {
     if (m_mappings)
         m_mappings->end({}, true);
+    m_expressionPedals.forgetAll();
     endNotesWhere([](const auto&) { return true; });
     endControlsWhere([](const auto&) { return true; });
     m_sustainPedals.clear();

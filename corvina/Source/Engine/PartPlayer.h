@@ -16,6 +16,7 @@
 #include <optional>
 #include <vector>
 
+#include "corvina/Source/Engine/ExpressionPedals.h"
 #include "corvina/Source/Engine/HeldNotes.h"
 #include "corvina/Source/Engine/PatchChangeQueue.h"
 #include "corvina/Source/Engine/Performance.h"
@@ -79,6 +80,7 @@ public:
     // Ignores a step that would leave no playable key.
     void transposeBy(int32_t keyboardIndex, int32_t semitones);
     void wake() const { m_outputs.wake(); }
+    const ExpressionPedals& expressionPedals() const { return m_expressionPedals; }
 
     // ---- The MIDI thread, inside a pass of midiGracePeriod()
 
@@ -205,6 +207,7 @@ private:
     const Performance* m_performance = nullptr;  // valid from runRequests() to the end of the pass
     uint64_t m_lastHandedOver = 0;
     uint64_t m_lastRequest = 0;
+    ExpressionPedals m_expressionPedals;
     PatchChangeQueue m_waiting;
     std::vector<OutsideProgram> m_outsidePrograms;  // as the external instruments in play have received them
     std::vector<SustainPedal> m_sustainPedals;

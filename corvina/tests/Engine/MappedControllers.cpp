@@ -1376,6 +1376,28 @@ TEST_F(MappedControllers, aStripThatThePedalHasFadedOutIsHeardWhereThePedalDoesS
     }
 }
 
+TEST_F(MappedControllers, aStripThatAMappedPedalHasFadedOutStaysSoUntilAnotherKeyboardReplacesIt)
+{
+    addMapping(*patch, addControl(midi::Expression), valueOf(piano, kPnExpression));
+    const auto other = addPatch("Other");
+    savedValues::saveAll(*patch);
+    changeTo(patch);
+    turn(midi::Expression, 0);
+    const WsMIDIPortReference port {WsMIDIPortReference::Hardware, 1};
+    const auto run = [&](auto&& request) {
+        const Pass pass(reader);
+        request(engine->partPlayer());
+    };
+    run([&](PartPlayer& parts) { parts.endPort(port); });
+    for (const auto& node : {other, patch}) {
+        changeTo(node);
+        deliver();
+    }
+    EXPECT_EQ(piano->expression(), 0) << "its cable is loose";
+    run([&](PartPlayer& parts) { parts.forgetPedals(port); });
+    EXPECT_EQ(piano->expression(), 127) << "replaced";
+}
+
 TEST_F(MappedControllers, aMotorFaderStandsWhereTheTextOfItsMappingSays)
 {
     const auto fader = addControl(20);

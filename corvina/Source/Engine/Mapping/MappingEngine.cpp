@@ -260,9 +260,11 @@ void MappingEngine::showInstruments(const Table& table, const Performance& perfo
                 continue;
             const int32_t number = isPassing ? control->controller->midiByte1() : target.index;
             // Strips follow a pedal that has moved. Until then, it shows how the concert was saved.
-            const bool hasHardware = control->state->hardware >= 0 && control->behavior == ControllerBehavior::Jump;
-            const bool isFollowed = !isPassing || control->state->hasMoved || hasHardware;
-            if (number == midi::Expression && isFollowed)
+            const bool hasMoved = isPassing
+                && (control->state->hasMoved
+                    || (control->behavior == ControllerBehavior::Jump
+                        && m_parts.expressionPedals().positionOf(*control->controller)));
+            if (number == midi::Expression && (!isPassing || hasMoved))
                 continue;
             const auto input = isPassing ? MappingPlayer::inputOf(*control->controller, &performance)
                                          : MIDIInput::forKeyboard(target.keyboardIndex, target.destination.channel);

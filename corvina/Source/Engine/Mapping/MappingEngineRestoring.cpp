@@ -1,8 +1,8 @@
 // The values that a patch change restores, and those that it must not lose.
 #include <algorithm>
-#include <cmath>
 
 #include "corvina/Source/Engine/Mapping/MappingEngine.h"
+#include "corvina/Source/Engine/PartPlayer.h"
 #include "corvina/Source/Engine/WsChannelEngine.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
@@ -109,34 +109,32 @@ bool isStillHeld(const Table& former, const Control& control, const Record& reco
 
 // Whether an expression pedal that has moved drives the expression of a strip. The pedal stays where the foot has left
 // it.
-bool isMovedPedal(const Control& control)
+bool isMovedPedal(const Control& control, const ExpressionPedals& pedals)
 {
-    return control.type() == WsController::Absolute && control.isMovedExpressionPedal()
+    return control.type() == WsController::Absolute && pedals.positionOf(*control.controller)
         && std::ranges::any_of(
             control.records, [](const Record& record) { return record.target.isExpressionOfStrip(); });
 }
 
 // The control's behavior on a patch change, and the node whose settings choose it; null if no node does. By default,
-// moved expression pedals match their hardware, and other controls follow the preference. With null for `control`, a
-// moved pedal follows the preference, too.
+// moved expression pedals match their hardware, and other controls follow the preference.
 std::pair<PatchChangeBehavior, std::shared_ptr<WsNodeEngine>> behaviorOf(
-    WsNodeEngine& node, const Key& identity, const Control* control)
+    WsNodeEngine& node, const Key& identity, bool isMovedPedal)
 {
     std::shared_ptr<WsNodeEngine> chooser;
     const auto settings = node.dictForIdentity(identity);
     const int own = settings->effectiveObjectForKeyReturnedOwner("patchChangeBehavior", chooser).toInt();
     if (own != int(PatchChangeBehavior::Preference))
         return {PatchChangeBehavior(own), chooser};
-    if (control && isMovedPedal(*control))
+    if (isMovedPedal)
         return {PatchChangeBehavior::MatchHardware, nullptr};
     return {PatchChangeBehavior(UserSettings::standard().intForKey("PatchChangeBehavior")), nullptr};
 }
 
 // Whether the control is an expression pedal that stands at this value and reaches the parts without a mapping.
-bool playsOnFromPedal(const Control& control, int32_t expression)
+bool playsOnFromPedal(const Control& control, const ExpressionPedals& pedals, int32_t expression)
 {
-    return control.isMovedExpressionPedal() && std::lround(control.state->hardware) == expression
-        && control.passesToParts();
+    return control.controller && pedals.positionOf(*control.controller) == expression && control.passesToParts();
 }
 
 bool canBeRestored(const Record& record)
@@ -167,9 +165,10 @@ struct Restoring {
 };
 
 // Controls that belong to the concert or the set keep their values when patches change, unless the patch has its own.
-std::optional<Restoring> restoringOf(const Control& control, WsNodeEngine& node, const Nodes& entered, bool isOpening)
+std::optional<Restoring> restoringOf(
+    const Control& control, const ExpressionPedals& pedals, WsNodeEngine& node, const Nodes& entered, bool isOpening)
 {
-    const auto [behavior, chooser] = behaviorOf(node, control.identity, &control);
+    const auto [behavior, chooser] = behaviorOf(node, control.identity, isMovedPedal(control, pedals));
     const bool isChosen = contains(entered, chooser);
     if (behavior == PatchChangeBehavior::Keep || (!isChosen && !contains(entered, control.owner)))
         return {};
@@ -254,7 +253,7 @@ void MappingEngine::restoreValues(const Table& table, const Table& former, const
 
     std::vector<Restoring> restored;
     for (const auto& control : table.controls()) {
-        auto restoring = restoringOf(*control, *node, entered, before.empty());
+        auto restoring = restoringOf(*control, m_parts.expressionPedals(), *node, entered, before.empty());
         for (const auto& record : control->records) {
             const bool isHeld = isStillHeld(former, *control, record);
             if (isHeld && contains(entered, control->owner))
@@ -337,9 +336,9 @@ void MappingEngine::leaveMovedValues(WsNodeEngine& left, const std::set<int32_t>
 {
     const auto mappings = left.parameterMappingMap();
     const auto returns = [&](const Key& identity) {
-        // Null, so that the expression returns also after a moved pedal: the next patch may use the pedal for something
-        // else. A patch in which it drives the expression sets that to the pedal's position again.
-        const auto behavior = behaviorOf(left, identity, nullptr).first;
+        // The expression returns also after a moved pedal: the next patch may use the pedal for something else. A patch
+        // in which it drives the expression sets that to the pedal's position again.
+        const auto behavior = behaviorOf(left, identity, false).first;
         return behavior != PatchChangeBehavior::Keep && behavior != PatchChangeBehavior::MatchHardware
             && mappings->ownerForEffectiveObjectForKey(identity).get() == &left;
     };
@@ -375,7 +374,8 @@ void MappingEngine::returnMovedValues(const Table& table, const WsNodeEngine& no
             const bool hasControl = std::ranges::any_of(table.controls(), [&](const auto& control) {
                 return std::ranges::count(control->records, target, &Record::target) > 0
                     || (target.isExpressionOfStrip()
-                        && playsOnFromPedal(*control, PnStripGetParam(project, strip, -1, kPnExpression)));
+                        && playsOnFromPedal(
+                            *control, m_parts.expressionPedals(), PnStripGetParam(project, strip, -1, kPnExpression)));
             });
             if (!hasControl)
                 giveBack(target, [&] { m_outputs.send(target.destination, target.event(value), target.slot, {}); });
@@ -400,7 +400,9 @@ void MappingEngine::giveBack(const Target& target, const std::function<void()>& 
 
 void MappingEngine::matchHardware(const Control& control, const SavedIn& savedIn)
 {
-    const Position hardware = control.state->hardware;
+    // A pedal whose cable is loose still stands where it was left.
+    const auto pedal = control.controller ? m_parts.expressionPedals().positionOf(*control.controller) : std::nullopt;
+    const Position hardware = pedal ? Position(*pedal) : control.state->hardware.load();
     const auto type = control.type();
     if (hardware < 0 || (type != WsController::Absolute && type != WsController::ButtonAlternate))
         return;

@@ -291,7 +291,7 @@ void MappingPlayer::end(std::optional<WsMIDIPortReference> port, bool resetsStri
         if (!control->controller || (port && !standsForPort(*control, *port)))
             continue;
         // An expression pedal that was pulled out has sent 0, which must not keep any patch silent.
-        const bool isMovedPedal = resetsStrips && control->isMovedExpressionPedal();
+        const bool isMovedPedal = resetsStrips && m_parts.expressionPedals().positionOf(*control->controller);
         if (port || isMovedPedal)
             control->state->forgetHardware();
         for (const auto& record : control->records) {

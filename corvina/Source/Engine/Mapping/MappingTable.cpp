@@ -72,11 +72,6 @@ Target Target::of(const WsParameterMapping& mapping)
 
 bool Target::isExpressionOfStrip() const { return kind == Kind::Parameter && slot < 0 && index == kPnExpression; }
 
-bool Control::isMovedExpressionPedal() const
-{
-    return controller && controller->controllerID() == midi::Expression && state->hardware >= 0;
-}
-
 CEv Target::event(int32_t value) const
 {
     if (status == midi::SetParameter)

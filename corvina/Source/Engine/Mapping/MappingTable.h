@@ -181,8 +181,6 @@ struct Control {
             return record.target.kind == Target::Kind::PassThrough;
         });
     }
-    // Whether the controller is an expression pedal that has moved, and so has a known position.
-    bool isMovedExpressionPedal() const;
     std::shared_ptr<WsNodeEngine> owner;  // the node that the mappings are inherited from, or the current node
     // Index of the record that the position stands for: the first one with a value to keep. Past the end for none.
     size_t leader = 0;

@@ -1,0 +1,47 @@
+// Where the expression pedals of the hardware stand that have moved since the concert was opened. It does not matter
+// what a pedal has driven meanwhile, or whether its cable is loose.
+//
+// Written by the MIDI thread. Any thread may ask for positions.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+
+#include "platform/midi/WsMIDIPortReference.h"
+
+class WsController;
+
+class ExpressionPedals {
+public:
+    // The position, from 0 to 127, of the pedal that is assigned as `controller`. If that stands for several, it is the
+    // one that has moved last. Empty for a pedal that has not moved, and for other controllers.
+    std::optional<int32_t> positionOf(const WsController& controller) const;
+
+    // ---- The MIDI thread
+
+    void move(WsMIDIPortReference port, int32_t channel, int32_t position);
+    // Call when the pedals at this port will not come back.
+    void forget(WsMIDIPortReference port);
+    void forgetAll();
+
+private:
+    struct Pedal {
+        int16_t portType = 0;
+        int16_t portIndex = 0;
+        uint8_t channel = 0;  // 0: no pedal
+        uint8_t position = 0;
+        uint16_t turn = 0;  // see m_turn
+
+        WsMIDIPortReference port() const { return {portType, portIndex}; }
+    };
+    static_assert(std::atomic<Pedal>::is_always_lock_free);
+    template <typename Which>
+    void forgetWhere(Which which);
+
+    std::array<std::atomic<Pedal>, 64> m_pedals {};
+    std::atomic<uint16_t> m_turn = 0;  // incremented when another pedal than the last one moves; wraps around
+    size_t m_last = 0;                 // the pedal that has moved last
+};
