@@ -1,5 +1,6 @@
 #include "corvina/Source/Workspace/Controls/Decoration/WsPImagePlugin.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPTextPlugin.h"
+#include "corvina/Source/Workspace/Controls/Selector/WsPSSPlugin.h"
 #include "corvina/Source/Workspace/Standard/Render/Items/WsRTDrawbar.h"
 #include "corvina/Source/Workspace/Standard/Selection/WsPMixerSelectionBox.h"
 #include "corvina/tests/Workspace/Editing/EditedStage.h"
@@ -104,13 +105,16 @@ TEST_F(Selecting, theMouseFindsWhatIsInFrontWhateverCameFirst)
                picture = place<WsPImagePlugin>({10, 10, 40, 40});
     const auto text = place<WsPTextPlugin>({12, 12, 20, 10});
     const auto on = place({14, 14, 5, 5});
+    const auto chords = place<WsPTextPlugin>({112, 62, 20, 10});
+    const auto patchList = place<WsPSSPlugin>({110, 50, 25, 30});
     const auto targetAt = [&](const QPointF& blocks) {
         return stage().targetObjectForEvent(*eventAt(pixelOf(blocks)));
     };
     const auto checkAll = [&] {
         const std::pair<QPointF, Key> cases[] = {{{12, 45}, above->identity()}, {{45, 45}, picture->identity()},
             {{35, 35}, smallPicture->identity()}, {{30, 20}, text->identity()}, {{16, 16}, on->identity()},
-            {{65, 15}, smallPlate->identity()}, {{90, 40}, plate->identity()}};
+            {{65, 15}, smallPlate->identity()}, {{90, 40}, plate->identity()}, {{120, 67}, chords->identity()},
+            {{120, 55}, patchList->identity()}};
         for (const auto& [blocks, identity] : cases)
             EXPECT_EQ(targetAt(blocks), stage().pluginForIdentity(identity)) << blocks.x() << ", " << blocks.y();
     };

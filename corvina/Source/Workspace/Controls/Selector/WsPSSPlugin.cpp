@@ -21,6 +21,8 @@ std::unique_ptr<WsRenderNode> WsPSSPlugin::newRenderNodeInWorkspace(WsRenderHost
     return std::make_unique<WsRenderSelector>(workspace);
 }
 
+WsStageLayer WsPSSPlugin::layer() const { return WsRenderSelector::layer; }
+
 std::shared_ptr<WsPluginModel> WsPSSPlugin::newModel() const { return make<WsPSSModel>(); }
 std::shared_ptr<WsPluginController> WsPSSPlugin::newController() { return make<WsPSSController>(*this); }
 WsPSSModel& WsPSSPlugin::model() const { return static_cast<WsPSSModel&>(*pluginModel()); }

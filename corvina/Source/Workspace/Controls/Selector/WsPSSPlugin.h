@@ -41,6 +41,7 @@ public:
     void teardown() override;
     QSizeF prototypeUnitSize() const override { return {24, 12}; }
     QSizeF minSize() const override { return {12, 6}; }
+    WsStageLayer layer() const override;
     QVariantMap objectType() const override;
 
     // ---- The calculate thread, or while that is paused

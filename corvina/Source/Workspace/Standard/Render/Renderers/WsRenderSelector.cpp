@@ -28,6 +28,7 @@ WsRenderSelector::WsRenderSelector(WsRenderHost& workspace)
       m_patchTexture(WsGLTextureMipmap::textureMipMapChainName(
           "PatchColor.png", {512, 128}, WsGLAlpha::Straight, workspace.cgl_ctx(), workspace.contextKey()))
 {
+    m_layer = layer;
     createObjects(highlightNames);
     createObjects(frameNames);
     createObjects({"Column Top", "Column Bottom", "Column"});

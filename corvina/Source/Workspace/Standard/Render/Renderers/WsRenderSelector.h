@@ -7,6 +7,7 @@ class WsGLTextureMipmap;
 
 class WsRenderSelector : public WsMeshRenderer {
 public:
+    static constexpr auto layer = WsStageLayer::PatchLists;
     explicit WsRenderSelector(WsRenderHost& workspace);
     ~WsRenderSelector() override;
 

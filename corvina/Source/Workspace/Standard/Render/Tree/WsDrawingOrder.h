@@ -8,7 +8,7 @@
 
 // Kinds of controls, from the back to the front. One node draws all controls of a kind at once. The order matters only
 // for controls that lie flat on the panel: those that stand out from it are in front anyway.
-enum class WsStageLayer { Pictures, Waveforms, Texts, Controls };
+enum class WsStageLayer { Pictures, Waveforms, PatchLists, Texts, Controls };
 
 // The place of a control: by layer, then in reading order, then the smaller ones later.
 struct WsDrawingOrder {
