@@ -136,6 +136,17 @@ TEST_F(StageInWindow, theFirstClickInEditModeOnlySelects)
     EXPECT_FALSE(control->isSelectedPlugin());
 }
 
+TEST_F(StageInWindow, aRightClickInEditModeSelects)
+{
+    setMode(Edit);
+    stage().calculate();
+    const auto place = centreOf(*control);
+    QContextMenuEvent click(QContextMenuEvent::Mouse, place, view().mapToGlobal(place));
+    QCoreApplication::sendEvent(&view(), &click);
+    EXPECT_TRUE(control->isSelectedPlugin());
+    EXPECT_FALSE(QApplication::activePopupWidget());
+}
+
 TEST_F(StageInWindow, aDoubleClickThatBeganElsewhereDoesNotPlay)
 {
     setMode(Perform);

@@ -2,8 +2,8 @@
 import math
 from typing import NamedTuple
 
-from paints import (AMBER, BACKGROUND, BLACK, BLUE, EBONY_SHEEN, HIGHLIGHT_FILL, IVORY, PLATE, RED, RIM, UNLIT, WELL,
-                    WHITE)
+from paints import (AMBER, BACKGROUND, BLACK, BLUE, EBONY_SHEEN, HIGHLIGHT_FILL, IVORY, PLATE, RED, RIM, STEEL, UNLIT,
+                    WELL, WHITE)
 
 
 class Picture(NamedTuple):
@@ -53,13 +53,13 @@ def close_box():
 
 
 def _badge(paint):
-    """An exclamation mark: this control does nothing yet."""
+    """A plus: this control moves nothing yet. That is no fault."""
     return Picture(32, 32, _circle(16, 16, 15, WELL) + _circle(16, 16, 13, paint)
-                   + _stroke('M16 9v8.5M16 23v.1', 3.6, WELL))
+                   + _stroke('M16 10v12M10 16h12', 3.2, WELL))
 
 
 def badge_unmapped():
-    return _badge(AMBER)
+    return _badge(STEEL)
 
 
 def badge_unmapped_selected():

@@ -257,8 +257,10 @@ void PatchListInspectors::makeTabs()
 
     const auto* window = m_document->mainWindowController();
     if (auto* browser = window ? window->browserController().browser() : nullptr) {
-        m_libraryTab = WsTabbedViewObject::tabWithViewTitle(
-            tabContent(std::make_unique<WsBrowserPlace>(*browser, WsBrowser::Inspector)), tr("Patch Library"));
+        auto library = std::make_unique<WsBrowserPlace>(*browser, WsBrowser::Inspector);
+        library->setToolTip(tr("The selected patch becomes what you choose here.\n"
+                               "For a further patch, click + above the Patch List first."));
+        m_libraryTab = WsTabbedViewObject::tabWithViewTitle(tabContent(std::move(library)), tr("Patch Library"));
         m_libraryTab->setPadding(0);
     }
 }

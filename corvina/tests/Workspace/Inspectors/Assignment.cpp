@@ -64,6 +64,7 @@ TEST_F(Assignment, aControlIsAssignedByMenus)
     EXPECT_EQ(assigned()->port(), lower);
     EXPECT_EQ(assigned()->channelID(), 3);
     EXPECT_EQ(assigned()->type(), WsController::Absolute);
+    EXPECT_TRUE(inspector().hardwareNote().contains("not connected")) << "as a learned pedal does on another computer";
 
     const struct {
         int row;

@@ -320,7 +320,7 @@ TEST(MixerRenderers, badgeShowsInEditModeOnUnmappedControlsByTheirState)
     button.badgeMatrix = stage.matrixAt(square.center());
     button.badgeVertices = {
         {{0.02F, -0.02F, 1, 0}, {0.02F, 0.02F, 1, 1}, {-0.02F, 0.02F, 0, 1}, {-0.02F, -0.02F, 0, 0}}};
-    for (const Case& c : {Case {Edit, true, false, false, false, amber}, {Edit, true, false, false, true, amber},
+    for (const Case& c : {Case {Edit, true, false, false, false, steel}, {Edit, true, false, false, true, steel},
              {Edit, true, false, true, false, blue}, {Edit, true, false, true, true, red},
              {Edit, true, true, true, true, {}}, {Edit, false, false, false, false, {}},
              {Layout, true, false, false, false, {}}, {Perform, true, false, false, false, {}}}) {
@@ -330,7 +330,7 @@ TEST(MixerRenderers, badgeShowsInEditModeOnUnmappedControlsByTheirState)
         button.isMappedToParameter = c.isMapped;
         button.isSelected = c.isSelected;
         stage.put<WsRenderButton>(button);
-        EXPECT_THAT(stage.colorAt(stage.draw(), button.badgeMatrix, {0.009F, 0, 0}), IsAbout(c.color))
+        EXPECT_THAT(stage.colorAt(stage.draw(), button.badgeMatrix, {0.009F, 0.009F, 0}), IsAbout(c.color))
             << int(c.mode) << c.hasBadge << c.isMapped << c.isSelected << c.isLearning;
     }
 }

@@ -271,14 +271,20 @@ void WsPTextController::addTextView(Form& form)
 
 void WsPTextController::addTextRows(Form& form)
 {
+    addFontRow(form);  // above the text, whose first size is small on the stage
     addTextView(form);
     addAlignmentRow(form);
-    addStyleRows(form);
+    addColorRows(form);
 }
 
 void WsPTextController::addStyleRows(Form& form)
 {
     addFontRow(form);
+    addColorRows(form);
+}
+
+void WsPTextController::addColorRows(Form& form)
+{
     form.color(tr("Text Color:"), "textColor").enabled("parametersActive");
     form.color(tr("Background Color:"), "backgroundColor").enabled("parametersActive").enabled(notPlaceholder);
 }

@@ -70,6 +70,7 @@ protected:
 private:
     WsPTextPlugin& control() const;
     void addTextRows(Form& form);
+    static void addColorRows(Form& form);
     void addTextView(Form& form);
     void showText(bool isBeingEdited);
     void setText(const AttributedString& text, const QString& undoString = {});

@@ -187,9 +187,19 @@ bool WsPAssignmentController::selectsPatches() const
     return taken.includes({assigned->port(), assigned->channelID()});
 }
 
-QString WsPAssignmentController::noHardwareNote()
+QString WsPAssignmentController::hardwareNote() const
 {
-    return tr("No pedal, button or knob of yours moves this control. To connect one, click Layout, and then Learn.");
+    const bool isInLayout = mode() == Mode::Layout;
+    if (!isHardwareAssigned())
+        return isInLayout || isDisplayOnly()
+            ? QString()
+            : tr("No pedal, button or knob of yours moves this control. To connect one, click Layout, and then Learn.");
+    if (!WsMIDIPortIsOffline(midiPort()))
+        return {};
+    const auto text = isInLayout
+        ? tr("“%1” moves this control, but is not connected. To use another device, click Learn.")
+        : tr("“%1” moves this control, but is not connected. To use another device, click Layout, and then Learn.");
+    return text.arg(WsMIDIPortDisplayName(midiPort()));
 }
 
 QString WsPAssignmentController::selectsPatchesNote()
@@ -434,6 +444,7 @@ void WsPAssignmentController::addAssignmentRows(Form& form)
     addLearnRow(form, "isLearning", tr("Learn the hardware control"),
         tr("Click, press your pedal or button, or turn your knob, and click again."))
         .shown("!isDisplayOnly");
+    form.note("hardwareNote").shown("hardwareNote");
     form.note("sharedHardwareNote").shown("sharedHardwareNote");
     form.popUp(tr("MIDI Thru:"), "passThroughObject", "passThroughOptions").shown("hasMessageMenus");
     form.title(tr("Send Value to"));

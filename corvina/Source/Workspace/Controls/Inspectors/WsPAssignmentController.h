@@ -14,8 +14,7 @@ class WsPAssignmentController : public WsPMappingController {
     Q_GADGET
     Q_PROPERTY(bool isDisplayOnly READ isDisplayOnly)
     Q_PROPERTY(bool hasMessageMenus READ hasMessageMenus)
-    Q_PROPERTY(bool isHardwareAssigned READ isHardwareAssigned)
-    Q_PROPERTY(QString noHardwareNote READ noHardwareNote)
+    Q_PROPERTY(QString hardwareNote READ hardwareNote)
     Q_PROPERTY(bool hasNoteField READ hasNoteField)
     Q_PROPERTY(QStringList deviceList READ deviceList)
     Q_PROPERTY(int deviceIndex READ deviceIndex WRITE setDeviceIndex)
@@ -54,7 +53,8 @@ public:
     bool hasMessageMenus() const { return !isDisplayOnly() && !hasNoteField(); }
 
     bool isHardwareAssigned() const { return hasController(); }
-    static QString noHardwareNote();
+    // Tells how to connect the control with hardware, if it has none or that is not there. Otherwise empty.
+    QString hardwareNote() const;
     // Notes have another menu of numbers than all other messages.
     bool isAssignedToNote() const;
     QStringList deviceList() const;

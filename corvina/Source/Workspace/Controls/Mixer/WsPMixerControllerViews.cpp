@@ -86,7 +86,7 @@ std::unique_ptr<QWidget> WsPMixerController::newNodeView()
 std::unique_ptr<Form> WsPMixerController::newLooksForm()
 {
     auto form = newForm();
-    form->note("noHardwareNote").shown("!isHardwareAssigned").shown("!isDisplayOnly");
+    form->note("hardwareNote").shown("hardwareNote");
     addOverrideMappingRow(*form);
     form->title(tr("Label and Color"));
     auto& uses = form->checkBox(tr("Custom Label"), "useCustomLabel").enabled("parametersActive");

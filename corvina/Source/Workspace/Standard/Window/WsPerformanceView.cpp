@@ -462,7 +462,8 @@ void WsPerformanceView::dragScroll()
 
 void WsPerformanceView::contextMenuEvent(QContextMenuEvent* request)
 {
-    if (!isInLayoutState() || m_press)
+    const bool isInEditState = workspace() && workspace()->viewState()->isInEditState();
+    if (m_press || !(isInLayoutState() || isInEditState))
         return;
     const auto event = mouseEvent({.type = WsEventType::RightMouseDown}, request->pos());
     // With the Menu key, Qt gives the middle of the view.
@@ -474,6 +475,8 @@ void WsPerformanceView::contextMenuEvent(QContextMenuEvent* request)
     if (!control->isSelectedPlugin())
         workspace()->setKeyPluginElement(control);
     setFocus();
+    if (isInEditState)  // the inspector tells what can be done
+        return;
     auto* menu = m_controller.layoutCommands().menuForWsEvent(this);
     if (const auto* own = workspace()->keyPluginElementMenuForEvent(*event)) {
         menu->addSeparator();
