@@ -432,6 +432,8 @@ bool CFileRef::ResolveAlias()
     if (!target || !setLocation(*target, false))
         return false;
     m_isFolder = IsFolder();
+    if (!m_isFolder)
+        rememberLinkedFile(m_path);
     return true;
 }
 

@@ -8,6 +8,8 @@
 #include <algorithm>
 #include <climits>
 #include <cstdlib>
+#include <mutex>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -216,6 +218,25 @@ std::optional<fs::path> realPathToRead(const fs::path& path)
     std::error_code gone;
     auto place = found.item.isOpen() ? fs::canonical(pathOf(found.item), gone) : fs::path();
     return place.empty() ? std::nullopt : std::optional(std::move(place));
+}
+
+namespace {
+
+std::mutex g_mutex;
+std::set<fs::path> g_linkedFiles;
+
+}  // namespace
+
+void rememberLinkedFile(const fs::path& file)
+{
+    const std::scoped_lock lock(g_mutex);
+    g_linkedFiles.insert(file);
+}
+
+bool isLinkedFile(const fs::path& file)
+{
+    const std::scoped_lock lock(g_mutex);
+    return g_linkedFiles.contains(file);
 }
 
 bool mayCopyLink(const Descriptor& item, const fs::path& folder)

@@ -35,7 +35,12 @@ LinkedItem followLinks(const std::filesystem::path& path, LinkUse use);
 // followed.
 std::optional<std::filesystem::path> realPathToRead(const std::filesystem::path& path);
 
-// The same for a link that is copied: `link` is open with O_PATH, and lies in `folder`. The copy belongs to this user,
+// Files that were reached through a link in their place since the program started. Such a link would lead nowhere if
+// the file were moved. Thread-safe.
+void rememberLinkedFile(const std::filesystem::path& file);
+bool isLinkedFile(const std::filesystem::path& file);
+
+// Whether a link may be copied: `link` is open with O_PATH, and lies in `folder`. The copy belongs to this user,
 // and is followed as his own. False if it leads out of the folder to something that its owner could not replace
 // himself.
 bool mayCopyLink(const Descriptor& link, const std::filesystem::path& folder);

@@ -20,6 +20,7 @@
 #include "platform/base/Folders.h"
 #include "platform/base/HangingDisks.h"
 #include "platform/base/HeldFolder.h"
+#include "platform/base/Links.h"
 #include "platform/base/Log.h"
 #include "platform/base/MovedFiles.h"
 
@@ -147,7 +148,7 @@ int32_t PnDocumentConsolidateProject(
         const fs::path name = fs::path(original).filename();
         const HeldFolder place(fs::path(original).parent_path());
         const auto real = place.place() / name;
-        if (!place.fileAt(name) || !hasCopy || folder.contains(original) || others->contains(real)
+        if (!place.fileAt(name) || isLinkedFile(real) || !hasCopy || folder.contains(original) || others->contains(real)
             || isOfInstallation(original) || isOfConcert(real, fs::path(document->path).extension()))
             continue;
         // On another thread, as comparing large files takes a while.

@@ -586,20 +586,26 @@ TEST_F(ProjectFolders, haveCopiesForAllWhoMayReadTheFolder)
     EXPECT_EQ(fs::status(show / "Audio Files/Intro.wav").permissions(), fs::perms(0644));
 }
 
-TEST_F(ProjectFolders, areLeftWithLinksOfTheUserAndWhatIsBehindThem)
+// He may need both for something else.
+TEST_F(ProjectFolders, areFilledWithoutMovingWhatIsBehindALinkOfTheUser)
 {
-    const fs::path song = makeSound(stage.folder, "archive.wav", "synth 0.5 sine 330");
-    const auto link = library / "Intro.wav";
-    fs::copy_file(song, link);
-    load(stage.addPlugIn(kPnPlayback), link);
-    ASSERT_TRUE(save(concert));
-    fs::remove(link);
-    fs::create_symlink(song, link);
-    fs::remove_all(show / "Audio Files");
     const PnConsolidation move {.loops = kPnMoveFiles};
-    EXPECT_EQ(PnDocumentConsolidateProject(stage.document, move, [&] { return save(concert); }), 1);
-    EXPECT_EQ(filesIn(show), Files({"Audio Files/archive.wav"}));
-    EXPECT_TRUE(fs::exists(link)) << "the user may need both for something else";
+    const int32_t playback = stage.addPlugIn(kPnPlayback);
+    for (const bool isLinkFromTheStart : {true, false}) {
+        const auto name = isLinkFromTheStart ? "first.wav" : "second.wav";
+        const fs::path song = makeSound(stage.folder, name, "synth 0.5 sine 330");
+        const auto link = library / "Intro.wav";
+        isLinkFromTheStart ? fs::create_symlink(song, link) : void(fs::copy_file(song, link));
+        load(playback, link);
+        ASSERT_TRUE(save(concert));
+        fs::remove(link);
+        fs::create_symlink(song, link);
+        fs::remove_all(show / "Audio Files");
+        EXPECT_EQ(PnDocumentConsolidateProject(stage.document, move, [&] { return save(concert); }), 1);
+        EXPECT_TRUE(filesIn(show).contains(std::string("Audio Files/") + name));
+        EXPECT_TRUE(fs::exists(link));
+        fs::remove(link);
+    }
 }
 
 // Somebody who can write to the folder of the songs puts a link in the place of one.
