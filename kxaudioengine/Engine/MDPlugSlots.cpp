@@ -1,6 +1,7 @@
 // Creates plug-ins, and inserts them into streams.
 #include <algorithm>
 #include <new>
+#include <system_error>
 #include <utility>
 
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
@@ -121,6 +122,8 @@ try {
     *plugIn = plug.get();
     return 0;
 } catch (const std::bad_alloc&) {
+    return engineError::kPlugInOutOfMemory;
+} catch (const std::system_error&) {  // there are too many threads
     return engineError::kPlugInOutOfMemory;
 }
 

@@ -14,12 +14,14 @@
 #include "kxfiles/Source/CAudioFileIO.h"
 #include "platform/base/LargestSizes.h"
 #include "platform/base/Machine.h"
+#include "platform/base/SpareMemory.h"
 
 using bytes::fourCC;
 
 namespace {
 
 constexpr int32_t kLongestFile = INT32_MAX;
+constexpr int64_t kMemoryLeft = 8;  // samples leave this part of the memory to plug-ins and other programs
 
 // Stores the bytes of a path. If it is too long, its beginning is removed: the path is then invalid, but its end still
 // helps a search to identify the file.
@@ -373,7 +375,7 @@ Long CSamplerFile::loadOnce(const CSamplerInst& instrument, Zones zones, int32_t
     }
     auto* preferences = CMDPelionInterface::GetMDSamplerPrefs();
     const bool asFloats = data.isDecoded || (preferences && preferences->KeepSamplesAsFloat());
-    if (!MDHasMemoryForSamples(asFloats ? size : packedSize()))
+    if (!hasSpareMemory(asFloats ? size : packedSize(), kMemoryLeft))
         return kMemFullErr;
     const auto audio = asFloats ? SampleAudio::make(data.length, data.fileChannels)
                                 : SampleAudio::make(data.length, data.fileChannels, bytesPerSample(), converter());
@@ -404,7 +406,7 @@ std::shared_ptr<SampleAudio> CSamplerFile::leaveOnDisk(Zones zones, const CFileR
     int64_t size = 0;
     for (const auto& part : parts)
         size += part.frames * data.fileChannels * int64_t(sizeof(float));
-    if (!MDHasMemoryForSamples(size))
+    if (!hasSpareMemory(size, kMemoryLeft))
         return nullptr;
     for (auto& part : parts) {
         part.samples.resize(size_t(part.frames) * size_t(data.fileChannels));

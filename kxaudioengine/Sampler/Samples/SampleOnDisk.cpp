@@ -1,7 +1,6 @@
 #include "kxaudioengine/Sampler/Samples/SampleOnDisk.h"
 
 #include <sys/resource.h>
-#include <unistd.h>
 
 #include <algorithm>
 
@@ -54,7 +53,6 @@ namespace {
 std::atomic<bool> g_isOn = false;
 std::atomic<int64_t> g_budget = 0;  // bytes for samples in memory
 std::atomic<bool> g_startsLong = false;
-std::atomic<int64_t> g_unasked = 0;  // bytes that may be loaded without asking for the available memory
 
 // Half of the available memory, unless the setting specifies another size.
 int64_t memoryForSamples()
@@ -62,14 +60,6 @@ int64_t memoryForSamples()
     constexpr int64_t megabyte = 1 << 20;
     const int wanted = settings::value("SampleMemoryMB").toInt(0);
     return wanted > 0 ? wanted * megabyte : int64_t(availableMemory() / 2);
-}
-
-// A sixteenth of the machine's memory, unless the setting specifies another size.
-int64_t memoryForOthers()
-{
-    constexpr int64_t megabyte = 1 << 20;
-    const int wanted = settings::value("SampleReserveMB").toInt(0);
-    return wanted > 0 ? wanted * megabyte : int64_t(sysconf(_SC_PHYS_PAGES)) / 16 * sysconf(_SC_PAGESIZE);
 }
 
 // Raises the limit for open files, as each streamed sample keeps its file open.
@@ -88,7 +78,6 @@ void MDInitDDS()
 {
     CMDVMManager::GetGlobalVMManager().SetOption(
         CMDVMManager::kPossible, !CMDConfiguration::IsFeatureEnabled(kFeatureDSPHost32));
-    g_unasked = 0;
     auto* preferences = CMDPelionInterface::GetMDSamplerPrefs();
     g_isOn = preferences && preferences->IsDiskStreamingEnabled();
     if (!g_isOn)
@@ -103,18 +92,6 @@ void MDInitDDS()
 void MDExitDDS() { g_isOn = false; }
 
 bool MDStreamsSample(int64_t bytes) { return g_isOn && CSamplerFile::mAllocatedMem + bytes > g_budget; }
-
-bool MDHasMemoryForSamples(int64_t bytes)
-{
-    // Asking the system takes as long as loading a short sample, so it is asked once for each 64 MB.
-    constexpr int64_t mostUnasked = 64 << 20;
-    if ((g_unasked -= bytes) >= 0)
-        return true;
-    const auto available = int64_t(availableMemory());
-    const bool isThere = available == 0 || available - bytes >= memoryForOthers();  // 0: unknown
-    g_unasked = isThere ? mostUnasked : 0;
-    return isThere;
-}
 
 int64_t MDCalcDDSStartBufferSize(int64_t bytesPerSecond) { return bytesPerSecond * (g_startsLong ? 15 : 10) / 10; }
 

@@ -45,9 +45,6 @@ private:
 void MDInitDDS();
 // Whether a sample of that size must be streamed because memory is short. Call it on the loading thread.
 bool MDStreamsSample(int64_t bytes);
-// Whether so many more bytes for samples leave enough memory to everything else. Ask this before loading any, streamed
-// or not: instruments can name more than the machine has. Thread-safe.
-bool MDHasMemoryForSamples(int64_t bytes);
 // How many bytes of a streamed sample to keep in memory, for a given data rate.
 int64_t MDCalcDDSStartBufferSize(int64_t bytesPerSecond);
 

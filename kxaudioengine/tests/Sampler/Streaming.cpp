@@ -8,6 +8,7 @@
 #include "kxaudioengine/tests/Sampler/PlayedSampler.h"
 #include "platform/base/Semaphore.h"
 #include "platform/base/Settings.h"
+#include "platform/base/SpareMemory.h"
 #include "platform/testing/Eventually.h"
 
 namespace {
@@ -20,7 +21,6 @@ protected:
     {
         built.played.sampler.SetControlValue(kControlInstrument, 0);
         settings::setValue("SampleMemoryMB", {});
-        settings::setValue("SampleReserveMB", {});
         MDExitDDS();
     }
 
@@ -233,7 +233,7 @@ TEST_F(StreamedSamples, keepBeginningsThatOverlapOnce)
 TEST_F(StreamedSamples, leaveMemoryToOthers)
 {
     built.zone->file = addNoise("noise.wav");
-    settings::setValue("SampleReserveMB", INT32_MAX);
+    const NoSpareMemory none;
     for (const bool isOnDisk : {false, true}) {
         built.played.sampler.SetControlValue(kControlInstrument, 0);
         built.host.streams = isOnDisk;

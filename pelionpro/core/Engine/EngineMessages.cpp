@@ -46,7 +46,8 @@ HandoffQueue<WaitingMessage>& waitingMessages()
     return instance;
 }
 
-std::set<std::string>& shownFiles()
+// The subjects, or texts, of messages that are shown once for each concert.
+std::set<std::string>& shownOnce()
 {
     static auto& instance = *new std::set<std::string>;
     return instance;
@@ -100,12 +101,18 @@ int answerEngineMessage(EMsgID message, const MessageArgument& first, const Mess
         return 0;
     const auto subject = subjectOf(message, textOf(first), textOf(second));
     const bool isShownOnce = message == kMsgSoundFileFails || message == kMsgLoopNotSaved;
-    if (!isShownOnce || shownFiles().insert(subject).second)
+    if (!isShownOnce || shownOnce().insert(subject).second)
         showAlertAbout(subject, found->text, {textOf(first), textOf(second)});
     return 0;
 }
 
-void forgetShownMessages() { shownFiles().clear(); }
+void showAlertOnce(const std::string& text)
+{
+    if (shownOnce().insert(text).second)
+        showAlert(text);
+}
+
+void forgetShownMessages() { shownOnce().clear(); }
 
 void showWaitingMessages()
 {

@@ -8,11 +8,13 @@
 #include "kxaudioengine/Engine/Host/PlugInSettings.h"
 #include "kxaudioengine/Engine/PlugIns/MDPlugTovel.h"
 #include "kxaudioengine/Sampler/MDSampler.h"
+#include "pelionpro/core/Engine/EngineMessages.h"
 #include "pelionpro/core/Files/UsedFiles.h"
 #include "pelionpro/core/PlugIns/SlotEditing.h"
 #include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Time/Transport.h"
+#include "platform/base/SpareMemory.h"
 
 namespace pelion {
 
@@ -69,8 +71,16 @@ bool PlugInSlot::load(CDriver& engine, int32_t channels, bool mayWiden)
     m_inputChannels = channels;
     m_outputChannels =
         record.isInstrument || configuration < 0 ? channels : record.configurations[size_t(configuration)].outputs;
+    constexpr int64_t mostOfPlugIn = 128 << 20;
     CPlugIn* plugIn = nullptr;
-    if (engine.NewPlug(&plugIn, runtime.catalogue.prototype(place), inputs, m_outputChannels, configuration) != 0)
+    const Long error = hasSpareMemory(mostOfPlugIn)
+        ? engine.NewPlug(&plugIn, runtime.catalogue.prototype(place), inputs, m_outputChannels, configuration)
+        : engineError::kPlugInOutOfMemory;
+    if (error == engineError::kPlugInOutOfMemory)
+        showAlertOnce(
+            "There is not enough memory for all plug-ins. The concert plays without the others, and keeps their "
+            "settings.");
+    if (error != 0)
         return false;
     m_engine = &engine;
     m_live = std::make_unique<LivePlugIn>(*plugIn);

@@ -4,11 +4,13 @@
 #include <random>
 
 #include "pelionpro/core/Files/ProjectFile.h"
+#include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Time/PnSong.h"
 #include "pelionpro/core/tests/SquareInstrument.h"
 #include "pelionpro/core/tests/Stage.h"
 #include "platform/base/Folders.h"
+#include "platform/base/SpareMemory.h"
 #include "platform/testing/Benchmark.h"
 #include "platform/testing/Eventually.h"
 
@@ -83,6 +85,32 @@ TEST(Projects, comeBackAsTheyWere)
     EXPECT_EQ(PnSong_GetMeter(second).numerator, 7);
     EXPECT_TRUE(PnDocumentGetFlag(second, kPnCopiesLoops));
     EXPECT_FALSE(PnDocumentGetFlag(second, kPnIsProject));
+    PnDocumentDelete(first);
+    PnDocumentDelete(second);
+}
+
+// A few kilobytes can name thousands of plug-ins with megabytes for each.
+TEST(Projects, keepWhatPlugInsHadForWhichThereIsNoMemory)
+{
+    const Stage stage;
+    PNDOCUMENT first = makeProject();
+    const Bytes data = PnDocumentGetData(first);
+    PNDOCUMENT second = PnDocumentCreate();
+    std::vector<std::string> alerts;
+    PnApplicationSetAlertHandler([&](const PnAlert& alert) {
+        alerts.push_back(alert.text);
+        return false;
+    });
+    {
+        const NoSpareMemory none;
+        ASSERT_EQ(PnDocumentOpen(data, "/concerts/A.concert", second), 0);
+        PnDocumentSetActiveDocument(second);
+    }
+    PnApplicationSetAlertHandler(nullptr);
+    EXPECT_FALSE(PnInsertGet(second, PnInstance(kPnInstStrip, 3), 2)->isLoaded);
+    EXPECT_EQ(PnDocumentGetData(second), data);
+    ASSERT_EQ(alerts.size(), 1U);
+    EXPECT_TRUE(alerts[0].starts_with("There is not enough memory")) << alerts[0];
     PnDocumentDelete(first);
     PnDocumentDelete(second);
 }
