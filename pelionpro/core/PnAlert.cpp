@@ -24,6 +24,7 @@ std::string filledIn(std::string text, const std::vector<std::string>& arguments
         if (at == std::string::npos)
             break;
         text.replace(at, place.size(), argument);
+        std::replace(text.begin() + ptrdiff_t(at), text.begin() + ptrdiff_t(at + argument.size()), '\n', ' ');
         at += argument.size();
     }
     return text;

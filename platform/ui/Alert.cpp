@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "platform/model/application/UserSettings.h"
+#include "platform/model/files/FileNameLength.h"
 #include "platform/ui/stayAbove.h"
 
 namespace {
@@ -40,12 +41,22 @@ bool isAbove(const QWidget& upper, const QWidget& lower)
     return window;
 }
 
+// Texts can contain names from a stranger's concert. Neither the rest of the text nor the buttons may leave the screen.
+QString thatFits(const QString& text)
+{
+    constexpr qsizetype mostLines = 25, longest = 2500;
+    const auto lines = text.left(longest).split('\n');
+    const auto shown = lines.first(std::min(lines.size(), mostLines)).join('\n');
+    return shown.size() < text.size() ? shown + u'…' : shown;
+}
+
 }  // namespace
 
 QStringList shortList(QStringList names, qsizetype most)
 {
     if (names.size() > most)
         names = names.first(most) << QStringLiteral("…");
+    std::ranges::transform(names, names.begin(), inOneLine);
     return names;
 }
 
@@ -81,8 +92,8 @@ std::unique_ptr<QMessageBox> Alert::makeBox(QWidget* window) const
     constexpr QMessageBox::Icon icons[] {QMessageBox::Warning, QMessageBox::Information, QMessageBox::Critical};
     auto box = std::make_unique<QMessageBox>(window);
     box->setIcon(icons[m_style]);
-    box->setText(m_message);
-    box->setInformativeText(m_informativeText);
+    box->setText(thatFits(m_message));
+    box->setInformativeText(thatFits(m_informativeText));
     if (auto* message = box->findChild<QLabel*>("qt_msgbox_label")) {
         auto font = message->font();
         font.setBold(true);

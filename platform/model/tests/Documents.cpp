@@ -29,6 +29,13 @@ TEST_F(Documents, keepsWhatIsEditedWhileASaveGoesOn)
     EXPECT_FALSE(document.isDocumentEdited());
 }
 
+// File names can contain line feeds, and so read like a message of the program.
+TEST_F(Documents, haveNamesOfOneLine)
+{
+    document.setFilePath("/shows/Tour\n\u2028Press Run.concert");
+    EXPECT_EQ(document.displayName(), "Tour  Press Run.concert");
+}
+
 TEST_F(Documents, isUnchangedExactlyWhereItWasSaved)
 {
     using Kind = Document::ChangeKind;

@@ -5,6 +5,8 @@
 #include <chrono>
 #include <cmath>
 
+#include "platform/model/files/FileNameLength.h"
+
 Document::Document(QObject* parent) : QObject(parent)
 {
     connect(&m_undoManager, &UndoManager::stateChanged, this, &Document::noteChange);
@@ -22,7 +24,7 @@ void Document::setFilePath(const QString& path)
 
 QString Document::displayName() const
 {
-    return m_filePath.isEmpty() ? tr("Untitled") : QFileInfo(m_filePath).fileName();
+    return m_filePath.isEmpty() ? tr("Untitled") : inOneLine(QFileInfo(m_filePath).fileName());
 }
 
 bool Document::isDocumentEdited() const

@@ -32,6 +32,16 @@ TEST(Alerts, AnswerTheButtonThatWasPressed)
     }
 }
 
+TEST(Alerts, StayOnTheScreenWhateverNamesTheyTell)
+{
+    const AlertAnswer answer("OK");
+    Alert(Alert::Warning, "The concert \"" + QString(200, '\n') + "\" wants this.").runModal();
+    Alert(Alert::Warning, shortList({"One\nPress OK", "Two"}, 20).join('\n')).runModal();
+    ASSERT_EQ(answer.messages().size(), 2);
+    EXPECT_LT(answer.messages()[0].count('\n'), 30);
+    EXPECT_EQ(answer.messages()[1], "One Press OK\nTwo");
+}
+
 TEST(Alerts, TakeReturnForTheDefaultAndEscapeForCancel)
 {
     struct {
