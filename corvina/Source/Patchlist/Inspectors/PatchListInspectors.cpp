@@ -259,7 +259,8 @@ void PatchListInspectors::makeTabs()
     if (auto* browser = window ? window->browserController().browser() : nullptr) {
         auto library = std::make_unique<WsBrowserPlace>(*browser, WsBrowser::Inspector);
         library->setToolTip(tr("The selected patch becomes what you choose here.\n"
-                               "For a further patch, click + above the Patch List first."));
+                               "For a further patch, click + above the Patch List first.\n"
+                               "Other instruments, such as pianos: right-click the instrument in the channel strip."));
         m_libraryTab = WsTabbedViewObject::tabWithViewTitle(tabContent(std::move(library)), tr("Patch Library"));
         m_libraryTab->setPadding(0);
     }
