@@ -66,13 +66,15 @@ void WsPreferencesGlobal::addTuning(Form& form)
     row->addWidget(slider, 1);
     row->addWidget(hertz);
     connect(slider, &QSlider::valueChanged, &form, [&form](int cents) { form.write(tuningKey, cents); });
-    form.field(tr("Tuning:"), tuningKey, field, [slider, hertz](const QVariant& value) {
-        const int cents = value.toInt();
-        slider->setValue(cents);
-        hertz->setText(
-            tr("A = %1 Hz").arg(WsCentToHertzTransformer().transformedValue(cents).toDouble(), 0, 'f', 1));
-        slider->setAccessibleDescription(hertz->text());
-    });
+    form.field(tr("Tuning:"), tuningKey, field,
+            [slider, hertz](const QVariant& value) {
+                const int cents = value.toInt();
+                slider->setValue(cents);
+                hertz->setText(
+                    tr("A = %1 Hz").arg(WsCentToHertzTransformer().transformedValue(cents).toDouble(), 0, 'f', 1));
+                slider->setAccessibleDescription(hertz->text());
+            })
+        .toolTip(tr("Tunes the sounds of OVT24. LV2 instruments have a tuning of their own, in their windows."));
 }
 
 void WsPreferencesGlobal::awakeFromNib()
