@@ -12,8 +12,10 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <mutex>
 #include <string>
 
+#include "platform/base/Clock.h"
 #include "platform/base/Descriptor.h"
 #include "platform/base/OpenFile.h"
 
@@ -28,14 +30,11 @@ using Entry = posix_acl_xattr_entry;
 
 std::vector<uint8_t> attribute(const fs::path& item, const char* name)
 {
-    constexpr size_t usual = 256, largest = 1 << 16;
-    std::vector<uint8_t> value(usual);
-    auto size = ::getxattr(item.c_str(), name, value.data(), value.size());
-    if (size < 0 && errno == ERANGE) {
-        value.resize(largest);
-        size = ::getxattr(item.c_str(), name, value.data(), value.size());
-    }
-    value.resize(size_t(std::max<ssize_t>(size, 0)));
+    constexpr size_t largest = 1 << 16;
+    if (::getxattr(item.c_str(), name, nullptr, 0) <= 0)  // as nearly always
+        return {};
+    std::vector<uint8_t> value(largest);
+    value.resize(size_t(std::max<ssize_t>(0, ::getxattr(item.c_str(), name, value.data(), value.size()))));
     return value;
 }
 
@@ -49,7 +48,7 @@ std::vector<Entry> entriesOf(const fs::path& item)
     return entries;
 }
 
-bool isMember(uid_t user, gid_t group)
+std::vector<gid_t> readGroupsOf(uid_t user)
 {
     constexpr int mostGroups = 1000;
     constexpr size_t longestEntry = 1 << 14;  // all texts of a user's entry
@@ -58,22 +57,39 @@ bool isMember(uid_t user, gid_t group)
     std::string text(longestEntry, 0);
     std::vector<gid_t> groups(mostGroups);
     int count = mostGroups;
-    return ::getpwuid_r(user, &entry, text.data(), text.size(), &found) == 0 && found
-        && ::getgrouplist(found->pw_name, found->pw_gid, groups.data(), &count) >= 0
-        && std::ranges::find(groups.begin(), groups.begin() + count, group) != groups.begin() + count;
+    const bool isKnown = ::getpwuid_r(user, &entry, text.data(), text.size(), &found) == 0 && found
+        && ::getgrouplist(found->pw_name, found->pw_gid, groups.data(), &count) >= 0;
+    groups.resize(isKnown ? size_t(count) : 0);
+    return groups;
+}
+
+// Remembers the groups for a moment: a concert has thousands of files, and a server may have to be asked.
+bool isMember(uid_t user, gid_t group)
+{
+    struct Known {
+        std::vector<gid_t> groups;
+        uint64_t time = 0;
+    };
+    constexpr uint64_t moment = 5'000'000;
+    static std::mutex mutex;
+    static std::map<uid_t, Known> known;
+    const std::scoped_lock lock(mutex);
+    auto& [groups, time] = known[user];
+    if (const auto now = microsecondsNow(); time == 0 || now > time + moment) {
+        groups = readGroupsOf(user);
+        time = now;
+    }
+    return std::ranges::find(groups, group) != groups.end();
 }
 
 // Whether a call that sets permissions has succeeded, or failed only because the disk doesn't store them.
 bool isSetIfPossible(int result) { return result == 0 || errno == EPERM || errno == ENOTSUP; }
 
-}  // namespace
-
-std::optional<Permissions> Permissions::of(const Descriptor& item)
+std::optional<Permissions> permissionsOf(const struct stat& status, const fs::path& path)
 {
-    struct stat status {};
-    if (::fstat(item.get(), &status) != 0 || !(S_ISREG(status.st_mode) || S_ISDIR(status.st_mode)))
+    if (!(S_ISREG(status.st_mode) || S_ISDIR(status.st_mode)))
         return std::nullopt;
-    const auto bits = [&](int shift) { return uint8_t(status.st_mode >> shift & All); };
+    const auto bits = [&](int shift) { return uint8_t(status.st_mode >> shift & Permissions::All); };
     Permissions found;
     found.owner = status.st_uid;
     found.group = status.st_gid;
@@ -82,7 +98,6 @@ std::optional<Permissions> Permissions::of(const Descriptor& item)
     found.ofOwner = bits(6);
     found.ofGroup = bits(3);
     found.ofOthers = bits(0);
-    const auto path = pathOf(item);
     const uint8_t limit = found.ofGroup;
     for (const auto& entry : entriesOf(path)) {
         const auto rights = uint8_t(entry.e_perm & limit);
@@ -98,9 +113,18 @@ std::optional<Permissions> Permissions::of(const Descriptor& item)
     return found;
 }
 
+}  // namespace
+
+std::optional<Permissions> Permissions::of(const Descriptor& item)
+{
+    struct stat status {};
+    return ::fstat(item.get(), &status) == 0 ? permissionsOf(status, pathOf(item)) : std::nullopt;
+}
+
 std::optional<Permissions> Permissions::of(const fs::path& item)
 {
-    return of(Descriptor(::open(item.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC)));
+    struct stat status {};
+    return ::lstat(item.c_str(), &status) == 0 ? permissionsOf(status, item) : std::nullopt;
 }
 
 bool Permissions::allow(uid_t user, uint8_t rights) const
@@ -195,7 +219,7 @@ bool Permissions::giveToSuccessor(const Descriptor& fresh) const
         if (!next.allow(owner, isFolder ? ofOwner : ofOwner & Read))
             next.users[owner] = ofOwner;
     }
-    return next.giveTo(fresh);
+    return next == *made || next.giveTo(fresh);
 }
 
 void Permissions::shareItem(const Descriptor& fresh) const
@@ -220,6 +244,6 @@ void Permissions::shareItem(const Descriptor& fresh) const
         if ((rights & Write) && ((now->ofOthers & Read) || now->groups.contains(other)))
             open(rights, next.groups.try_emplace(other, now->ofOthers).first->second);
     }
-    if (next.mode() != now->mode() || next.users != now->users || next.groups != now->groups)
+    if (next != *now)
         next.giveTo(fresh);
 }

@@ -17,7 +17,7 @@ class Descriptor;
 struct Permissions {
     // Nullopt if the item is neither a file nor a folder.
     static std::optional<Permissions> of(const Descriptor& item);
-    // The same by its path. Follows no link at its end.
+    // The same by its path, which is faster. Follows no link at its end.
     static std::optional<Permissions> of(const std::filesystem::path& item);
 
     // Combinations are rights, too. Reach: use what is in a folder, or run a program.
@@ -32,6 +32,8 @@ struct Permissions {
     std::map<uid_t, uint8_t> users;
     std::map<gid_t, uint8_t> groups;
     std::vector<uint8_t> listOfNewItems;  // which a folder has for what is created in it, as the disk stores it
+
+    friend bool operator==(const Permissions&, const Permissions&) = default;
 
     bool hasList() const { return !users.empty() || !groups.empty(); }
     // Whether that user has these rights.
