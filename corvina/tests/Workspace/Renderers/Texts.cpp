@@ -87,6 +87,22 @@ TEST(TextSizes, textureIsLargeEnoughForTheAreaAndNeverBeyondTheLimit)
     }
 }
 
+// As in a stranger's concert of a few kilobytes, in which each covers the stage.
+TEST(TextSizes, thousandsOfLargeTextsShareTheRoomThatThereIsForAll)
+{
+    const QSizeF large(4096, 4096);
+    std::vector<std::unique_ptr<WsCoreTextRenderer>> texts;
+    double megabytes = 0;
+    for (int i = 0; i < 2000; ++i) {
+        texts.push_back(std::make_unique<WsCoreTextRenderer>(Texture2D, large));
+        megabytes += 4 * texts.back()->size().width() * texts.back()->size().height() / (1 << 20);
+    }
+    EXPECT_EQ(texts.front()->size(), large);
+    EXPECT_LE(megabytes, 1024);
+    texts.clear();
+    EXPECT_EQ(WsCoreTextRenderer(Texture2D, large).size(), large) << "there is room again";
+}
+
 TEST(TextSizes, zoneNameGetsATextureOfItsOwnWidth)
 {
     const WsForcedGraphics graphics({.maxTextureSize = 2048});

@@ -6,7 +6,6 @@
 #include <cmath>
 
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGLUtilities.h"
-#include "corvina/Source/Workspace/Standard/Render/GL/WsGraphicsLevel.h"
 #include "platform/base/Log.h"
 #include "platform/ui/GLContext.h"
 
@@ -116,7 +115,8 @@ bool WsCoreTextRenderer::setAdjustedSize(QSizeF size)
     if (std::exchange(m_requestedSize, size) == size)
         return false;
 
-    const double limit = WsLargestPictureSide();
+    m_memory.setSize(0);
+    const double limit = PictureMemory::longestSide(PictureMemory::Texts);
     size *= std::min(1.0, limit / std::max(size.width(), size.height()));
     m_trueLabelAreaSize = {std::clamp(size.width(), 1.0, limit), std::clamp(size.height(), 1.0, limit)};
     const auto textureLength = [&](double length) {
@@ -124,6 +124,8 @@ bool WsCoreTextRenderer::setAdjustedSize(QSizeF size)
         return int(m_textureTarget == TextureTarget::Texture2D ? std::bit_ceil(pixels) : pixels);
     };
     m_labelAreaSize = {textureLength(m_trueLabelAreaSize.width()), textureLength(m_trueLabelAreaSize.height())};
+    constexpr qint64 bytesOfPixel = 2 * 4;  // in the texture, and in the picture from which it is made again
+    m_memory.setSize(bytesOfPixel * m_labelAreaSize.width() * m_labelAreaSize.height());
     return true;
 }
 

@@ -19,6 +19,7 @@
 #include "corvina/Source/Workspace/Standard/Render/Geometry/WsQuad.h"
 #include "corvina/Source/Workspace/Standard/Render/Geometry/glColor.h"
 #include "corvina/Source/Workspace/Standard/Render/Text/TextLine.h"
+#include "corvina/Source/Workspace/Standard/Render/Texture/PictureMemory.h"
 
 enum class TextureTarget : unsigned {
     Texture2D = 0x0DE1,  // sizes are powers of two, coordinates fractions
@@ -123,6 +124,7 @@ private:
     QSizeF m_requestedSize;
     QSizeF m_trueLabelAreaSize;
     QSize m_labelAreaSize;  // of the texture
+    PictureMemory m_memory {PictureMemory::Texts};
     QRectF m_targetRect;
     bool m_hasBitmap = true;  // false if there was no memory for the last picture
 

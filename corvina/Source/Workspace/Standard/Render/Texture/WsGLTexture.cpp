@@ -1,7 +1,6 @@
 #include "corvina/Source/Workspace/Standard/Render/Texture/WsGLTexture.h"
 
 #include <algorithm>
-#include <atomic>
 
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGraphicsLevel.h"
 #include "corvina/Source/Workspace/Standard/Render/Texture/DecodePicture.h"
@@ -10,33 +9,6 @@
 #include "platform/ui/GLContext.h"
 
 namespace {
-
-// What all pictures of the user may take together, in bytes. A few kilobytes of a stranger's concert can hold hundreds
-// of the largest ones.
-constexpr qint64 roomForPictures = 1 << 30;
-std::atomic<qint64> g_sizeOfPictures = 0;
-
-// Each new picture gets a part of the room that is left: usually it is decoded in full.
-int longestSideForRoom()
-{
-    constexpr int part = 8, shortest = 64, bytesOfPixel = 4;
-    const qint64 room = std::max<qint64>(0, roomForPictures - g_sizeOfPictures) / part;
-    int side = WsLargestPictureSide();
-    while (side > shortest && qint64(bytesOfPixel) * side * side > room)
-        side /= 2;
-    return side;
-}
-
-// Counts the size of the texture as long as that exists.
-std::shared_ptr<WsGLTexture> countedTexture(const QImage& pixels, unsigned target, WsGLTextureStore::Resource source)
-{
-    const qint64 size = pixels.sizeInBytes();
-    g_sizeOfPictures += size;
-    return {new WsGLTexture(pixels, target, std::move(source)), [size](WsGLTexture* texture) {
-                g_sizeOfPictures -= size;
-                delete texture;
-            }};
-}
 
 QImage pixelsOf(const QByteArray& data, int longestSide, bool flip)
 {
@@ -69,8 +41,8 @@ std::shared_ptr<WsGLTexture> WsGLTexture::textureForData(
     const WsGLTextureStore::Resource& source, unsigned target, WsGLContextKey key)
 {
     const auto decode = [&]() -> std::shared_ptr<WsGLTexture> {
-        const auto pixels = pixelsOf(source->data, longestSideForRoom(), false);
-        return pixels.isNull() ? nullptr : countedTexture(pixels, target, source);
+        const auto pixels = pixelsOf(source->data, PictureMemory::longestSide(PictureMemory::Pictures), false);
+        return pixels.isNull() ? nullptr : std::make_shared<WsGLTexture>(pixels, target, source);
     };
     std::shared_ptr<WsGLTexture> texture;
     if (source) {
@@ -88,7 +60,10 @@ QImage WsGLTexture::cgImageDataFromSourceData(const QByteArray& data, bool flip)
 }
 
 WsGLTexture::WsGLTexture(const QImage& pixels, unsigned target, WsGLTextureStore::Resource source)
-    : WsGLAbstractTexture(target, pixels.size()), m_source(std::move(source)), m_texImageData(pixels)
+    : WsGLAbstractTexture(target, pixels.size()),
+      m_source(std::move(source)),
+      m_texImageData(pixels),
+      m_memory(PictureMemory::Pictures, m_source ? pixels.sizeInBytes() : 0)
 {
 }
 

@@ -4,6 +4,7 @@
 
 #include <QImage>
 
+#include "corvina/Source/Workspace/Standard/Render/Texture/PictureMemory.h"
 #include "corvina/Source/Workspace/Standard/Render/Texture/WsGLAbstractTexture.h"
 #include "corvina/Source/Workspace/Standard/Render/Texture/WsGLTextureStore.h"
 
@@ -39,4 +40,5 @@ private:
 
     WsGLTextureStore::Resource m_source;
     QImage m_texImageData;
+    const PictureMemory m_memory;
 };
