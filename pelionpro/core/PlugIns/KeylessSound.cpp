@@ -26,9 +26,37 @@ void KeylessSound::play(const MidiRegion& event)
     }
 }
 
-float KeylessSound::update(bool isSounding, Long frames, Long rate)
+void KeylessSound::hearInput(bool isSounding)
 {
-    constexpr double ringOut = 3;  // for the reverb of the last notes; in seconds, as are the next two
+    m_hasInput = isSounding;
+    if (!isSounding)
+        return;
+    m_hasPlayed = true;
+    if (std::exchange(m_isEnded, false) && !m_wasSounding)
+        m_gain = 1;
+}
+
+// Whether the sound is as loud as in the part of the rest time before. A part is longer than a beat.
+bool KeylessSound::goesOnAndOn(float peak, double time)
+{
+    constexpr double part = 4;  // seconds
+    constexpr float softer = 0.95F;
+    m_loudest = std::max(m_loudest, peak);
+    m_partTime += time;
+    if (m_partTime < part)
+        return false;
+    m_partTime = 0;
+    const float loudest = std::exchange(m_loudest, 0);
+    if (loudest == 0)  // the next echo or beat is compared with the last one
+        return false;
+    const float before = std::exchange(m_loudestBefore, loudest);
+    return before > 0 && loudest > softer * before;
+}
+
+float KeylessSound::update(float peak, Long frames, Long rate)
+{
+    constexpr float audible = 1e-3F;  // some instruments hiss
+    constexpr double ringOut = 3;     // for the reverb of the last notes; in seconds, as are the next two
     constexpr double fadeOfPatch = 2;
     constexpr double shortFade = 0.02;
     const double time = double(frames) / rate;
@@ -36,15 +64,23 @@ float KeylessSound::update(bool isSounding, Long frames, Long rate)
     if (isPatchPlayed && !m_wasInPlay)
         m_isEnded = false;
     m_wasInPlay = isPatchPlayed;
-    const bool isHeld = m_keys.any() || m_isPedalDown;
+    const bool isHeld = m_keys.any() || m_isPedalDown || m_hasInput;
+    const bool isSounding = m_wasSounding = peak > audible;
     if (!isSounding) {
         m_hasPlayed = m_hasPlayed && isHeld;  // a slow attack begins with silence
         m_soundsByItself = false;
     } else if (!m_hasPlayed && !m_isEnded) {
         m_soundsByItself = true;
     }
-    m_restTime = isPatchPlayed || isHeld ? 0 : m_restTime + time;
-    const bool fadesWithPatch = m_soundsByItself && m_restTime > ringOut;
+    if (isPatchPlayed || isHeld) {
+        m_restTime = m_partTime = 0;
+        m_loudest = m_loudestBefore = 0;
+        m_isOver = false;
+    } else {
+        m_restTime += time;
+        m_isOver = m_isOver || goesOnAndOn(isSounding ? peak : 0, time);
+    }
+    const bool fadesWithPatch = m_isOver || (m_soundsByItself && m_restTime > ringOut);
     const bool isOpen = !m_isEnded && !fadesWithPatch;
     const auto step = float(time / (fadesWithPatch && !m_isEnded ? fadeOfPatch : shortFade));
     m_gain = std::clamp(m_gain + (isOpen ? step : -step), 0.0F, 1.0F);

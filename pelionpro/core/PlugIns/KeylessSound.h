@@ -1,5 +1,6 @@
-// Ends what an instrument sounds by itself, without a key, as a drone or a sequencer does: at a panic, until something
-// is played again, and some seconds after its patch has ended. Other instruments ring out. Real-time thread.
+// Ends what a plug-in sounds by itself, as a drone, a sequencer or a test tone does: at a panic, until something is
+// played again, and some seconds after its patch has ended. Notes and echoes ring out: they become softer. Real-time
+// thread.
 #pragma once
 
 #include <atomic>
@@ -11,26 +12,41 @@ namespace pelion {
 
 class KeylessSound {
 public:
-    // Whether the instrument's patch is played. Any thread.
+    // Whether the plug-in's patch is played. Any thread.
     std::atomic<bool> isInPlay = true;
 
-    // Call it with each event that the instrument gets, and when the song that it follows starts.
+    // Call it with each event that an instrument gets, and when the song that it follows starts.
     void play(const MidiRegion& event);
     void startSong() { m_isEnded = false; }
+    // Call it with each block of an effect, before update().
+    void hearInput(bool isSounding);
 
-    // Call it after each block. Returns the level of its sound at the end of the block, from 0 to 1; `gain` is that at
-    // its beginning.
-    float update(bool isSounding, Long frames, Long rate);
+    // Call it after each block with its peak. Returns the level of its sound at the end of the block, from 0 to 1;
+    // `gain` is that at its beginning.
+    float update(float peak, Long frames, Long rate);
     float gain() const { return m_gain; }
+    // Whether nothing would happen: an effect that is played needs neither of the two calls above.
+    bool isAtRest() const { return isInPlay && m_wasInPlay && !m_isEnded && m_gain == 1; }
+    // Call it when the plug-in was reset after a panic, and so has faded out.
+    void skipFade() { m_gain = m_isEnded ? 0 : m_gain; }
 
 private:
+    bool goesOnAndOn(float peak, double time);
+
     std::bitset<128> m_keys;  // that are pressed
     bool m_isPedalDown = false;
+    bool m_hasInput = false;
     bool m_wasInPlay = true;
-    bool m_hasPlayed = false;  // since the instrument was last silent with no key held
+    bool m_wasSounding = false;  // in the last block
+    bool m_hasPlayed = false;    // since the plug-in was last silent with no key held
     bool m_soundsByItself = false;
     bool m_isEnded = false;  // by a panic
     double m_restTime = 0;   // in seconds, since the patch has ended and all keys are released
+    bool m_isOver = false;   // it goes on and on since then
+    // The loudest sample of this part of the rest time, and of the last one that was not silent.
+    float m_loudest = 0;
+    float m_loudestBefore = 0;
+    double m_partTime = 0;
     float m_gain = 1;
 };
 

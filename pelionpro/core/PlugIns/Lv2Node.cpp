@@ -307,6 +307,8 @@ Long Lv2Node::Prime()
 {
     (void)restart();
     m_mustEndNotes = isGenerator;
+    endOwnSoundIfAsked();
+    m_keylessSound.skipFade();
     return 0;
 }
 
@@ -512,15 +514,29 @@ void Lv2Node::fillInputs(const MDPlugInputBusList* inputs, Long done, Long frame
     }
 }
 
-bool Lv2Node::ringsOn(Instance& instance, Long frames, float limit) const
+float Lv2Node::peak(Instance& instance, Long frames) const
 {
-    return std::ranges::any_of(m_outputs, [&](size_t output) {
+    float largest = 0;
+    for (const size_t output : m_outputs) {
         const float* made = instance.audio(output);
-        bool changes = false;
         for (Long frame = 1; frame < frames; ++frame)
-            changes |= std::abs(made[frame] - made[0]) > limit;  // no early exit, so that it is vectorised
-        return changes;
-    });
+            largest = std::max(largest, std::abs(made[frame] - made[0]));
+    }
+    return largest;
+}
+
+bool Lv2Node::hasInput(Long frames) const
+{
+    constexpr float audible = 1e-4F;
+    float largest = 0;
+    for (const auto& instance : m_instances) {
+        for (const size_t input : m_inputs) {
+            const float* heard = instance->audio(input);
+            for (Long frame = 0; frame < frames; ++frame)
+                largest = std::max(largest, std::abs(heard[frame]));
+        }
+    }
+    return largest > audible;
 }
 
 // Some reverbs cut off their tail at digital silence, so a tiny DC offset is fed until the tail has decayed. The output
@@ -537,7 +553,7 @@ void Lv2Node::feedDcUntilSilent(Instance& instance, Long frames) const
         while (silence > begin && silence[-1] == 0)
             --silence;
         if (silence == begin && !doesRing)
-            doesRing = ringsOn(instance, frames, faded);
+            doesRing = peak(instance, frames) > faded;
         if (silence > begin || *doesRing)
             std::fill(silence, end, inaudible);
     }
@@ -567,7 +583,7 @@ bool Lv2Node::playSilence(Long frames)
             return true;
         }
         for (const auto& instance : m_instances)
-            isSilent = isSilent && !ringsOn(*instance, part, inaudible);
+            isSilent = isSilent && peak(*instance, part) <= inaudible;
     }
     return isSilent;
 }
@@ -605,13 +621,19 @@ void Lv2Node::copyOutputs(const MDPlugOutputBusList& outputs, Long done, Long fr
     silence(outputs, done, frames);
 }
 
+void Lv2Node::endOwnSoundIfAsked()
+{
+    if (m_mustEndOwnSound && m_mustEndOwnSound.exchange(false))
+        m_keylessSound.play({.status = midi::EngineCommand});
+}
+
 void Lv2Node::endKeylessSound(const MDPlugOutputBusList& outputs, Long done, Long frames)
 {
-    constexpr float audible = 1e-3F;  // some instruments hiss
-    const bool isSounding =
-        std::ranges::any_of(m_instances, [&](const auto& instance) { return ringsOn(*instance, frames, audible); });
+    float largest = 0;
+    for (const auto& instance : m_instances)
+        largest = std::max(largest, peak(*instance, frames));
     const float before = m_keylessSound.gain();
-    const float after = m_keylessSound.update(isSounding, frames, m_rate);
+    const float after = m_keylessSound.update(largest, frames, m_rate);
     if (before == 1 && after == 1)
         return;
     const float step = (after - before) / float(frames);
@@ -633,6 +655,7 @@ void Lv2Node::Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusLis
     // Called a few more times while the engine crossfades to the bypassed signal.
     if (isStuck())
         return silence(*outputs, 0, frames);
+    endOwnSoundIfAsked();
     // Some plug-ins fail with blocks longer than the nominal length.
     for (Long done = 0; done < frames;) {
         const Long part = std::min(frames - done, m_longestBlock);
@@ -642,6 +665,9 @@ void Lv2Node::Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusLis
             sendPosition();
         sendEvents(advanced(position, done), part);
         fillInputs(inputs, done, part);
+        const bool mayEnd = isGenerator || !m_keylessSound.isAtRest();
+        if (mayEnd && !isGenerator)
+            m_keylessSound.hearInput(hasInput(part));
         const auto run = [&] {
             for (size_t copy = 0; copy < m_instances.size(); ++copy)
                 m_instances[copy]->run(part, copy == 0);
@@ -651,7 +677,7 @@ void Lv2Node::Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusLis
             return silence(*outputs, done, frames - done);
         }
         copyOutputs(*outputs, done, part);
-        if (isGenerator)
+        if (mayEnd)
             endKeylessSound(*outputs, done, part);
         done += part;
     }

@@ -2,6 +2,7 @@
 
 #include "kxaudioengine/Engine/PlugIns/MDPlug.h"
 #include "pelionpro/core/Engine/EngineAccess.h"
+#include "pelionpro/core/PlugIns/Lv2Node.h"
 #include "pelionpro/core/Project/PnProject.h"
 #include "pelionpro/core/Strips/PnEvent.h"
 #include "pelionpro/core/Tuning/SamplerTuning.h"
@@ -122,8 +123,11 @@ void PnForgetEffectSounds(PNDOCUMENT document)
     for (const auto& [instance, strip] : document->strips()) {
         for (const auto& slot : strip->slots) {
             MDPlug* plug = slot && slot->live() ? slot->live()->plug : nullptr;
-            if (plug && !plug->isGenerator && plug->ringsAfterPrime())
-                plug->forgetSound();
+            if (!plug || plug->isGenerator || !plug->ringsAfterPrime())
+                continue;
+            if (auto* node = dynamic_cast<Lv2Node*>(plug))
+                node->endOwnSound();
+            plug->forgetSound();
         }
     }
 }

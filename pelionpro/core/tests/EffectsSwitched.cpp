@@ -2,6 +2,8 @@
 // may click.
 #include <gtest/gtest.h>
 
+#include <optional>
+
 #include "frameworks/KxAudioUnitSupport/PlugInWorld.h"
 #include "frameworks/KxAudioUnitSupport/tests/TestBundles.h"
 #include "kxaudioengine/Engine/Host/Selectors.h"
@@ -49,6 +51,19 @@ public:
 };
 
 struct EffectsSwitched : testing::Test {
+    // All tests share them, as a process reads the list of plug-ins once.
+    static void SetUpTestSuite()
+    {
+        s_bundles.emplace();
+        for (const std::string package : {"dpf-plugins-lv2", "x42-plugins", "lv2-examples", "mda-lv2"}) {
+            std::istringstream folders(
+                outputOf("dpkg -L " + package + " | sed -n 's|^/usr/lib/lv2/\\([^/]*\\)$|\\1|p'"));
+            for (std::string folder; std::getline(folders, folder);)
+                s_bundles->addInstalled(folder);
+        }
+    }
+    static void TearDownTestSuite() { s_bundles.reset(); }
+
     void SetUp() override
     {
         host.devices.nullDevice().setSpeed(0);
@@ -110,6 +125,7 @@ struct EffectsSwitched : testing::Test {
             concertFolder);
     }
 
+    static inline std::optional<TestBundles> s_bundles;
     std::filesystem::path concertFolder;
     EngineHost host;
     std::unique_ptr<NullDriver> engine = host.makeEngine();
@@ -117,14 +133,31 @@ struct EffectsSwitched : testing::Test {
     Ear* ear = nullptr;
 };
 
+TEST_F(EffectsSwitched, thatSoundByThemselvesEndAtAPanicUntilTheyHaveAnInput)
+{
+    (void)installedEffects();
+    tone->amplitude = 0;
+    auto* effect = static_cast<Lv2Node*>(make("http://drobilla.net/plugins/mda/Shepard"));
+    insert(effect, 1);
+    play(2, effect);
+    const float ownSound = ear->peak();
+    EXPECT_GT(ownSound, 0.01F);
+    effect->endOwnSound();
+    effect->forgetSound();
+    play(0.2, effect);
+    EXPECT_TRUE(eventually([&] {
+        play(0.1, effect);
+        return !effect->isForgetting();
+    }));
+    play(5, effect);
+    EXPECT_LT(ear->peak(), 0.001F);
+    tone->amplitude = 0.25F;
+    play(0.5, effect);
+    EXPECT_GT(ear->peak(), 0.01F);
+}
+
 TEST_F(EffectsSwitched, playNothingOldAndDoNotClick)
 {
-    const TestBundles bundles;
-    for (const std::string package : {"dpf-plugins-lv2", "x42-plugins", "lv2-examples", "mda-lv2"}) {
-        std::istringstream folders(outputOf("dpkg -L " + package + " | sed -n 's|^/usr/lib/lv2/\\([^/]*\\)$|\\1|p'"));
-        for (std::string folder; std::getline(folders, folder);)
-            bundles.addInstalled(folder);
-    }
     const auto uris = installedEffects();
     EXPECT_GT(uris.size(), 50U);
     for (const auto& uri : uris) {

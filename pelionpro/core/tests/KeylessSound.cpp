@@ -2,20 +2,22 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 namespace {
 
 using namespace pelion;
 
 class Instrument : public testing::Test {
 protected:
-    // Returns its level after a while, in which it sounds or is silent.
-    float pass(double seconds, bool isSounding)
+    // Returns its level after a while in which it sounds, or is silent. `fall`: how much softer it gets in each second.
+    float pass(double seconds, float peak, float fall = 1)
     {
         constexpr Long rate = 48000;
         constexpr Long block = 64;
         float level = 1;
         for (double time = 0; time < seconds; time += double(block) / rate)
-            level = sound.update(isSounding, block, rate);
+            level = sound.update(peak * std::pow(fall, float(time)), block, rate);
         return level;
     }
     void send(uint8_t status, uint8_t data1, uint8_t data2)
@@ -57,7 +59,33 @@ TEST_F(Instrument, thatIsPlayedRingsOutHoweverLongItTakes)
     pass(1, true);
     send(0x80, 60, 0);
     sound.isInPlay = false;
-    EXPECT_EQ(pass(60, true), 1);
+    EXPECT_EQ(pass(60, 1, 0.9F), 1);
+}
+
+TEST_F(Instrument, thatBeatsOrIsLatchedEndsWithItsPatch)
+{
+    for (const double pause : {0.0, 1.9}) {
+        sound.isInPlay = true;
+        pass(1, false);
+        send(0x90, 60, 100);
+        pass(0.1, true);
+        send(0x80, 60, 0);
+        const auto beat = [&](int seconds) {
+            float level = 1;
+            for (int i = 0; i < seconds / 2; ++i) {
+                pass(pause, false);
+                level = pass(2 - pause, true);
+            }
+            return level;
+        };
+        EXPECT_EQ(beat(20), 1) << pause;
+        sound.isInPlay = false;
+        EXPECT_EQ(beat(2), 1) << "it may only ring out";
+        beat(16);
+        EXPECT_EQ(beat(20), 0) << pause << " seconds between the beats";
+        sound.isInPlay = true;
+        EXPECT_EQ(beat(2), 1) << "its patch is back";
+    }
 }
 
 TEST_F(Instrument, isSilentAfterAPanicUntilItIsPlayedAgain)
