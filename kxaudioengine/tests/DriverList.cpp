@@ -102,6 +102,29 @@ TEST_F(DriverList, findsWhatTheSystemPrefersAndElseWhatIsPartOfTheMachine)
         << "rather than the null device, though that has inputs, too";
 }
 
+TEST_F(DriverList, findsTheChosenOneOfTwoEqualDevicesWhateverTheirNames)
+{
+    const auto chosen = add("Interface", 2, 2), other = add("Interface-2", 2, 2);
+    chosen->hardware = "S1";
+    other->hardware = "S2";
+    const auto found = [&](const char* name) {
+        ScanCoreAudioDrivers();
+        return GetCoreAudioDriverAudioDeviceID(FindCoreAudioDriver(name, kOutput), kOutput);
+    };
+    EXPECT_EQ(found("Interface"), chosen->id());
+    devices.remove(chosen->id());
+    EXPECT_EQ(found("Interface"), 0U);
+    other->deviceName = "Interface";
+    EXPECT_EQ(found("Interface"), other->id()) << "it may be a replacement";
+    chosen->deviceName = "Interface-2";
+    devices.add(chosen);
+    EXPECT_EQ(found("Interface"), chosen->id());
+    EXPECT_EQ(found("Interface-2"), other->id());
+    RememberCoreAudioDriver(0, kOutput);
+    EXPECT_EQ(found(GetCoreAudioDriverName(0, kOutput).c_str()), GetCoreAudioDriverAudioDeviceID(0, kOutput))
+        << "the user has chosen another one";
+}
+
 TEST_F(DriverList, tellsANewDeviceFromTheOldOnes)
 {
     CMDConfiguration::SelectFeature(kFeatureSeparateInputDevice, true);

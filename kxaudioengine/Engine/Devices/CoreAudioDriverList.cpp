@@ -191,7 +191,9 @@ void tellApogeeDevice(const std::vector<std::shared_ptr<AudioDevice>>& devices)
 
 // ---- Other names of a device ---------------------------------------------------------------------------------------
 
-constexpr const char* kHardwareIds = "AudioHardwareIds";  // by the names that devices have had
+// By the names that devices had when they were chosen, or seen first. Equal devices can change names when they are
+// switched on.
+constexpr const char* kHardwareIds = "AudioHardwareIds";
 
 void rememberHardwareIds(const std::vector<std::shared_ptr<AudioDevice>>& devices)
 {
@@ -199,22 +201,26 @@ void rememberHardwareIds(const std::vector<std::shared_ptr<AudioDevice>>& device
     auto known = before;
     for (const auto& device : devices) {
         if (const auto id = device->hardwareId(); !id.empty())
-            known.insert_or_assign(device->name(), Setting(id));
+            known.try_emplace(device->name(), Setting(id));
     }
     if (known != before)
         settings::setValue(kHardwareIds, known);
 }
 
-// An interface that comes back can have another name: that of another profile or another sound server.
-const CoreAudioDriverInfo* findEntryUnderOtherName(const Entries& entries, const char* name, bool isInput)
+// An interface that comes back can have another name: that of another profile or sound server, or of an equal
+// interface.
+const CoreAudioDriverInfo* findEntryByName(const Entries& entries, const char* name, bool isInput)
 {
     const auto* system = AudioDevices::current();
     const Setting known = settings::value(kHardwareIds);
     const auto* id = std::get_if<std::string>(&known[name].value());
-    return !system || !id ? nullptr : findEntry(entries, [&](const auto& entry) {
-        const auto device = system->find(deviceOf(entry, isInput));
+    const auto isMeant = [&](const CoreAudioDriverInfo& entry) {
+        const auto device = system && id ? system->find(deviceOf(entry, isInput)) : nullptr;
         return device && device->hasHardwareId(*id);
-    });
+    };
+    const auto* named = findEntry(entries, [=](const auto& each) { return each.name == name; });
+    const auto* meant = named && isMeant(*named) ? named : findEntry(entries, isMeant);
+    return meant ? meant : named;
 }
 
 const CoreAudioDriverInfo* newEntry(const Entries& entries, const Entries& before, bool isInput)
@@ -269,9 +275,7 @@ int FindCoreAudioDriver(const char* name, AudioSide side)
         name = nullptr;
     }
     if (!entry && name)
-        entry = findEntry(entries, [=](const auto& each) { return each.name == name; });
-    if (!entry && name)
-        entry = findEntryUnderOtherName(entries, name, isInputList(side));
+        entry = findEntryByName(entries, name, isInputList(side));
     if (!entry && !name) {
         // The null device is built-in, too, but inaudible.
         const auto* system = AudioDevices::current();
@@ -285,6 +289,17 @@ int FindCoreAudioDriver(const char* name, AudioSide side)
             entry = findEntry(entries, isBuiltIn);
     }
     return entry ? int(entry - entries.data()) : -1;
+}
+
+void RememberCoreAudioDriver(int index, AudioSide side)
+{
+    const auto* system = AudioDevices::current();
+    const auto device = system ? system->find(GetCoreAudioDriverAudioDeviceID(index, side)) : nullptr;
+    if (const auto id = device ? device->hardwareId() : std::string(); !id.empty()) {
+        auto known = settings::value(kHardwareIds).dictionary();
+        known.insert_or_assign(GetCoreAudioDriverName(index, side), Setting(id));
+        settings::setValue(kHardwareIds, known);
+    }
 }
 
 const CoreAudioDriverInfo* GetCoreAudioDriverInfo(int index, AudioSide side)

@@ -44,6 +44,10 @@ extern int gCoreAudio2;  // the input
 // first built-in device. Returns -1 if there is none.
 int FindCoreAudioDriver(const char* name, AudioSide side);
 
+// Call it for an entry that the user has chosen: its name stands for this device from now on, also if another one has
+// the name later.
+void RememberCoreAudioDriver(int index, AudioSide side);
+
 // Returns null for an invalid index; the functions below then return "---", nullopt or 0.
 const CoreAudioDriverInfo* GetCoreAudioDriverInfo(int index, AudioSide side);
 std::string GetCoreAudioDriverName(int index, AudioSide side);

@@ -258,6 +258,7 @@ bool MDCoreAudioDriver::replaceLostDevices()
 void MDCoreAudioDriver::choose(int index, AudioSide side)
 {
     const std::string name = GetCoreAudioDriverName(index, side);
+    RememberCoreAudioDriver(index, side);
     CMDConfiguration::StoreDeviceName(int(side), name);
     SetCurrentCoreAudioDeviceNameFromUserDefaults(name, side);
     SetCurrentCoreAudioAudioDeviceIDFromUserDefaults(GetCoreAudioDriverAudioDeviceID(index, side), side);

@@ -66,6 +66,8 @@ void PnAudioSetActiveDrivers(int input, int output)
     audio().use(choice);
 }
 
+void PnAudioRememberDriver(int driver, AudioSide side) { RememberCoreAudioDriver(driver, side); }
+
 void PnAudioSetLatency(int32_t latencyStep, bool hasSafetyBuffer) { audio().setLatency(latencyStep, hasSafetyBuffer); }
 
 void PnAudioRequestLatency() { audio().requestBlock(); }

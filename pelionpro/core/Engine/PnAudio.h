@@ -34,6 +34,9 @@ PnActiveDriver PnAudioGetActiveDriver(AudioSide side);
 // Plays on with these drivers (or kPnDriver constants), if they belong to the same sound server. Otherwise the engine
 // restarts: strips keep their settings.
 void PnAudioSetActiveDrivers(int input, int output);
+// Call it when the name of this driver is stored as the user's choice. The name then stands for the same device, even
+// if an equal one has it later.
+void PnAudioRememberDriver(int driver, AudioSide side);
 // See PnStartup. Takes effect with the next PnAudioSetActiveDrivers.
 void PnAudioSetLatency(int32_t latencyStep, bool hasSafetyBuffer);
 // Lets the next PnAudioSetActiveDrivers() change the buffer size even if the audio server shares it with other

@@ -75,8 +75,10 @@ void AudioDriverPopUp::selectActiveDriver(bool isChosenByUser)
     const int shown = active.followsSystem ? kPnDriverOfSystem : isOff ? kPnDriverNone : active.driver;
     setCurrentIndex(findData(shown));  // selects nothing for an output without a driver, or if the driver is not listed
     const bool isWantedOneHere = findData(storedName(), nameRole) >= 0;
-    if (currentIndex() >= 0 && (isWantedOneHere || isChosenByUser))
-        UserSettings::standard().setValue(selectedName(), preferenceOf(m_side));
+    if (currentIndex() < 0 || (!isWantedOneHere && !isChosenByUser))
+        return;
+    PnAudioRememberDriver(selectedDriver(), m_side);
+    UserSettings::standard().setValue(selectedName(), preferenceOf(m_side));
 }
 
 bool AudioDriverPopUp::differsFromActiveDriver() const
