@@ -22,6 +22,7 @@ struct HeldNote {
     bool takesPressure = true;
     bool takesBreath = true;
     bool takesExpression = true;
+    bool takesModulation = true;
     bool isOfFormerPatch = false;
     bool isReleased = false;  // its note-off waits, because another note holds the same key of the instrument
     bool isOver = false;      // used within release()

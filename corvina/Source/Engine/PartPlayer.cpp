@@ -408,8 +408,12 @@ void PartPlayer::press(const MIDIInput& input, const CEv& event)
         const auto& channel = *part.channel;
         const bool takesExpression = takes(channel, Expression)
             && (!m_mappings || MappingPlayer::drivesExpression(*m_performance, input, destination.strip));
+        const bool takesModulation = takes(channel, Modulation)
+            && (!m_mappings
+                || MappingPlayer::drivesParts(
+                    *m_performance, input, eventFromMessage(ControlChange, Modulation).onChannel(input.channel)));
         m_notes.add({input, event.data1, destination, key, channel.number, !channel.shouldFilterAftertouch,
-                        takes(channel, Breath), takesExpression},
+                        takes(channel, Breath), takesExpression, takesModulation},
             [&](const HeldNote& held) { endNote(held, noteOffAt(event.frame)); });
         auto note = event;
         note.data1 = key;
@@ -466,22 +470,23 @@ void PartPlayer::shapeNotesOfFormerPatches(const MIDIInput& input, const CEv& ev
 {
     const bool isPressure = event.kind() == ChannelPressure;
     const bool isBreath = event.isController(Breath);
-    if (!isPressure && !isBreath && !event.isController(Expression))
+    if (!isPressure && !isBreath && !follows(event))
         return;
     m_notes.forEachHeld([&](const HeldNote& note) {
         if (!note.isOfFormerPatch || note.input != input)
             return;
         if (!isPressure && !isBreath)
-            moveExpressionOf(note, event);
+            moveChannelOf(note, event);
         else if ((isPressure ? note.takesPressure : note.takesBreath) && event.value != restOf(event.kind()))
             (void)hold({input, event.kind(), controllerOf(event), note.destination, event.data1});
     });
 }
 
-// A strip has one expression for all notes. When its patch comes back, it takes the pedal's position as others do.
-void PartPlayer::moveExpressionOf(const HeldNote& note, const CEv& event)
+// A channel has one expression and modulation for all notes. When its patch comes back, it takes the positions of the
+// pedal and the wheel as others do.
+void PartPlayer::moveChannelOf(const HeldNote& note, const CEv& event)
 {
-    if (!note.takesExpression)
+    if (!(event.isController(Expression) ? note.takesExpression : note.takesModulation))
         return;
     const bool isTold = std::ranges::any_of(m_movedChannels, [&](const MovedChannel& moved) {
         return moved.destination == note.destination && moved.input == note.input

@@ -1,8 +1,8 @@
 // Plays incoming events through the parts of the current node. Remembers where each held key sounds, so that its
 // note-off gets there even if the transposition, the layers or the patch have changed. The same holds for pedals, the
 // pitch wheel and pressure until they are released: a chord held by the pedal rings on in its patch while the next key
-// plays the new one. Breath, pressure and expression shape the notes of a former patch as long as their keys are held.
-// What several keyboards hold on one instrument lasts until the last of them lets go.
+// plays the new one. Breath, pressure, expression and modulation shape the notes of a former patch as long as their
+// keys are held. What several keyboards hold on one instrument lasts until the last of them lets go.
 //
 // New parts first receive the state of the pedals: a sustain pedal that is down, and the position of an expression
 // pedal that has moved since the concert was opened. Events that follow a program change on its port wait for the new
@@ -172,7 +172,7 @@ private:
     void control(const MIDIInput& input, const CEv& event);
     void controlWhereHeld(const MIDIInput& input, const CEv& event);
     void shapeNotesOfFormerPatches(const MIDIInput& input, const CEv& event);
-    void moveExpressionOf(const HeldNote& note, const CEv& event);
+    void moveChannelOf(const HeldNote& note, const CEv& event);
     void controlPart(const Part& part, const MIDIInput& input, const CEv& event);
     void rememberPedal(const MIDIInput& input, const CEv& event);
     void rememberPosition(const MIDIInput& input, const CEv& event);

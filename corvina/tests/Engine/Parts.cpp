@@ -194,6 +194,7 @@ TEST_F(Parts, aHeldChordIsStillShapedByItsKeyboardAfterAPatchChange)
     EXPECT_EQ(play({0xB0, 2, 40}, upper), "2:b0 2 40, 1:b0 2 40, 3:b0 2 40");
     EXPECT_EQ(play({0xB0, 11, 90}, upper), "2:b0 11 90, 1:b0 11 90, 3:b0 11 90");
     EXPECT_EQ(play({0xB0, 11, 80}, upper), "2:b0 11 80, 1:b0 11 80, 3:b0 11 80");
+    EXPECT_EQ(play({0xB0, 1, 50}, upper), "2:b0 1 50, 1:b0 1 50, 3:b0 1 50");
     EXPECT_EQ(play({0xB0, 11, 70}, lower), "2:b0 11 70") << "it holds no key there";
     play({0x80, 60, 0}, upper);
     play({0x80, 64, 0}, upper);
