@@ -368,7 +368,7 @@ TEST_F(HangingServersOfProjects, keepWhatSomebodyElseSavesWhileFilesAreCollected
     addSong();
     const auto mates = folder.path() / "real/Live.concert/Nodes/base.plist";
     std::thread save([&] {
-        waitUntilCopying(".copying");
+        waitUntilCopying("song.wav");
         std::ofstream(mates) << "changed";
     });
     const AlertAnswer answer("Cancel");
@@ -382,7 +382,7 @@ TEST_F(HangingServersOfProjects, keepWhatSomebodyElsePutsIntoTheConcertMeanwhile
 {
     addSong();
     std::thread mate([&] {
-        waitUntilCopying(".copying");
+        waitUntilCopying("song.wav");
         folder.write("real/Live.concert/lyrics.txt", "la la");
     });
     const AlertAnswer answer("Cancel");
@@ -398,7 +398,7 @@ TEST_F(HangingServersOfProjects, keepWhatSomebodyElseSavesUnderTheSameNewName)
     addSong();
     const auto real = folder.path() / "real", mates = real / "Show.concert";
     std::thread save([&] {
-        waitUntilCopying(".copying");
+        waitUntilCopying("song.wav");
         std::filesystem::copy(real / "Live.concert", mates, std::filesystem::copy_options::recursive);
     });
     DocumentError error;
@@ -412,7 +412,7 @@ TEST_F(HangingServersOfProjects, keepWhatSomebodyElseSavesUnderTheSameNewName)
 TEST_F(HangingServersOfProjects, canStopWhileFilesAreCollected)
 {
     addSong();
-    std::thread stop([&] { hangWhileCopying(".copying"); });
+    std::thread stop([&] { hangWhileCopying("song.wav"); });
     {
         const AlertAnswer answer("Cancel");
         concert->saveDocument();
