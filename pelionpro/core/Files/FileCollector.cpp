@@ -31,11 +31,11 @@ fs::path numbered(const fs::path& name, int number)
 }
 
 // Whether neither the original nor the copy in that folder has changed since.
-bool isCurrent(const FileCopy& copy, const fs::path& source, const fs::path& folder)
+bool isCurrent(const FileCopy& copy, const FileCopy& source, const fs::path& folder)
 {
     const fs::path path = copy.path;
     std::error_code error;
-    return path.parent_path() == folder && isSameState(stateOf(source, path), copy) && fs::is_regular_file(path, error);
+    return path.parent_path() == folder && isSameState(source, copy) && fs::is_regular_file(path, error);
 }
 
 bool isInstrumentFile(const std::string& path) { return CSamplerInst(false).Load(CFileRef(path.c_str())) == kFileOk; }
@@ -151,7 +151,7 @@ int32_t FileCollector::takeSound(const std::string& path)
     if (!source || isInside(*source))
         return kFileOk;
     int32_t status = kFileOk;
-    if (!copySound(*source, m_folder.sounds(), status).empty())
+    if (!copy(*source, m_folder.sounds(), isSoundFile, status).empty())
         copies[path] = FileCopy(copies[source->string()]);
     return status;
 }
@@ -184,14 +184,15 @@ int32_t FileCollector::takeInstrument(const std::string& path)
         return kFileOk;
 
     const auto known = copies.find(path);
-    if (known != copies.end() && !m_hasNewCopy && isCurrent(known->second, *source, m_folder.instruments())) {
+    if (known != copies.end() && !m_hasNewCopy
+        && isCurrent(known->second, stateOf(*source, {}), m_folder.instruments())) {
         known->second.isUsed = true;
         return kFileOk;
     }
     if (!isChanged || !instrument.isWhole() || instrument.hasEmbeddedSamples()) {
         // Instruments that cannot be saved without loss are copied unchanged. They find their samples by the names of
         // the folders.
-        if (!copy(*source, placeWithoutLinks(*source), m_folder.instruments(), isInstrumentFile, status).empty())
+        if (!copy(*source, m_folder.instruments(), isInstrumentFile, status).empty())
             copies[path] = FileCopy(copies[source->string()]);
         return status;
     }
@@ -247,8 +248,9 @@ bool FileCollector::takeSample(SampleSearch& search, CSamplerFile& sample, int32
     }
     const fs::path source(std::string {*file});
     const bool isOutside = m_kinds.samples && !isInside(source);
-    const auto copied =
-        isOutside ? copySound(source, m_folder.samples() / source.parent_path().filename(), status) : fs::path();
+    const auto copied = isOutside
+        ? copy(source, m_folder.samples() / source.parent_path().filename(), isSoundFile, status)
+        : fs::path();
     if (copied.empty() && *file == stored)
         return false;
     m_hasTakenSample = m_hasTakenSample || !copied.empty();
@@ -260,6 +262,8 @@ bool FileCollector::takeSample(SampleSearch& search, CSamplerFile& sample, int32
 
 HeldFolder FileCollector::openFolder(const fs::path& folder, int32_t& status)
 {
+    if (m_lastTarget.path == folder && !m_lastTarget.place.empty() && m_lastTarget.folder.place() == m_lastTarget.place)
+        return m_lastTarget.folder.folder({});
     if (!m_held.isOpen()) {
         m_isNew = HeldFolder(m_folder.path.parent_path()).make(m_folder.path.filename());
         m_held = HeldFolder(m_folder.path);
@@ -281,28 +285,31 @@ HeldFolder FileCollector::openFolder(const fs::path& folder, int32_t& status)
         }
         held = held.folder(name);
     }
-    if (!held.isOpen())
+    if (held.isOpen())
+        m_lastTarget = {folder, held.folder({}), held.place()};
+    else
         status = PosixErrorToOSErr();
     return held;
 }
 
-fs::path FileCollector::copySound(const fs::path& source, const fs::path& folder, int32_t& status)
+HeldPlace FileCollector::hold(const fs::path& source)
 {
-    const auto held = placeWithoutLinks(source);
-    const auto known = copies.find(source.string());
-    const bool isKnown = known != copies.end() && isCurrent(known->second, held.path(), folder);
-    if (isKnown || isSoundFile(held.path()))
-        return copy(source, held, folder, isSoundFile, status);
-    unreadable.push_back(source);
-    return {};
+    const auto folder = source.parent_path();
+    if (m_lastSource.path != folder || !m_lastSource.folder.isOpen())
+        m_lastSource = {folder, placeWithoutLinks(source).folder, folder};
+    return {m_lastSource.folder.folder({}), source.filename()};
 }
 
-fs::path FileCollector::copy(
-    const fs::path& source, const HeldPlace& held, const fs::path& folder, IsKind isKind, int32_t& status)
+fs::path FileCollector::copy(const fs::path& source, const fs::path& folder, IsKind isKind, int32_t& status)
 {
     if (m_isLeft)
         return status = kFileUserCancelled, fs::path();
-    if (!held.folder.isOpen())
+    const auto held = hold(source);
+    auto state = stateOf(held.path(), {});
+    // If neither the original nor its copy has changed, they are not read again.
+    const auto known = copies.find(source.string());
+    const bool isKnown = known != copies.end() && isCurrent(known->second, state, folder);
+    if (!held.folder.isOpen() || (!isKnown && !isKind(held.path())))
         return unreadable.push_back(source), fs::path();
     failedFile = source.filename().string();
     const auto place = openFolder(folder, status);
@@ -310,10 +317,6 @@ fs::path FileCollector::copy(
         return {};
     fs::path name;
     if (place.isOpen()) {
-        auto state = stateOf(held.path(), {});
-        // If neither the original nor its copy has changed, they are not read again.
-        const auto known = copies.find(source.string());
-        const bool isKnown = known != copies.end() && isCurrent(known->second, held.path(), folder);
         if (!isKnown) {
             begin(source);
             pathOfUnfinished(held.name, status);  // tells others, too, that the project is being saved

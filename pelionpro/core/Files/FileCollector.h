@@ -82,8 +82,8 @@ private:
     // Returns the path of the copy, or an empty one if the file is not to be copied or the status is an error.
     // `isKind` tells of a file whether it is what the caller takes it for.
     using IsKind = bool (*)(const std::string& path);
-    std::filesystem::path copy(const std::filesystem::path& source, const HeldPlace& held,
-        const std::filesystem::path& folder, IsKind isKind, int32_t& status);
+    std::filesystem::path copy(
+        const std::filesystem::path& source, const std::filesystem::path& folder, IsKind isKind, int32_t& status);
     // Returns the name of an identical file that is there already, or an empty one. `name` is the one that a copy would
     // get, unless it is taken.
     std::filesystem::path findCopy(const std::filesystem::path& file, const HeldFolder& place,
@@ -92,8 +92,6 @@ private:
         const HeldFolder& place, const std::filesystem::path& folder, const std::filesystem::path& name);
     std::filesystem::path writeCopy(const HeldPlace& source, const HeldFolder& place,
         const std::filesystem::path& folder, IsKind isKind, int32_t& status);
-    std::filesystem::path copySound(
-        const std::filesystem::path& source, const std::filesystem::path& folder, int32_t& status);
     std::filesystem::path pathOfUnfinished(const std::filesystem::path& name, int32_t& status);
     std::filesystem::path publish(const std::filesystem::path& written, const HeldFolder& place,
         const std::filesystem::path& folder, int32_t& status);
@@ -101,6 +99,8 @@ private:
     // Opens one of the project's folders, and creates it if necessary. Not open if it is a link or the status is an
     // error.
     HeldFolder openFolder(const std::filesystem::path& folder, int32_t& status);
+    // `source` has no links. Its folder is not open if there is one by now.
+    HeldPlace hold(const std::filesystem::path& source);
     void begin(const std::filesystem::path& file);
 
     const ProjectFolder m_folder;
@@ -109,6 +109,13 @@ private:
     HeldFolder m_held;                 // the project's folder, once it is needed
     // For copies that are not complete. Exists as long as the collector: see WorkFolder::isUsedByOthers().
     std::optional<WorkFolder> m_work;
+    // The folders that were opened last, as most samples are in a few.
+    struct Opened {
+        std::filesystem::path path;
+        HeldFolder folder;
+        std::filesystem::path place;  // where it was then
+    };
+    Opened m_lastSource, m_lastTarget;
     bool m_isNew = false;
     std::map<std::filesystem::path, std::vector<Namesake>> m_namesakes;
     // For the current instrument: whether it has samples outside the folder, and whether one of them was not copied
