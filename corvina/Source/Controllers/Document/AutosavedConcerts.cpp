@@ -167,8 +167,9 @@ bool wasSavedSince(const FoundConcert& found)
         std::error_code gone;
         const auto concert = std::filesystem::canonical(found.concertPath.toStdString(), gone);
         // Times do not tell of what comes from another computer.
+        const HeldFolder held(concert);
         if (!gone)
-            *isNewer = found.version.isKnown() ? !ConcertVersion(found.version).isIn(HeldFolder(concert))
+            *isNewer = found.version.isKnown() ? !ConcertVersion(found.version).isIn(held, itemsIn(held))
                                                : time(found.concertPath) > time(found.copy);
     });
     return comparison.hasEnded(diskStart) && *isNewer;

@@ -1,11 +1,10 @@
 #include "corvina/Source/Controllers/Document/ConcertVersion.h"
 
-#include <fcntl.h>
 #include <sys/stat.h>
 
 #include <QCryptographicHash>
 #include <QStringList>
-#include <optional>
+#include <filesystem>
 
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
 #include "corvina/Source/Models/Archives/CompressedData.h"
@@ -87,25 +86,6 @@ QByteArray checksumOf(const QString& path, const QByteArray& contents)
     return QCryptographicHash::hash(contents, QCryptographicHash::Blake2b_256);
 }
 
-struct ItemOnDisk {
-    bool isFolder = false;
-    FileState state;
-};
-
-// Also asks the server of a network folder, which stat() does not always do. Nullopt for links, pipes and devices.
-std::optional<ItemOnDisk> askDisk(const Descriptor& item)
-{
-    struct statx found {};
-    if (::statx(item.get(), "", AT_EMPTY_PATH | AT_STATX_FORCE_SYNC, STATX_BASIC_STATS, &found) != 0
-        || !(S_ISREG(found.stx_mode) || S_ISDIR(found.stx_mode)))
-        return std::nullopt;
-    ItemOnDisk known {S_ISDIR(found.stx_mode), {}};
-    known.state.number = found.stx_ino;
-    known.state.size = qint64(found.stx_size);
-    known.state.changed = nanosecondsOf({found.stx_ctime.tv_sec, found.stx_ctime.tv_nsec});
-    return known;
-}
-
 // Some disks count whole seconds, in which a file can change twice.
 bool isExact(const FileState& state) { return state.changed % 1'000'000'000 != 0; }
 
@@ -141,42 +121,38 @@ void ConcertVersion::takeStates(const FileWrapper& folder, const QString& path)
     }
 }
 
-bool ConcertVersion::isIn(const HeldFolder& concert)
+bool ConcertVersion::isIn(const HeldFolder& concert, const std::vector<ItemOnDisk>& items)
 {
     qsizetype count = 0;
-    return isKnown() && areSame(concert, {}, count) && count == m_files.size();
-}
-
-bool ConcertVersion::areSame(const HeldFolder& folder, const QString& path, qsizetype& count)
-{
-    std::error_code error;
-    for (const auto& name : folder.members(error)) {
-        const auto place = concertPackage::comparable(path + QString::fromStdString(name));
+    for (const auto& item : items) {
+        const auto place = concertPackage::comparable(QString::fromStdString(item.path));
         const auto file = m_files.find(place);
         if (file == m_files.end())
             continue;
-        const auto item = folder.item(name);
-        const auto found = askDisk(item);
-        if (!found || found->isFolder != file->checksum.isEmpty())
-            return false;
-        if (found->isFolder ? !areSame(folder.folder(name), place + '/', count)
-                            : !isSame(place, *file, item, found->state))
+        if (item.kind == ItemOnDisk::Kind::Folder ? !file->checksum.isEmpty() : !isSame(place, *file, concert, item))
             return false;
         ++count;
     }
-    return !error;
+    return isKnown() && count == m_files.size();
 }
 
-bool ConcertVersion::isSame(const QString& path, File& file, const Descriptor& item, const FileState& found)
+bool ConcertVersion::isSame(const QString& place, File& file, const HeldFolder& concert, const ItemOnDisk& found)
 {
-    if (found == file.state && isExact(found))
+    if (found.kind != ItemOnDisk::Kind::File || file.checksum.isEmpty())
+        return false;
+    if (found.state == file.state && isExact(found.state))
         return true;
-    if (isLayout(path) ? found.size > qint64(largest::archive) : found.size != file.state.size)
+    const auto size = found.state.size;
+    if (isLayout(place) ? size > qint64(largest::archive) : size != file.state.size)
         return false;
-    const auto contents = contentsOfFile(pathOf(item), found.size);
-    if (!contents || checksumOf(path, *contents) != file.checksum)
+    const std::filesystem::path path = found.path;
+    const auto item = concert.folder(path.parent_path()).item(path.filename());
+    struct stat present {};  // another file may be there by now
+    const bool isThere = ::fstat(item.get(), &present) == 0;
+    const auto contents = isThere ? contentsOfFile(pathOf(item), size) : std::nullopt;
+    if (!contents || checksumOf(place, *contents) != file.checksum)
         return false;
-    file.state = found;
+    file.state = FileState(present);
     return true;
 }
 

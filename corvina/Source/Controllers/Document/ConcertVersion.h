@@ -7,10 +7,11 @@
 #include <QHash>
 #include <QString>
 #include <QVariantMap>
+#include <vector>
 
+#include "corvina/Source/Controllers/Document/ItemsOnDisk.h"
 #include "platform/base/FileState.h"
 
-class Descriptor;
 class FileWrapper;
 class HeldFolder;
 
@@ -22,8 +23,9 @@ public:
     // Call it when that package has been written, so that isIn() need not read it.
     void wasWritten(const FileWrapper& package);
 
-    // Reads only files whose state on the disk has changed since it was read, written or compared.
-    bool isIn(const HeldFolder& concert);
+    // Reads only files whose state on the disk has changed since it was read, written or compared. `items` are all
+    // items in the concert's folder.
+    bool isIn(const HeldFolder& concert, const std::vector<ItemOnDisk>& items);
     bool isKnown() const { return !m_files.isEmpty(); }
 
     // As it is stored. The result is unknown for copies of older programs.
@@ -38,9 +40,7 @@ private:
 
     void add(const FileWrapper& folder, const QString& path);
     void takeStates(const FileWrapper& folder, const QString& path);
-    // Counts the members that are the same, and ends with the first that is not.
-    bool areSame(const HeldFolder& folder, const QString& path, qsizetype& count);
-    static bool isSame(const QString& path, File& file, const Descriptor& item, const FileState& found);
+    static bool isSame(const QString& place, File& file, const HeldFolder& concert, const ItemOnDisk& found);
 
     QHash<QString, File> m_files;  // by their paths in the concert
 };

@@ -4,6 +4,8 @@
 
 #include <QFileInfo>
 #include <algorithm>
+#include <filesystem>
+#include <tuple>
 #include <utility>
 
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
@@ -57,7 +59,11 @@ void SaveTarget::findOriginal(const QString& concertPath)
 
 void SaveTarget::findConflict(const QString& path)
 {
-    const bool isSame = m_original.isOpen() && m_concert.version.isIn(m_original);
+    const auto hasConcert = [&](const HeldFolder& folder) {
+        return folder.isOpen()
+            && m_concert.version.isIn(folder, folder.isSameAs(m_replaced) ? m_itemsThere : itemsIn(folder));
+    };
+    const bool isSame = hasConcert(m_original);
     if (m_original.isOpen() && !isSame) {
         std::error_code unread;
         m_others = concertPackage::read(QString::fromStdString(m_original.path()), unread);
@@ -65,7 +71,7 @@ void SaveTarget::findConflict(const QString& path)
     const auto former = ConcertPlace::withoutLinks(m_concert.path);
     if (!m_isInPlace) {
         const bool isFormer = !former.isEmpty() && ConcertPlace::withoutLinks(path) == former;
-        m_conflict = isFormer && !m_concert.version.isIn(m_replaced) ? Conflict::Changed : Conflict::None;
+        m_conflict = isFormer && !hasConcert(m_replaced) ? Conflict::Changed : Conflict::None;
         return;
     }
     m_versionThere = isSame ? m_concert.version : m_others ? ConcertVersion(*m_others) : ConcertVersion();
@@ -79,23 +85,9 @@ bool SaveTarget::isStill(const HeldFolder& former)
 {
     if (!m_replaced.isOpen() || !former.isOpen())
         return m_replaced.isOpen() == former.isOpen();
-    return (m_versionThere.isKnown() ? m_versionThere.isIn(former) : former.isSameAs(m_replaced))
-        && (!former.isSameAs(m_replaced) || itemsIn(former) == m_itemsThere);
-}
-
-std::vector<SaveTarget::Item> SaveTarget::itemsIn(const HeldFolder& folder)
-{
-    std::vector<Item> items;
-    if (!folder.isOpen())
-        return items;
-    std::error_code error;
-    const auto top = folder.path() / "";
-    for (std::filesystem::recursive_directory_iterator item(top, error), end; !error && item != end;
-         item.increment(error)) {
-        struct stat status {};
-        if (::lstat(item->path().c_str(), &status) == 0)
-            items.emplace_back(item->path().native().substr(top.native().size()), status.st_ino);
-    }
-    std::ranges::sort(items);
-    return items;
+    const auto items = itemsIn(former);
+    const bool isSameFolder = former.isSameAs(m_replaced);
+    const auto numberAndPath = [](const ItemOnDisk& item) { return std::tie(item.state.number, item.path); };
+    return (m_versionThere.isKnown() ? m_versionThere.isIn(former, items) : isSameFolder)
+        && (!isSameFolder || std::ranges::equal(items, m_itemsThere, {}, numberAndPath, numberAndPath));
 }

@@ -3,9 +3,7 @@
 #pragma once
 
 #include <QString>
-#include <filesystem>
 #include <memory>
-#include <utility>
 #include <vector>
 
 #include "corvina/Source/Controllers/Document/ConcertPlace.h"
@@ -46,9 +44,6 @@ public:
     bool isStill(const HeldFolder& former);
 
 private:
-    // A file or folder in the concert: its path there, and its number.
-    using Item = std::pair<std::filesystem::path, quint64>;
-    static std::vector<Item> itemsIn(const HeldFolder& folder);
     void findOriginal(const QString& concertPath);
     void findConflict(const QString& path);
 
@@ -59,7 +54,7 @@ private:
     std::shared_ptr<FileWrapper> m_others;
     HeldFolder m_replaced;          // at m_place
     ConcertVersion m_versionThere;  // unknown if another concert is to be replaced, which is not compared
-    std::vector<Item> m_itemsThere;
+    std::vector<ItemOnDisk> m_itemsThere;
     Conflict m_conflict = Conflict::None;
     bool m_isDiskMissing = false;
     bool m_isTaken = false;

@@ -325,6 +325,10 @@ private:
     std::shared_ptr<SaveTarget> findTarget(const QString& path, Pace pace);
     bool startSaving(const QString& path, SaveOperation operation, DocumentError* error, Pace pace,
         const std::shared_ptr<SaveTarget>& agreed = nullptr);
+    // The steps of a save, once its place is known. They return false if it has failed, or has not ended yet.
+    bool prepareSaving(Saving& saving, DocumentError* error);
+    bool writeSaving(const std::shared_ptr<Saving>& saving, DocumentError* error, Pace pace);
+    bool saveAfterOthers(const Saving& saving, DocumentError* error);
     bool endSaving(const Saving& saving, DocumentError* error);
     int32_t copyProjectFiles(const QString& path, int saveKind, PnSaveToken& token);
     void rememberProjectFlags() const;

@@ -298,69 +298,88 @@ bool WsDocument::startSaving(const QString& path, SaveOperation operation, Docum
     const auto target = agreed ? agreed : findTarget(path, pace);
     if (!target)
         return false;
-    if (const auto obstacle = Saving::obstacle(*this, *target, path, operation)) {
+    auto obstacle = Saving::obstacle(*this, *target, path, operation);
+    if (const auto conflict = target->conflict(); !obstacle && !agreed && conflict != SaveTarget::Conflict::None) {
+        if (pace == Pace::MayEndLater)
+            return settle(target);
+        if (conflict != SaveTarget::Conflict::Gone || pace != Pace::AtOnce)
+            obstacle = changedMeanwhile();
+    }
+    if (obstacle) {
         if (error)
             *error = couldNotSave(path, *obstacle);
         return false;
     }
-    const auto conflict = agreed ? SaveTarget::Conflict::None : target->conflict();
-    if (conflict != SaveTarget::Conflict::None && pace == Pace::MayEndLater)
-        return settle(target);
-    if (conflict != SaveTarget::Conflict::None && !(conflict == SaveTarget::Conflict::Gone && pace == Pace::AtOnce)) {
-        if (error)
-            *error = couldNotSave(path, changedMeanwhile());
+    const auto saving = std::make_shared<Saving>();
+    saving->writing->path = path;
+    saving->writing->target = target;
+    saving->operation = operation;
+    const PnLoopsOfSave loops;
+    if (!prepareSaving(*saving, error))
         return false;
-    }
+    saving->lacksLoop = loops.areLost();
+    return writeSaving(saving, error, pace);
+}
+
+// Copies the project's files, and makes the package of what is heard and shown now.
+bool WsDocument::prepareSaving(Saving& saving, DocumentError* error)
+{
     m_workspaceManager->cacheWorkspaceSnapshot();
     m_mixerModel->endComparing();  // so that the stored values are those that are heard
     if (const auto node = lastPlayedNode())
         savedValues::saveAll(*node);
     PnApplicationSavePreferences();
-    const auto saving = std::make_shared<Saving>();
-    auto& writing = *saving->writing;
-    writing.path = path;
-    writing.target = target;
-    saving->operation = operation;
-    const PnLoopsOfSave loops;
-    if (const auto status = copyProjectFiles(path, int(operation), saving->token)) {
+    const auto& path = saving.writing->path;
+    if (const auto status = copyProjectFiles(path, int(saving.operation), saving.token)) {
         if (error && status != kFileUserCancelled)
-            *error = errorOfSaving(path, status, saving->token);
+            *error = errorOfSaving(path, status, saving.token);
         return false;
     }
     try {
-        saving->makePackage(*this);
+        saving.makePackage(*this);
+        return true;
     } catch (const ArchiveError& problem) {
-        writing.problem = problem.text();
-        return endSaving(*saving, error);
+        saving.writing->problem = problem.text();
+        return endSaving(saving, error);
     }
-    saving->lacksLoop = loops.areLost();
+}
+
+bool WsDocument::writeSaving(const std::shared_ptr<Saving>& saving, DocumentError* error, Pace pace)
+{
+    const auto& writing = *saving->writing;
     const auto work = Saving::Writing::start(saving->writing);
     if (waitWithProgress(
             work, tr("Copying Files into the Concert..."), [&] { return writing.progress.get(); },
             [] { return true; })) {
         const bool isSaved = endSaving(*saving, error);
-        if (!writing.isOvertaken || !target->isInPlace() || pace != Pace::MayEndLater)
-            return isSaved;
-        const auto present = findTarget(path, pace);
-        *error = {};
-        if (present && present->conflict() == SaveTarget::Conflict::None)  // only a file of the user has come or gone
-            return startSaving(path, operation, error, Pace::AtOnce, present);
-        return present && settle(present);
+        const bool maySettle = writing.isOvertaken && writing.target->isInPlace() && pace == Pace::MayEndLater;
+        return maySettle ? saveAfterOthers(*saving, error) : isSaved;
     }
-    if (pace != Pace::AtOnce) {
-        saving->point = savePoint();
-        waitForDisk(work, [this, saving, place = filePath()] {
-            DocumentError problem;
-            const bool isElsewhere = place != filePath();  // the user has saved it there meanwhile
-            if (!isElsewhere && !endSaving(*saving, &problem))
-                presentLate(problem);
-        });
+    if (pace == Pace::AtOnce) {
+        if (waitForEndOf(work, writing.path, windowOf(m_mainWindowController)))
+            return endSaving(*saving, error);
+        PnDocumentConcludeSave(m_pelionDocument, false, saving->token);
         return false;
     }
-    if (waitForEndOf(work, path, windowOf(m_mainWindowController)))
-        return endSaving(*saving, error);
-    PnDocumentConcludeSave(m_pelionDocument, false, saving->token);
+    saving->point = savePoint();
+    waitForDisk(work, [this, saving, place = filePath()] {
+        DocumentError problem;
+        const bool isElsewhere = place != filePath();  // the user has saved it there meanwhile
+        if (!isElsewhere && !endSaving(*saving, &problem))
+            presentLate(problem);
+    });
     return false;
+}
+
+// Something has changed in the concert's folder while the new package was written.
+bool WsDocument::saveAfterOthers(const Saving& saving, DocumentError* error)
+{
+    const auto& path = saving.writing->path;
+    const auto present = findTarget(path, Pace::MayEndLater);
+    *error = {};
+    if (present && present->conflict() == SaveTarget::Conflict::None)  // only a file of the user has come or gone
+        return startSaving(path, saving.operation, error, Pace::AtOnce, present);
+    return present && settle(present);
 }
 
 bool WsDocument::endSaving(const Saving& saving, DocumentError* error)

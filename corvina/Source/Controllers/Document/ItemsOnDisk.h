@@ -1,0 +1,20 @@
+// All that lies in a folder, found in one pass that reads no file. Can wait for the disk without end: see DiskWork.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "platform/base/FileState.h"
+
+class HeldFolder;
+
+struct ItemOnDisk {
+    enum class Kind { File, Folder, Other };  // links, pipes and devices are others
+
+    std::string path;  // from the folder
+    Kind kind = Kind::Other;
+    FileState state;
+};
+
+// Sorted by their paths. A folder that cannot be read is left out with all that is in it.
+std::vector<ItemOnDisk> itemsIn(const HeldFolder& folder);
