@@ -191,6 +191,7 @@ private:
         bool operator==(const Playing&) const = default;
     };
     Playing m_reportedPlaying;
+    bool m_hasSongMoved = false;  // its Play button, by itself
     Published<pelion::SoloRouting> m_soloRouting;
 
     static constexpr size_t kMostStrips = 256;  // of each type

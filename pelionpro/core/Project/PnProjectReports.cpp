@@ -52,8 +52,11 @@ void PnProject::reportChanges()
     if (!changes.empty() && callbacks.stripChange)
         callbacks.stripChange(changes);
     while (const auto change = parameterChanges.take()) {
-        if (Strip* strip = find(change->instance); strip && change->hint == PnParameterChange::Touched)
+        Strip* strip = find(change->instance);
+        if (strip && change->hint == PnParameterChange::Touched)
             moveOwnSound(*strip, change->slot, change->index);
+        const auto* plugIn = strip ? strip->slots[size_t(change->slot)].get() : nullptr;
+        m_hasSongMoved |= plugIn && plugIn->takesAudioFiles() && change->index == LoopPlugIn::Play;
         if (callbacks.parameterChange)
             callbacks.parameterChange(*change);
     }
@@ -64,6 +67,8 @@ void PnProject::reportTime()
     if (const double tempo = transport.tempo; std::exchange(song.tempo, tempo) != tempo)
         applyTempo();
     const Playing playing {transport.isPlaying(), PnSongsArePlaying(this)};
-    if (std::exchange(m_reportedPlaying, playing) != playing && callbacks.playStop)
+    // A song whose file is missing stops before it is seen to play.
+    const bool isNew = std::exchange(m_reportedPlaying, playing) != playing;
+    if ((std::exchange(m_hasSongMoved, false) || isNew) && callbacks.playStop)
         callbacks.playStop(playing.transport);
 }

@@ -158,7 +158,7 @@ int32_t WsPlugInParameterMapping::currentValueToSave() const
 bool WsPlugInParameterMapping::isPlayOfSong() const
 {
     const auto target = plugIn();
-    return target && target->plugInID() == kPnPlayback && index() == LoopPlugIn::Play;
+    return target && target->isSong() && index() == LoopPlugIn::Play;
 }
 
 int32_t WsPlugInParameterMapping::maxLongValue() const

@@ -1,7 +1,6 @@
 #include "corvina/Source/Mixer/Inspector/WsChannelController.h"
 
 #include <QMetaProperty>
-#include <QTimer>
 #include <algorithm>
 #include <bitset>
 
@@ -175,8 +174,6 @@ void WsChannelController::setSongPlaying(bool plays)
     if (hasSong())
         PnStripSetParam(m_document->pelionDocument(), channel()->instID(), 0, LoopPlugIn::Play, plays);
     didChange("isSongPlaying");
-    // A song whose file is missing stops at once. The project polls what plays, so it may not report that.
-    QTimer::singleShot(std::chrono::milliseconds(500), this, [this] { announce({"isSongPlaying"}); });
 }
 
 void WsChannelController::returnSongToStart()

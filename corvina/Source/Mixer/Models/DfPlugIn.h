@@ -52,9 +52,10 @@ public:
     bool isLoaded() const;      // any thread
     // The submenus that lead to it; empty for the top level.
     virtual QStringList category() const;
-    // For instruments: whether it plays without notes, and whether it follows the concert's tuning.
-    bool ignoresMIDIInput() const { return plugInID() == kPnPlayback; }
-    bool hasTuning() const { return isInstrument() && isPelionPlugIn() && !ignoresMIDIInput(); }
+    // True for the program's own player of backing tracks. It plays without notes.
+    bool isSong() const { return plugInID() == kPnPlayback; }
+    // For instruments: whether it follows the concert's tuning.
+    bool hasTuning() const { return isInstrument() && isPelionPlugIn() && !isSong(); }
     // Below 0, 0 or above 0: by the position of the channel in its node.
     int compare(const DfPlugIn& other) const;
 

@@ -29,7 +29,7 @@ void restoreFollowedName(WsAbstractChannel& channel, const QString& name)
 QString songOf(const WsAbstractChannel& channel)
 {
     const auto instrument = channel.isSoftware() ? channel.currentPlugInForSlot(0) : nullptr;
-    if (!channel.document() || !instrument || instrument->plugInID() != kPnPlayback)
+    if (!channel.document() || !instrument || !instrument->isSong())
         return {};
     const auto songs = PnPlugInUsedFiles(channel.document()->pelionDocument(), channel.instID(), 0);
     return songs.empty() ? QString() : QFileInfo(QString::fromStdString(songs.front())).completeBaseName();
@@ -306,7 +306,7 @@ void WsAbstractChannel::followPlugInWithName()
     if (!isSoftware() || isNameCustom() || isNamedAfterSetting)
         return;
     const auto instrument = currentPlugInForSlot(0);
-    const bool isSong = instrument && instrument->plugInID() == kPnPlayback;
+    const bool isSong = instrument && instrument->isSong();
     auto name =
         isSong ? songOf(*this) : QFileInfo(instrument ? instrument->settingName() : QString()).completeBaseName();
     if (name.isEmpty() && instrument && !instrument->isSampler())
@@ -426,7 +426,7 @@ void WsAbstractChannel::rearrangePlugIns(
 bool WsAbstractChannel::ignoresMIDIInput() const
 {
     const auto plugIn = currentPlugInForSlot(0);
-    return plugIn && plugIn->ignoresMIDIInput();
+    return plugIn && plugIn->isSong();
 }
 
 bool WsAbstractChannel::hasTuning() const

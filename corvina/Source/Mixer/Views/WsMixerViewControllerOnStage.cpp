@@ -149,7 +149,7 @@ void WsMixerViewController::hintSpecialHandler(qint32 instID, int slot, int para
     auto* controller = m_document ? m_document->mainWindowController() : nullptr;
     const auto channel = m_document ? m_document->mixerModel()->channelForInstID(instID) : nullptr;
     const auto plugIn = channel ? channel->currentPlugInForSlot(slot) : nullptr;
-    if (!controller || (plugIn && plugIn->plugInID() != kPnLoopback && plugIn->plugInID() != kPnPlayback))
+    if (!controller || (plugIn && plugIn->plugInID() != kPnLoopback && !plugIn->isSong()))
         return;
     switch (parameterIndex) {
     case MetronomeOff:

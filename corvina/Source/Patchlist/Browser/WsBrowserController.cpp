@@ -274,7 +274,7 @@ void WsBrowserController::updateLooperChannelsListWithNode(const std::shared_ptr
         for (int slot = 0; slot < channel.numUsedPlugInSlots(); ++slot) {
             const auto plugIn = channel.currentPlugInForSlot(slot);
             m_plugInNames.append(plugIn ? plugIn->menuName() : QString());
-            if (plugIn && (plugIn->plugInID() == kPnLoopback || plugIn->plugInID() == kPnPlayback))
+            if (plugIn && (plugIn->plugInID() == kPnLoopback || plugIn->isSong()))
                 looper.slots_.append({plugIn->menuName(), slot});
         }
         if (!looper.slots_.isEmpty())

@@ -487,4 +487,20 @@ TEST_F(ChannelInspectorTabs, aSongIsPlayedAndStoppedAboveWhatItShowsOfItsStrip)
     EXPECT_EQ(play->text(), "Play Song");
 }
 
+TEST_F(ChannelInspectorTabs, aSongWithoutAFileIsShownAsStopped)
+{
+    const auto piano = add(WsChannelType::Instrument, patch);
+    ASSERT_TRUE(piano->setCurrentPlugInIndexForSlot(plugInWithID(kPnPlayback), 0));
+    const auto controller = std::make_shared<WsChannelController>(&document);
+    controller->setChannels({piano});
+    const auto view = withSong(controller, std::make_unique<QWidget>());
+    auto* play = view->findChild<QPushButton*>();
+    play->click();
+    EXPECT_EQ(play->text(), "Stop Song");
+    EXPECT_TRUE(eventually([&] {
+        PnApplicationIdle(document.pelionDocument());
+        return play->text() == "Play Song";
+    }));
+}
+
 }  // namespace
