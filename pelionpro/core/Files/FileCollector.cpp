@@ -110,9 +110,11 @@ int32_t FileCollector::run(const UsedFiles& files)
         status = takeAll(files.sounds, &FileCollector::takeSound);
     if (status != kFileOk)
         m_work.reset();
-    if (status != kFileOk && m_held.isOpen())
+    if (status == kFileOk || m_isLeft)  // once it is left, the next save may be using the folders
+        return status;
+    if (m_held.isOpen())
         m_folder.removeEmptyFolders(m_held);
-    if (status != kFileOk && m_isNew)
+    if (m_isNew)
         HeldFolder(m_folder.path.parent_path()).removeEmpty(m_folder.path.filename());
     return status;
 }
