@@ -1,5 +1,6 @@
 #include "kxfiles/Source/CopyFile.h"
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -8,7 +9,9 @@
 #include "kxfiles/Source/FileStatus.h"
 #include "kxfiles/Source/ResourceFork.h"
 #include "platform/base/CopyFile.h"
+#include "platform/base/Descriptor.h"
 #include "platform/base/HeldFolder.h"
+#include "platform/base/Permissions.h"
 
 int32_t copyFileData(const std::string& to, const std::string& from, const std::function<void(int)>& progress)
 {
@@ -32,10 +35,12 @@ int32_t copyResources(const std::string& to, const std::string& from)
         return kFileOk;
     const auto copy = sidecarPath(to);
     unlink(copy.c_str());
-    const auto error = copyItem(sidecarPath(from), copy, {.isFile = true, .unlocks = true});
-    if (!error && resourceForkSize(to) == 0)  // somebody has just put another file in its place
+    if (const auto error = copyItem(sidecarPath(from), copy, {.isFile = true, .unlocks = true}))
+        return fileStatusFromErrno(error.value());
+    if (resourceForkSize(to) == 0)  // somebody has just put another file in its place
         unlink(copy.c_str());
-    std::error_code unknown;
-    std::filesystem::permissions(copy, std::filesystem::status(to, unknown).permissions(), unknown);
-    return fileStatusFromErrno(error.value());
+    const Descriptor sidecar(open(copy.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+    if (const auto permissions = Permissions::of(std::filesystem::path(to)))
+        permissions->giveTo(sidecar);
+    return kFileOk;
 }

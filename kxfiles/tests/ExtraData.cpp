@@ -5,6 +5,7 @@
 #include "kxfiles/Offered/CFileUtilData.h"
 #include "kxfiles/Offered/OverviewStorage.h"
 #include "kxfiles/Source/CFileUtil.h"
+#include "kxfiles/Source/CopyFile.h"
 #include "kxfiles/Source/MDOverview.h"
 #include "kxfiles/Source/ResourceFork.h"
 #include "kxfiles/tests/XStream/Streams.h"
@@ -302,6 +303,30 @@ TEST_F(ExtraData, aProtectedFileGetsItsOverviewAndItsRightsBack)
     EXPECT_EQ(fs::status(file.GetPath()).permissions(), fs::perms::owner_read);
     EXPECT_EQ(ReadOverviewFromAudioFile(file, 900), overview);  // it could not be replaced
     setfsuid(geteuid());
+}
+
+// It may lie where only its owner can delete it, and lead to any file of the user.
+TEST_F(ExtraData, aLinkInPlaceOfCopiedResourcesOpensNoPrivateFile)
+{
+    constexpr uid_t kUser = 65534, kStranger = 1001;
+    const auto sound = make("a.wav", wave()), secret = make("secret", "key");
+    ResourceFork fork(sound.GetPath());
+    fork.set(kID, 1, {}, kData);
+    ASSERT_EQ(fork.save(), kFileOk);
+    const auto shared = folder.path() / "shared";
+    const auto copy = (shared / "a.wav").string(), link = sidecarPath(copy);
+    fs::create_directory(shared);
+    fs::create_symlink(secret.GetPath(), link);
+    fs::permissions(folder.path(), fs::perms::all);
+    fs::permissions(shared, fs::perms::all | fs::perms::sticky_bit);
+    fs::permissions(secret.GetPath(), fs::perms::owner_read);
+    if (lchown(link.c_str(), kStranger, kStranger) != 0 || chown(shared.c_str(), kStranger, kStranger) != 0
+        || chown(secret.GetPath(), kUser, kUser) != 0)
+        GTEST_SKIP() << "only the administrator can make links for others";
+    setfsuid(kUser);
+    EXPECT_NE(copyFileWithResources(copy, sound.GetPath()), kFileOk);
+    setfsuid(geteuid());
+    EXPECT_EQ(fs::status(secret.GetPath()).permissions(), fs::perms::owner_read);
 }
 
 }  // namespace
