@@ -216,7 +216,9 @@ bool Permissions::giveToSuccessor(const Descriptor& fresh) const
     }
     if (next.owner != owner) {
         next.ofOwner |= isFolder ? All : Read | Write;
-        if (!next.allow(owner, isFolder ? ofOwner : ofOwner & Read))
+        // Lists are added only where they are needed: who can read a file and change its folder can replace it.
+        const bool mustAllowAll = isFolder || hasList();
+        if (!next.allow(owner, mustAllowAll ? ofOwner : ofOwner & Read))
             next.users[owner] = ofOwner;
     }
     return next == *made || next.giveTo(fresh);

@@ -861,6 +861,18 @@ TEST_F(Band, keepsOutWhomItHasNotLetIn)
     }
 }
 
+// Everybody can read the file, so that only the right to write is at stake.
+TEST_F(Band, replacesAFileThatAListLetsAMateChange)
+{
+    const auto file = shared / "set.txt";
+    const auto replaces = [&](uid_t user) { return isDoneAs(user, [&] { return !replaceFile(file, "new"); }); };
+    ASSERT_TRUE(replaces(ann));
+    ::chmod(file.c_str(), 0644);
+    giveList(file, {{ben, 6}});
+    for (const uid_t user : {ben, ann, ben})
+        EXPECT_TRUE(replaces(user)) << user;
+}
+
 TEST_F(Band, keepsWhatAMateHasClosed)
 {
     ASSERT_TRUE(savesAs(ben, tour, 1));
