@@ -35,6 +35,10 @@ enum class ScriptType : uint8_t { Nil, False, True, Whole, Number, Text, List, M
 
 constexpr int kDeepestScriptValue = 32;
 
+// How much longer than its time limit a call may take because the machine is busy, in microseconds. The program waits
+// for its answer a second more.
+constexpr uint64_t kLongestScriptDelay = 4'000'000;
+
 // Exit status of a script process that has exceeded its time limit.
 constexpr int kScriptTimeoutStatus = 75;
 

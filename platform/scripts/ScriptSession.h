@@ -16,7 +16,7 @@
 class ScriptSession {
 public:
     struct Limits {
-        uint64_t time = 0;  // of each request, in microseconds
+        uint64_t time = 0;  // of each request, in microseconds of processor time
         size_t memory = 0;
     };
     using Print = std::function<void(std::string_view line)>;

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "platform/base/Clock.h"
+#include "platform/scripts/ScriptMessages.h"
 
 namespace {
 
@@ -24,12 +25,14 @@ ScriptState::ScriptState(uint64_t timeOfCall, size_t memory, Print print)
 void ScriptState::beginCall()
 {
     m_start = microsecondsNow();
+    m_computedBefore = threadNanoseconds();
     m_isTimeOver = false;
 }
 
 void ScriptState::checkTime(lua_State* lua)
 {
-    if (microsecondsNow() - m_start > m_timeOfCall)
+    if ((threadNanoseconds() - m_computedBefore) / 1000 > m_timeOfCall
+        || microsecondsNow() - m_start > m_timeOfCall + kLongestScriptDelay)
         m_isTimeOver = true;
     if (!m_isTimeOver)
         return;

@@ -49,7 +49,8 @@ private:
     const Print m_print;
     size_t m_used = 0;
     const uint64_t m_birth;
-    uint64_t m_start = 0;
+    uint64_t m_start = 0;           // of the call
+    uint64_t m_computedBefore = 0;  // processor time at its start, in nanoseconds
     uint64_t m_printed = 0;  // bytes
     uint32_t m_steps = 0;
     bool m_isTimeOver = false;

@@ -26,7 +26,8 @@ class ScriptProcess;
 class ScriptInterpreter {
 public:
     struct Limits {
-        // For each call, in microseconds. Where a script cannot be interrupted, a quarter of a second more.
+        // For each call, in microseconds of processor time. Where a script cannot be interrupted, a quarter of a second
+        // more.
         uint64_t time = 1'750'000;
         size_t memory = 32 << 20;
     };

@@ -21,7 +21,7 @@ namespace {
 
 constexpr uint64_t kSecond = 1'000'000;
 // The process ends a script that takes too long. If even the process hangs, it is killed after this many more seconds.
-constexpr uint64_t kExtraSeconds = 5;
+constexpr uint64_t kExtraSeconds = kLongestScriptDelay / kSecond + 1;
 
 Guarded<std::unique_ptr<ScriptProcess>>& idleProcess()
 {

@@ -8,8 +8,11 @@
 #include <fstream>
 #include <sstream>
 
+#include "platform/base/Clock.h"
 #include "platform/base/Log.h"
 #include "platform/base/Sanitizers.h"
+#include "platform/scripts/ScriptMessages.h"
+#include "platform/scripts/ScriptSession.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/TemporaryFolder.h"
 
@@ -104,6 +107,18 @@ TEST_F(EndlessScripts, endInTime)
         EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10)) << script;
     }
     EXPECT_TRUE(eventually([&] { return errorOf("x = 1 + 1").empty(); })) << "the next call has its own time";
+}
+
+// On a busy machine, a script may have to wait for a processor.
+TEST(ScriptSessions, limitOnlyTheTimeForWhichAScriptComputes)
+{
+    constexpr uint64_t limit = 500'000;
+    ScriptSession session({.time = limit, .memory = 4 << 20}, [](std::string_view) { sleepMicroseconds(limit + 1); });
+    ByteWriter request(ByteOrder::Little);
+    request.write<uint8_t>(uint8_t(ScriptRequest::Run));
+    writeScriptText(request, "test.lua");
+    writeScriptText(request, "print('waits') for i = 1, 100000 do end");
+    EXPECT_EQ(ScriptAnswer(session.answer(request.data()).data()[0]), ScriptAnswer::Value);
 }
 
 // Functions of Lua's that do not look at the clock. Without a limit from outside, these run for 20 s to for ever.
