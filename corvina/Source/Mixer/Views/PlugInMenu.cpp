@@ -38,10 +38,10 @@ public:
                 // insert.
                 const auto forSends = std::ranges::stable_partition(
                     group, [](const auto& plugIn) { return !PnLv2PlugInIsForSends(plugIn->catalogueIndex()); });
-                for (const auto& plugIn : group) {
-                    if (&plugIn == &*forSends.begin() && &plugIn != &group.first())
+                for (auto plugIn = group.begin(); plugIn != group.end(); ++plugIn) {
+                    if (plugIn == forSends.begin() && plugIn != group.begin())
                         menu.addSeparator();
-                    m_addItem(menu, titleOf(*plugIn), plugIn);
+                    m_addItem(menu, titleOf(**plugIn), *plugIn);
                 }
             } else if (group.size() == 1) {
                 const auto title = titleOf(*group.first());
