@@ -29,9 +29,10 @@ void KeylessSound::play(const MidiRegion& event)
 void KeylessSound::hearInput(bool isSounding)
 {
     m_hasInput = isSounding;
+    // While the patch was played, nobody has listened: what still sounds may be echoes.
+    m_hasPlayed = m_hasPlayed || isSounding || m_wasInPlay;
     if (!isSounding)
         return;
-    m_hasPlayed = true;
     if (std::exchange(m_isEnded, false) && !m_wasSounding)
         m_gain = 1;
 }

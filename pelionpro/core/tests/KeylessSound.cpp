@@ -109,4 +109,23 @@ TEST_F(Instrument, isSilentAfterAPanicUntilItIsPlayedAgain)
     EXPECT_EQ(sound.gain(), 1) << "the attack comes in full";
 }
 
+// Its input has ended before its patch does.
+TEST(Effect, ringsOutAfterItsPatchUnlessItGoesOnAndOn)
+{
+    const auto levelAfterPatch = [](float fall) {
+        constexpr Long rate = 48000, block = 480;
+        KeylessSound sound;
+        EXPECT_TRUE(sound.isAtRest()) << "it is not listened to while its patch is played";
+        sound.isInPlay = false;
+        float level = 1;
+        for (float time = 0; time < 15; time += float(block) / rate) {
+            sound.hearInput(false);
+            level = sound.update(std::pow(fall, time), block, rate);
+        }
+        return level;
+    };
+    EXPECT_EQ(levelAfterPatch(0.7F), 1);
+    EXPECT_EQ(levelAfterPatch(1), 0);
+}
+
 }  // namespace
