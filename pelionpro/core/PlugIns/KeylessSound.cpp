@@ -29,8 +29,7 @@ void KeylessSound::play(const MidiRegion& event)
 void KeylessSound::hearInput(bool isSounding)
 {
     m_hasInput = isSounding;
-    // While the patch was played, nobody has listened: what still sounds may be echoes.
-    m_hasPlayed = m_hasPlayed || isSounding || m_wasInPlay;
+    m_hasPlayed = true;  // what sounds without an input may be echoes, also after a pause: see goesOnAndOn()
     if (!isSounding)
         return;
     if (std::exchange(m_isEnded, false) && !m_wasSounding)

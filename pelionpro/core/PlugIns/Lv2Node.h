@@ -36,7 +36,7 @@ public:
     // tempo.
     const Transport* transport = nullptr;
 
-    // Tells an instrument whether its patch is played. Thread-safe.
+    // Tells the plug-in whether its patch is played. Thread-safe.
     void setInPlay(bool isInPlay) { m_keylessSound.isInPlay = isInPlay; }
     // Ends what an effect sounds without an input, until it has one. Call it before forgetSound().
     void endOwnSound() { m_mustEndOwnSound = true; }

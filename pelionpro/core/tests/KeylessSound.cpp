@@ -112,7 +112,7 @@ TEST_F(Instrument, isSilentAfterAPanicUntilItIsPlayedAgain)
 // Its input has ended before its patch does.
 TEST(Effect, ringsOutAfterItsPatchUnlessItGoesOnAndOn)
 {
-    const auto levelAfterPatch = [](float fall) {
+    const auto levelAfterPatch = [](float fall, float pause) {
         constexpr Long rate = 48000, block = 480;
         KeylessSound sound;
         EXPECT_TRUE(sound.isAtRest()) << "it is not listened to while its patch is played";
@@ -120,12 +120,15 @@ TEST(Effect, ringsOutAfterItsPatchUnlessItGoesOnAndOn)
         float level = 1;
         for (float time = 0; time < 15; time += float(block) / rate) {
             sound.hearInput(false);
-            level = sound.update(std::pow(fall, time), block, rate);
+            const bool isSilent = std::fmod(time, 1.0F) < pause;
+            level = sound.update(isSilent ? 0 : std::pow(fall, time), block, rate);
         }
         return level;
     };
-    EXPECT_EQ(levelAfterPatch(0.7F), 1);
-    EXPECT_EQ(levelAfterPatch(1), 0);
+    for (const float pause : {0.0F, 0.8F}) {
+        EXPECT_EQ(levelAfterPatch(0.7F, pause), 1) << pause << " seconds between its echoes";
+        EXPECT_EQ(levelAfterPatch(1, pause), 0) << pause << " seconds between its beats";
+    }
 }
 
 }  // namespace
