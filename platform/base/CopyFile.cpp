@@ -106,9 +106,6 @@ bool copyContents(int from, int to, const std::function<void(int)>& progress)
     }
 }
 
-// Whether a call that sets permissions or times has succeeded, or failed only because the disk doesn't store them.
-bool isSetIfPossible(int result) { return result == 0 || errno == EPERM || errno == ENOTSUP; }
-
 // A symbolic link, a pipe or what else is neither file nor folder.
 std::error_code copySpecialItem(const Descriptor& from, const fs::path& to)
 {

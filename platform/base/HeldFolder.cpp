@@ -142,9 +142,7 @@ bool HeldFolder::closeToOthers() const
     struct stat folder {};
     if (::fstat(m_folder.get(), &folder) != 0)
         return false;
-    // Disks without permissions refuse this or ignore it.
-    return !(folder.st_mode & ofOthers) || ::chmod(path().c_str(), folder.st_mode & 07777 & ~ofOthers) == 0
-        || errno == EPERM || errno == ENOTSUP;
+    return !(folder.st_mode & ofOthers) || isSetIfPossible(::chmod(path().c_str(), folder.st_mode & 07777 & ~ofOthers));
 }
 
 std::error_code HeldFolder::moveTo(const HeldFolder& target, const fs::path& name) const

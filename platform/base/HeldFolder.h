@@ -2,8 +2,8 @@
 // folder, or one from a stranger's archive. Not real-time safe.
 //
 // - Work in a folder that is held open. Nobody can then put a link in its place, as path() leads into the same folder.
-// - On the way there, links are followed as Links.h says. Below it, none are: HeldFolder::folder() opens real folders
-// only.
+// - On the way there, links are followed as Links.h says. Below it, none are: HeldFolder::folder() opens only real
+//   folders.
 // - A folder that the program has left there earlier is used only if isOwn(). If nobody else may see what is in it,
 //   such as the trash, ownFolder() opens it.
 // - Before a file or folder is replaced, behindLinks() decides which one that is.

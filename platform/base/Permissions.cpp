@@ -82,9 +82,6 @@ bool isMember(uid_t user, gid_t group)
     return std::ranges::find(groups, group) != groups.end();
 }
 
-// Whether a call that sets permissions has succeeded, or failed only because the disk doesn't store them.
-bool isSetIfPossible(int result) { return result == 0 || errno == EPERM || errno == ENOTSUP; }
-
 std::optional<Permissions> permissionsOf(const struct stat& status, const fs::path& path)
 {
     if (!(S_ISREG(status.st_mode) || S_ISDIR(status.st_mode)))
@@ -114,6 +111,8 @@ std::optional<Permissions> permissionsOf(const struct stat& status, const fs::pa
 }
 
 }  // namespace
+
+bool isSetIfPossible(int result) { return result == 0 || errno == EPERM || errno == ENOTSUP; }
 
 std::optional<Permissions> Permissions::of(const Descriptor& item)
 {

@@ -53,3 +53,7 @@ struct Permissions {
     // they may read that. The members of a band could otherwise not save a concert that one of them has put there.
     void shareItem(const Descriptor& fresh) const;
 };
+
+// For the result of a system call that sets permissions or times: true if it has succeeded, or if errno tells that the
+// disk does not store them.
+bool isSetIfPossible(int result);

@@ -30,7 +30,7 @@ FileCopy stateOf(const std::filesystem::path& file, const std::filesystem::path&
 // Compares the sizes and times of originals.
 bool isSameState(const FileCopy& a, const FileCopy& b);
 bool haveSameContents(const std::filesystem::path& a, const std::filesystem::path& b);
-// 0 if the file cannot be read.
+// 0 if the file cannot be opened, and 0xFFFFFFFF if it cannot be read.
 uint32_t checksumOfFile(const std::filesystem::path& file);
 // Whether the original still has the contents that were copied.
 bool hasContentsOf(const std::filesystem::path& original, const FileCopy& copy);
