@@ -105,6 +105,8 @@ std::error_code replaceFileByWriting(const fs::path& path, const std::function<s
         return error;
     if (old)
         old->giveToSuccessor(beside.file());
+    else if (const auto around = Permissions::of(place.folder.item(".")))
+        around->shareItem(beside.file());
     if (!beside.takePlaceOf(file))
         return lastError();
     flushFolderOf(file);

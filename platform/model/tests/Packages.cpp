@@ -861,6 +861,17 @@ TEST_F(Band, keepsOutWhomItHasNotLetIn)
     }
 }
 
+// The usual mask would let only its owner change it.
+TEST_F(Band, replacesAFileThatAMateHasPutIntoTheirFolder)
+{
+    for (const uid_t user : {ann, ben, ann}) {
+        EXPECT_TRUE(isDoneAs(user, [&] {
+            umask(022);
+            return !replaceFile(shared / "set.txt", "new");
+        })) << user;
+    }
+}
+
 // Everybody can read the file, so that only the right to write is at stake.
 TEST_F(Band, replacesAFileThatAListLetsAMateChange)
 {
