@@ -14,7 +14,7 @@ void KeylessSound::play(const MidiRegion& event)
         m_isEnded = true;
     } else if (event.isNoteOn()) {
         m_keys.set(key);
-        m_hasPlayed = true;
+        m_silentTime = 0;
         if (std::exchange(m_isEnded, false) && !m_soundsByItself)
             m_gain = 1;  // the attack comes in full
     } else if (event.isNoteOff()) {
@@ -29,18 +29,18 @@ void KeylessSound::play(const MidiRegion& event)
 void KeylessSound::hearInput(bool isSounding)
 {
     m_hasInput = isSounding;
-    m_hasPlayed = true;  // what sounds without an input may be echoes, also after a pause: see goesOnAndOn()
-    if (!isSounding)
-        return;
-    if (std::exchange(m_isEnded, false) && !m_wasSounding)
+    m_silentTime = 0;  // what sounds without an input may be echoes, also after a pause: see goesOnAndOn()
+    if (isSounding && std::exchange(m_isEnded, false) && !m_wasSounding)
         m_gain = 1;
 }
 
-// Whether the sound is as loud as in the part of the rest time before. A part is longer than a beat.
+// Whether three parts of the rest time were equally loud. A part is longer than a beat. Two can also be alike at the
+// climax of what leads into the next patch, as a cymbal does that is played backwards.
 bool KeylessSound::goesOnAndOn(float peak, double time)
 {
     constexpr double part = 4;  // seconds
     constexpr float softer = 0.95F;
+    constexpr float louder = 1.05F;
     m_loudest = std::max(m_loudest, peak);
     m_partTime += time;
     if (m_partTime < part)
@@ -50,13 +50,15 @@ bool KeylessSound::goesOnAndOn(float peak, double time)
     if (loudest == 0)  // the next echo or beat is compared with the last one
         return false;
     const float before = std::exchange(m_loudestBefore, loudest);
-    return before > 0 && loudest > softer * before;
+    const bool isAlike = loudest > softer * before && loudest < louder * before;
+    return std::exchange(m_wasAlike, isAlike) && isAlike;
 }
 
 float KeylessSound::update(float peak, Long frames, Long rate)
 {
     constexpr float audible = 1e-3F;  // some instruments hiss
-    constexpr double ringOut = 3;     // for the reverb of the last notes; in seconds, as are the next two
+    constexpr double longestGap = 2;  // before a slow attack, or between echoes; in seconds, as are the next three
+    constexpr double ringOut = 3;     // for the reverb of the last notes
     constexpr double fadeOfPatch = 2;
     constexpr double shortFade = 0.02;
     const double time = double(frames) / rate;
@@ -66,16 +68,19 @@ float KeylessSound::update(float peak, Long frames, Long rate)
     m_wasInPlay = isPatchPlayed;
     const bool isHeld = m_keys.any() || m_isPedalDown || m_hasInput;
     const bool isSounding = m_wasSounding = peak > audible;
+    const bool wasPlayed = m_silentTime < longestGap;
     if (!isSounding) {
-        m_hasPlayed = m_hasPlayed && isHeld;  // a slow attack begins with silence
+        m_silentTime += isHeld ? 0 : time;
         m_soundsByItself = false;
-    } else if (!m_hasPlayed && !m_isEnded) {
+    } else if (wasPlayed) {
+        m_silentTime = 0;
+    } else if (!m_isEnded) {
         m_soundsByItself = true;
     }
     if (isPatchPlayed || isHeld) {
         m_restTime = m_partTime = 0;
         m_loudest = m_loudestBefore = 0;
-        m_isOver = false;
+        m_wasAlike = m_isOver = false;
     } else {
         m_restTime += time;
         m_isOver = m_isOver || goesOnAndOn(isSounding ? peak : 0, time);

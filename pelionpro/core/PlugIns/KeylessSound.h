@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <bitset>
+#include <limits>
 
 #include "kxaudioengine/Engine/Host/HostRecords.h"
 
@@ -38,7 +39,8 @@ private:
     bool m_hasInput = false;
     bool m_wasInPlay = true;
     bool m_wasSounding = false;  // in the last block
-    bool m_hasPlayed = false;    // since the plug-in was last silent with no key held
+    // In seconds, since what was played has sounded or been held. What begins much later is no echo of it.
+    double m_silentTime = std::numeric_limits<double>::infinity();
     bool m_soundsByItself = false;
     bool m_isEnded = false;  // by a panic
     double m_restTime = 0;   // in seconds, since the patch has ended and all keys are released
@@ -46,6 +48,7 @@ private:
     // The loudest sample of this part of the rest time, and of the last one that was not silent.
     float m_loudest = 0;
     float m_loudestBefore = 0;
+    bool m_wasAlike = false;  // the last one and the one before it
     double m_partTime = 0;
     float m_gain = 1;
 };

@@ -59,6 +59,19 @@ TEST_F(Instrument, thatIsPlayedRingsOutHoweverLongItTakes)
     pass(1, true);
     send(0x80, 60, 0);
     sound.isInPlay = false;
+    EXPECT_EQ(pass(20, 0.01F, 1.2F), 1) << "it leads into the next patch";
+    EXPECT_EQ(pass(60, 1, 0.9F), 1);
+}
+
+TEST_F(Instrument, thatIsTappedRingsOutThoughItStartsLateOrEchoes)
+{
+    pass(5, false);
+    send(0x90, 60, 100);
+    send(0x80, 60, 0);
+    pass(0.5, false);
+    pass(0.1, true);
+    pass(1, false);
+    sound.isInPlay = false;
     EXPECT_EQ(pass(60, 1, 0.9F), 1);
 }
 
