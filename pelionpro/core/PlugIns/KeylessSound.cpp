@@ -12,6 +12,7 @@ void KeylessSound::play(const MidiRegion& event)
         m_keys.reset();
         m_isPedalDown = false;
         m_isEnded = true;
+        m_wasInPlay = isInPlay;
     } else if (event.isNoteOn()) {
         m_keys.set(key);
         m_silentTime = 0;
@@ -77,7 +78,7 @@ float KeylessSound::update(float peak, Long frames, Long rate)
     } else if (!m_isEnded) {
         m_soundsByItself = true;
     }
-    if (isPatchPlayed || isHeld) {
+    if (isPatchPlayed || isHeld || !m_isOfInstrument) {
         m_restTime = m_partTime = 0;
         m_loudest = m_loudestBefore = 0;
         m_wasAlike = m_isOver = false;

@@ -1,6 +1,6 @@
 // Ends what a plug-in sounds by itself, as a drone, a sequencer or a test tone does: at a panic, until something is
-// played again, and some seconds after its patch has ended. Notes and echoes ring out: they become softer. Real-time
-// thread.
+// played again, and that of an instrument also some seconds after its patch has ended. Its notes ring out: they become
+// softer. Effects go on: nothing tells a looper or a long reverb from a tone. Real-time thread.
 #pragma once
 
 #include <atomic>
@@ -13,6 +13,8 @@ namespace pelion {
 
 class KeylessSound {
 public:
+    explicit KeylessSound(bool isOfInstrument) : m_isOfInstrument(isOfInstrument) {}
+
     // Whether the plug-in's patch is played. Any thread.
     std::atomic<bool> isInPlay = true;
 
@@ -26,14 +28,15 @@ public:
     // `gain` is that at its beginning.
     float update(float peak, Long frames, Long rate);
     float gain() const { return m_gain; }
-    // Whether nothing would happen: an effect that is played needs neither of the two calls above.
-    bool isAtRest() const { return isInPlay && m_wasInPlay && !m_isEnded && m_gain == 1; }
+    // Whether nothing would happen: an effect needs neither hearInput() nor update() then.
+    bool isAtRest() const { return !m_isOfInstrument && !m_isEnded && m_gain == 1; }
     // Call it when the plug-in was reset after a panic, and so has faded out.
     void skipFade() { m_gain = m_isEnded ? 0 : m_gain; }
 
 private:
     bool goesOnAndOn(float peak, double time);
 
+    const bool m_isOfInstrument;
     std::bitset<128> m_keys;  // that are pressed
     bool m_isPedalDown = false;
     bool m_hasInput = false;

@@ -665,7 +665,7 @@ void Lv2Node::Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusLis
             sendPosition();
         sendEvents(advanced(position, done), part);
         fillInputs(inputs, done, part);
-        const bool mayEnd = isGenerator || !m_keylessSound.isAtRest();
+        const bool mayEnd = !m_keylessSound.isAtRest();
         if (mayEnd && !isGenerator)
             m_keylessSound.hearInput(hasInput(part));
         const auto run = [&] {

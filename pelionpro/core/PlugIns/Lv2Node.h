@@ -158,7 +158,7 @@ private:
     std::vector<MidiRegion> m_events;
     lv2::SongPosition m_sentPosition;
     uint32_t m_sentChange = 0;
-    KeylessSound m_keylessSound;
+    KeylessSound m_keylessSound {m_about.kind() == lv2::Kind::Instrument};
     Long m_playedTo = 0;  // on the engine's timeline
 };
 

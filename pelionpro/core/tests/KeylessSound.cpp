@@ -8,8 +8,9 @@ namespace {
 
 using namespace pelion;
 
-class Instrument : public testing::Test {
+class PlugInSound : public testing::Test {
 protected:
+    explicit PlugInSound(bool isOfInstrument) : sound(isOfInstrument) {}
     // Returns its level after a while in which it sounds, or is silent. `fall`: how much softer it gets in each second.
     float pass(double seconds, float peak, float fall = 1)
     {
@@ -27,6 +28,14 @@ protected:
     void panic() { send(midi::EngineCommand, midi::killVoices, 127); }
 
     KeylessSound sound;
+};
+
+struct Instrument : PlugInSound {
+    Instrument() : PlugInSound(true) {}
+};
+
+struct Effect : PlugInSound {
+    Effect() : PlugInSound(false) {}
 };
 
 TEST_F(Instrument, thatSoundsByItselfEndsWithItsPatch)
@@ -122,26 +131,20 @@ TEST_F(Instrument, isSilentAfterAPanicUntilItIsPlayedAgain)
     EXPECT_EQ(sound.gain(), 1) << "the attack comes in full";
 }
 
-// Its input has ended before its patch does.
-TEST(Effect, ringsOutAfterItsPatchUnlessItGoesOnAndOn)
+// As a looper does, or a reverb of a minute.
+TEST_F(Effect, soundsOnAfterItsPatchUntilAPanic)
 {
-    const auto levelAfterPatch = [](float fall, float pause) {
-        constexpr Long rate = 48000, block = 480;
-        KeylessSound sound;
-        EXPECT_TRUE(sound.isAtRest()) << "it is not listened to while its patch is played";
-        sound.isInPlay = false;
-        float level = 1;
-        for (float time = 0; time < 15; time += float(block) / rate) {
-            sound.hearInput(false);
-            const bool isSilent = std::fmod(time, 1.0F) < pause;
-            level = sound.update(isSilent ? 0 : std::pow(fall, time), block, rate);
-        }
-        return level;
-    };
-    for (const float pause : {0.0F, 0.8F}) {
-        EXPECT_EQ(levelAfterPatch(0.7F, pause), 1) << pause << " seconds between its echoes";
-        EXPECT_EQ(levelAfterPatch(1, pause), 0) << pause << " seconds between its beats";
-    }
+    EXPECT_EQ(pass(1, true), 1);
+    sound.isInPlay = false;
+    EXPECT_EQ(pass(30, true), 1);
+    panic();
+    EXPECT_EQ(pass(0.1, true), 0);
+    sound.isInPlay = true;
+    EXPECT_EQ(pass(0.1, true), 1) << "its patch is back";
+    panic();
+    EXPECT_EQ(pass(10, true), 0);
+    sound.hearInput(true);
+    EXPECT_EQ(pass(0.1, true), 1);
 }
 
 }  // namespace
