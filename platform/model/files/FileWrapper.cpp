@@ -193,7 +193,7 @@ std::error_code FileWrapper::checkLimits(qint64& room, int depth) const
 }
 
 // Whether the folder is empty, or may be an earlier version of the package: they have a member in common, apart from
-// the "Z" in the names of compressed ones.
+// the "Z" in the names of compressed ones. The user's own files can have any names, such as those of his home folder.
 bool FileWrapper::isLike(const HeldFolder& former) const
 {
     const auto plain = [](QString name) { return comparable(name.remove('Z')); };
@@ -201,7 +201,8 @@ bool FileWrapper::isLike(const HeldFolder& former) const
     const auto names = former.members(error);
     QSet<QString> own;
     for (const auto& [name, member] : m_members)
-        own.insert(plain(name));
+        if (member->m_source.empty())
+            own.insert(plain(name));
     return !error && (names.empty() || std::ranges::any_of(names, [&](const auto& name) {
         return own.contains(plain(QString::fromStdString(name)));
     }));

@@ -228,8 +228,11 @@ TEST(Packages, doNotReplaceAFolderOfAnotherKind)
     fs::copy(fs::path(diary).parent_path(), taken);
     for (const auto& place : {link, taken})
         EXPECT_EQ(numberedPackage(1).write(QString::fromStdString(place)), std::errc::file_exists);
+    auto withFileOfSameName = numberedPackage(1);
+    withFileOfSameName.addFromDisk(folder.write("Gig.concert/diary.txt", "a stranger's"));
+    EXPECT_EQ(withFileOfSameName.write(QString::fromStdString(link)), std::errc::file_exists);
     EXPECT_TRUE(fs::exists(diary) && fs::exists(taken / "diary.txt"));
-    EXPECT_EQ(numMembers(folder.path()), 3);
+    EXPECT_EQ(numMembers(folder.path()), 4);
 }
 
 TEST(Packages, aFailedSaveSaysSoAndChangesNothing)
@@ -400,6 +403,7 @@ TEST(Packages, takeAlongWhatStaysOnTheDiskAsItIs)
     const TemporaryFolder folder;
     const auto package = folder.path() / "Live.concert";
     const auto secret = folder.write("secret", "key");
+    folder.write("Live.concert/new", "0");
     const auto video = folder.write("Live.concert/Videos/intro.mov", "film");
     fs::resize_file(video, int64_t(1) << 42);
     fs::permissions(video, fs::perms::owner_read);
