@@ -12,6 +12,8 @@
 #include <chrono>
 #include <climits>
 #include <cstdlib>
+#include <ctime>
+#include <optional>
 #include <string>
 #include <utility>
 
@@ -33,12 +35,40 @@ std::string contentsOf(const char* file)
     return {text.data(), size_t(std::max<ssize_t>(0, ::read(opened.get(), text.data(), text.size())))};
 }
 
-// Whether the program that has created the folder is still running on this computer.
-bool isInUse(const std::string& name)
+// How the names of the folders begin that this computer has created since it was started.
+const std::string& prefixOfThisStart()
 {
-    const auto processAt = name.find('-', WorkFolder::prefix().size()) + 1;
-    const auto process = pid_t(std::atoi(name.c_str() + processAt));
-    return process > 0 && name.starts_with(WorkFolder::prefix(process)) && (::kill(process, 0) == 0 || errno == EPERM);
+    static const auto prefix = WorkFolder::prefix() + numberOf(contentsOf("/proc/sys/kernel/random/boot_id")) + '-';
+    return prefix;
+}
+
+// Nullopt if the folder is gone.
+std::optional<fs::file_time_type::duration> ageOf(const HeldFolder& parent, const fs::path& folder)
+{
+    std::error_code error;
+    const auto time = fs::last_write_time(parent.path() / folder, error);
+    return error ? std::nullopt : std::optional(fs::file_time_type::clock::now() - time);
+}
+
+bool isOlderThanThisStart(const HeldFolder& parent, const fs::path& folder)
+{
+    timespec running {};
+    ::clock_gettime(CLOCK_BOOTTIME, &running);
+    const auto age = ageOf(parent, folder);
+    return age && *age > std::chrono::seconds(running.tv_sec);
+}
+
+// Whether a program of this computer has created the folder and no longer runs. The computer for the stage and its
+// spare one are often copies of one disk, and have the same name and number: what is younger than this start, but not
+// from it, is the other one's.
+bool isFromKilledProgram(const HeldFolder& parent, const fs::path& folder)
+{
+    const auto& name = folder.native();
+    const auto& start = prefixOfThisStart();
+    if (!name.starts_with(start))
+        return name.starts_with(WorkFolder::prefix()) && isOlderThanThisStart(parent, folder);
+    const auto process = pid_t(std::atoi(name.c_str() + start.size()));
+    return process <= 0 || (::kill(process, 0) != 0 && errno != EPERM);
 }
 
 }  // namespace
@@ -54,11 +84,7 @@ const std::string& WorkFolder::prefix()
     return prefix;
 }
 
-std::string WorkFolder::prefix(pid_t process)
-{
-    static const auto start = numberOf(contentsOf("/proc/sys/kernel/random/boot_id"));
-    return prefix() + start + '-' + std::to_string(process) + '-';
-}
+std::string WorkFolder::prefix(pid_t process) { return prefixOfThisStart() + std::to_string(process) + '-'; }
 
 bool WorkFolder::isUsedByOthers(const HeldFolder& parent)
 {
@@ -66,11 +92,11 @@ bool WorkFolder::isUsedByOthers(const HeldFolder& parent)
     std::error_code error;
     return std::ranges::any_of(parent.members(error), [&](const fs::path& member) {
         const auto& name = member.native();
-        if (!name.starts_with(prefixOfAll) || name.starts_with(prefix(::getpid())))
+        if (!name.starts_with(prefixOfAll) || name.starts_with(prefix(::getpid()))
+            || isFromKilledProgram(parent, member))
             return false;
-        std::error_code gone;
-        const auto time = fs::last_write_time(parent.path() / member, gone);
-        return name.starts_with(prefix()) ? isInUse(name) : !gone && fs::file_time_type::clock::now() - time < day;
+        const auto age = ageOf(parent, member);
+        return name.starts_with(prefixOfThisStart()) || (age && *age < day);
     });
 }
 
@@ -118,8 +144,9 @@ void WorkFolder::clear() const
 void WorkFolder::recover(const fs::path& parent)
 {
     std::error_code error;
-    for (const auto& name : HeldFolder(parent).members(error)) {
-        if (!name.native().starts_with(prefix()) || isInUse(name))
+    const HeldFolder folder(parent);
+    for (const auto& name : folder.members(error)) {
+        if (!isFromKilledProgram(folder, name))
             continue;
         WorkFolder left;
         left.m_parent = HeldFolder(parent);

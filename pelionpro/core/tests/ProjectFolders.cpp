@@ -561,7 +561,9 @@ TEST_F(ProjectFolders, areNotCleanedUpWhileAMateSaves)
     const auto ownFolder = std::ranges::find_if(fs::directory_iterator(show), fs::directory_iterator(),
         [](const auto& item) { return item.path().filename().native().starts_with(WorkFolder::prefix(::getpid())); });
     EXPECT_NE(ownFolder, fs::directory_iterator()) << "the mate sees that the save has not ended";
-    for (const auto& mates : {work(WorkFolder::prefix(::getppid())), work(".corvina-saving-1-2-3-")}) {
+    const auto cloneOfThisComputer = work(WorkFolder::prefix() + "1-2-");
+    for (const auto& mates :
+        {work(WorkFolder::prefix(::getppid())), work(".corvina-saving-1-2-3-"), cloneOfThisComputer}) {
         fs::create_directory(mates);
         EXPECT_EQ(PnDocumentCleanUpProject(stage.document), kFileBusy);
         EXPECT_EQ(filesIn(show), copies);

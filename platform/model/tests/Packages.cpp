@@ -14,6 +14,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cstddef>
+#include <limits>
 #include <map>
 #include <memory>
 #include <optional>
@@ -118,6 +119,9 @@ bool forbid(std::initializer_list<unsigned> calls, unsigned error)
 
 // Two folders cannot be exchanged at one stroke on many removable disks.
 bool forbidExchange() { return forbid({SYS_renameat2}, EINVAL); }
+
+// The name of a folder that a save of this computer has left behind; no process has that number.
+std::string leftFolder() { return WorkFolder::prefix(std::numeric_limits<pid_t>::max()) + "abc"; }
 
 class KilledSave : public testing::TestWithParam<bool> {};
 INSTANTIATE_TEST_SUITE_P(Packages, KilledSave, testing::Values(true, false),
@@ -635,11 +639,16 @@ TEST_P(KilledSave, leavesTheOldOrTheNewPackageWhole)
 
 TEST(Packages, whatAKilledSaveTookAwayComesBack)
 {
-    const TemporaryFolder folder;
-    folder.write(WorkFolder::prefix() + "abc/old/Live.concert/file", "old");
-    folder.write(WorkFolder::prefix() + "abc/new/Live.concert/file", "new");
-    EXPECT_EQ(readPackage(folder.path() / "Live.concert")->member("file")->contents(), "old");
-    EXPECT_EQ(numMembers(folder.path()), 1);
+    const auto beforeThisStart = WorkFolder::prefix() + "1-2-abc";
+    for (const auto& left : {leftFolder(), beforeThisStart}) {
+        const TemporaryFolder folder;
+        folder.write(left + "/old/Live.concert/file", "old");
+        folder.write(left + "/new/Live.concert/file", "new");
+        if (left == beforeThisStart)
+            fs::last_write_time(folder.path() / left, fs::file_time_type::clock::now() - std::chrono::years(10));
+        EXPECT_EQ(readPackage(folder.path() / "Live.concert")->member("file")->contents(), "old");
+        EXPECT_EQ(numMembers(folder.path()), 1);
+    }
 }
 
 // In a network folder, nobody sees the locks of other computers, which can have the same users.
@@ -648,15 +657,17 @@ TEST(Packages, theFolderOfASaveThatStillRunsStays)
     const TemporaryFolder folder;
     const auto here = folder.write(WorkFolder::prefix(::getppid()) + "abc/new/Live.concert/file", "half");
     const auto elsewhere = folder.write(".corvina-saving-1-2-3-abc/new/Live.concert/file", "half");
+    const auto onCloneOfThisComputer = folder.write(WorkFolder::prefix() + "1-2-abc/new/Live.concert/file", "half");
     ASSERT_FALSE(numberedPackage(1).write(QString::fromStdString(folder.path() / "Live.concert")));
     EXPECT_TRUE(fs::exists(here));
     EXPECT_TRUE(fs::exists(elsewhere));
+    EXPECT_TRUE(fs::exists(onCloneOfThisComputer));
 }
 
 TEST(Packages, aStrangersFolderIsNotTakenForOneOfAKilledSave)
 {
     const TemporaryFolder folder;
-    const auto strange = folder.write(WorkFolder::prefix() + "x/old/run me", "?");
+    const auto strange = folder.write(leftFolder() + "/old/run me", "?");
     ASSERT_FALSE(numberedPackage(1).write(QString::fromStdString(folder.path() / "Live.concert")));
     EXPECT_TRUE(fs::exists(strange));
     EXPECT_EQ(numMembers(folder.path()), 2);
@@ -666,7 +677,7 @@ TEST(Packages, aStrangersFolderIsNotTakenForOneOfAKilledSave)
 TEST(Packages, aRenamedFolderIsNotTakenForOneOfAKilledSave)
 {
     const TemporaryFolder folder;
-    const auto letter = folder.write(WorkFolder::prefix() + "x/letter.txt", "dear");
+    const auto letter = folder.write(leftFolder() + "/letter.txt", "dear");
     ASSERT_FALSE(numberedPackage(1).write(QString::fromStdString(folder.path() / "Live.concert")));
     EXPECT_EQ(numMembers(folder.path()), 2);
     EXPECT_TRUE(fs::exists(letter));
@@ -677,7 +688,7 @@ TEST(Packages, savingMovesNothingFromOutsideTheirFolder)
 {
     const TemporaryFolder folder;
     const auto diary = folder.write("Documents/diary.txt", "secret");
-    const auto strange = folder.path() / "Songs" / (WorkFolder::prefix() + "Ab3dEf");
+    const auto strange = folder.path() / "Songs" / leftFolder();
     const auto save = [&] {
         return numberedPackage(1).write(QString::fromStdString(folder.path() / "Songs/Songs.concert"));
     };
