@@ -3,15 +3,20 @@
 #include <sys/inotify.h>
 #include <unistd.h>
 
+#include <QApplication>
 #include <QDir>
 #include <QFileInfo>
+#include <QMessageBox>
+#include <QTimer>
 #include <array>
 #include <atomic>
 #include <cstdio>
 #include <fstream>
+#include <semaphore>
 #include <thread>
 
 #include "corvina/Source/Controllers/Document/AutosavedConcerts.h"
+#include "corvina/Source/Controllers/Document/DiskWaiting.h"
 #include "corvina/Source/Controllers/Document/RecentConcerts.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
@@ -204,6 +209,27 @@ struct HangingServers : testing::Test {
     WsDocumentController documents;
     WsDocument* concert = nullptr;
 };
+
+// Many sticks take a while for the end of a save.
+TEST_F(HangingServers, areNotTakenForSlowOnes)
+{
+    const auto explanation = [&] {
+        std::binary_semaphore end(0);
+        const DiskWork work([&] { end.acquire(); });
+        QString text;
+        QTimer::singleShot(0, [&] {
+            if (const auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget()))
+                text = box->informativeText();
+            end.release();
+        });
+        EXPECT_TRUE(waitForEndOf(work, path, nullptr));
+        return text;
+    };
+    EXPECT_TRUE(explanation().startsWith("It is still writing."));
+    server.hang();
+    EXPECT_TRUE(explanation().startsWith("It has stopped answering."));
+    server.answer();
+}
 
 TEST_F(HangingServers, doNotHoldUpWhatLooksForAFile)
 {

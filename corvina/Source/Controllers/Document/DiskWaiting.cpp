@@ -53,8 +53,7 @@ bool waitForAnswer(const DiskWork& work, const QString& path, QWidget* window)
 
 bool waitForEndOf(const DiskWork& work, const QString& path, QWidget* window)
 {
-    return waitFor(work, path,
-        tr("It has stopped answering. If you do not want to wait, save elsewhere. A copy may still appear there "
-           "later."),
-        window);
+    const auto state = doesDiskAnswer(path) ? tr("It is still writing.") : tr("It has stopped answering.");
+    const auto advice = tr("If you do not want to wait, save elsewhere. A copy may still appear there later.");
+    return waitFor(work, path, state + ' ' + advice, window);
 }

@@ -572,9 +572,11 @@ void WsDocument::tellOfWaiting()
 {
     if (m_waitingMessage)
         m_waitingMessage->close();
-    m_waitingMessage.emplace(Alert::Informational, tr("Waiting for the disk of \"%1\".").arg(displayName()),
-        tr("It does not answer. The concert is saved as soon as it does. Until then you can go on playing and editing, "
-           "or save the concert elsewhere."));
+    const auto state = doesDiskAnswer(filePath()) ? tr("It is still writing.")
+                                                  : tr("It does not answer. The concert is saved as soon as it does.");
+    const auto advice = tr("Meanwhile you can go on playing and editing, or save the concert elsewhere.");
+    m_waitingMessage.emplace(
+        Alert::Informational, tr("Waiting for the disk of \"%1\".").arg(displayName()), state + ' ' + advice);
     if (auto* window = windowOf(m_mainWindowController))
         m_waitingMessage->showBeside(window, [](auto) {});
 }
