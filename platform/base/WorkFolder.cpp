@@ -96,7 +96,7 @@ bool WorkFolder::isUsedByOthers(const HeldFolder& parent)
             || isFromKilledProgram(parent, member))
             return false;
         const auto age = ageOf(parent, member);
-        return name.starts_with(prefixOfThisStart()) || (age && *age < day);
+        return name.starts_with(prefixOfThisStart()) || (age && std::chrono::abs(*age) < day);
     });
 }
 

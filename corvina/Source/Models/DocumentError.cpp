@@ -15,7 +15,9 @@ QString textForFileStatus(int status)
     case kFileBadName: return tr("A name must not be empty or too long, begin with \".\" or contain \"/\".");
     case kFileExists: return tr("There is already something of that name.");
     case kFileNotFound: return tr("It is not where it was.");
-    case kFileBusy: return tr("Somebody is saving there just now. Try again when that has ended.");
+    case kFileBusy:
+        return tr("Somebody is saving there just now. Try again when that has ended. "
+                  "If another computer has crashed while saving, that takes a day.");
     case kFilePermission:
     case kFileWritePermission:
     case kFileAccessDenied: return tr("You do not have permission to change that folder.");

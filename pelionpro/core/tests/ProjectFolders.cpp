@@ -569,9 +569,11 @@ TEST_F(ProjectFolders, areNotCleanedUpWhileAMateSaves)
         EXPECT_EQ(filesIn(show), copies);
         fs::remove(mates);
     }
-    const auto left = work(".corvina-saving-1-2-3-");
-    fs::create_directory(left);
-    fs::last_write_time(left, fs::file_time_type::clock::now() - std::chrono::hours(25));
+    // The clock of the other computer may have been wrong.
+    for (const auto& [name, hours] : {std::pair(".corvina-saving-1-2-3-", 25), {".corvina-saving-1-2-4-", -25}}) {
+        fs::create_directory(work(name));
+        fs::last_write_time(work(name), fs::file_time_type::clock::now() - std::chrono::hours(hours));
+    }
     EXPECT_EQ(PnDocumentCleanUpProject(stage.document), 1);
     EXPECT_EQ(filesIn(show), Files());
 }
