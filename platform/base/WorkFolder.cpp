@@ -71,6 +71,21 @@ bool isFromKilledProgram(const HeldFolder& parent, const fs::path& folder)
     return process <= 0 || (::kill(process, 0) != 0 && errno != EPERM);
 }
 
+// If another computer has died while an original was moved away, nobody finds that until it is started again. On a
+// computer that still runs, the new one takes the place at once.
+void putBackForOthers(const HeldFolder& parent, const fs::path& name)
+{
+    constexpr std::chrono::minutes longestMove(5);
+    const auto folder = parent.folder(name);
+    const auto fresh = folder.folder("new"), old = folder.folder("old");
+    if (!folder.isOwn() || !old.isOpen() || ageOf(folder, "old").value_or(fs::file_time_type::duration()) < longestMove)
+        return;
+    std::error_code error;
+    for (const auto& item : old.members(error))
+        if (fresh.has(item))
+            (void)old.moveTo(parent, item);
+}
+
 }  // namespace
 
 // Other computers can have the same users, and the locks of folders are not seen through a network.
@@ -146,8 +161,11 @@ void WorkFolder::recover(const fs::path& parent)
     std::error_code error;
     const HeldFolder folder(parent);
     for (const auto& name : folder.members(error)) {
-        if (!isFromKilledProgram(folder, name))
+        if (!isFromKilledProgram(folder, name)) {
+            if (name.native().starts_with(prefixOfAll) && !name.native().starts_with(prefixOfThisStart()))
+                putBackForOthers(folder, name);
             continue;
+        }
         WorkFolder left;
         left.m_parent = HeldFolder(parent);
         if (left.open(name) && !left.isLeftover())

@@ -651,6 +651,18 @@ TEST(Packages, whatAKilledSaveTookAwayComesBack)
     }
 }
 
+TEST(Packages, whatAnotherComputerTookAwayComesBackWhenItHasDied)
+{
+    const TemporaryFolder folder;
+    const auto old = fs::path(folder.write(".corvina-saving-1-2-3-abc/old/Live.concert/file", "old"));
+    folder.write(".corvina-saving-1-2-3-abc/new/Live.concert/file", "half");
+    std::error_code error;
+    const auto path = folder.path() / "Live.concert";
+    EXPECT_FALSE(FileWrapper::read(path, error)) << "it may still be saving";
+    fs::last_write_time(old.parent_path().parent_path(), fs::file_time_type::clock::now() - std::chrono::minutes(10));
+    EXPECT_EQ(readPackage(path)->member("file")->contents(), "old");
+}
+
 // In a network folder, nobody sees the locks of other computers, which can have the same users.
 TEST(Packages, theFolderOfASaveThatStillRunsStays)
 {
