@@ -45,7 +45,7 @@ struct PreferencesPanes : testing::Test {
     {
         PnApplicationExit();
         for (const char* key : {"AudioLatency", "AudioSafetyBuffer", "sampleRate", "OutputAudioDriverName",
-                 "InputAudioDriverName", "globalTuning", "recordingOutputIndex"})
+                 "InputAudioDriverName", "globalTuning", "recordingOutputIndex", "AudioHardwareIds"})
             settings.remove(key);
     }
     void begin(const QString& output)
@@ -151,6 +151,27 @@ TEST_F(PreferencesPanes, keepADeviceThatIsAwayAsTheUsersChoice)
     EXPECT_EQ(settings.stringForKey("OutputAudioDriverName"), "Stage Box");
     devices.add(box);
     EXPECT_TRUE(eventually([] { return PnAudioGetNumOutputs() == 6; }, [] { PnApplicationIdle(nullptr); }));
+}
+
+TEST_F(PreferencesPanes, keepADeviceThatIsAwayThoughAnEqualOneHasItsName)
+{
+    box->hardware = "S1";
+    begin("Stage Box");
+    PnApplicationExit();
+    const auto other = std::make_shared<TestDevice>("Stage Box", 6, 2);
+    other->hardware = "S2";
+    devices.remove(box->id());
+    devices.add(other);
+    begin("Stage Box");
+    WsPreferencesAudio pane;
+    pane.awakeFromNib();
+    EXPECT_EQ(popUp(pane, "Output Device").currentText(), "Stage Box");
+    pane.removeFromWindow();
+    PnApplicationExit();
+    box->deviceName = "Stage Box 2";
+    devices.add(box);
+    begin("Stage Box");
+    EXPECT_EQ(PnAudioGetDeviceID(PnAudioGetActiveDriver(AudioSide::Output).driver, AudioSide::Output), box->id());
 }
 
 TEST_F(PreferencesPanes, showWhatPlaysWhenTheDeviceIsPulled)

@@ -77,7 +77,9 @@ void AudioDriverPopUp::selectActiveDriver(bool isChosenByUser)
     const bool isWantedOneHere = findData(storedName(), nameRole) >= 0;
     if (currentIndex() < 0 || (!isWantedOneHere && !isChosenByUser))
         return;
-    PnAudioRememberDriver(selectedDriver(), m_side);
+    // Its name may only stand in for an equal device that is away.
+    if (isChosenByUser || selectedName() != storedName())
+        PnAudioRememberDriver(selectedDriver(), m_side);
     UserSettings::standard().setValue(selectedName(), preferenceOf(m_side));
 }
 
