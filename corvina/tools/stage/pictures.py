@@ -59,7 +59,7 @@ def _badge(paint):
 
 
 def badge_unmapped():
-    return _badge(STEEL)
+    return _badge(STEEL.shaded(1.5))
 
 
 def badge_unmapped_selected():

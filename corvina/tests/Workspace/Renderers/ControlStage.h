@@ -56,7 +56,7 @@
 namespace controls {
 
 constexpr glColor blue {0x5F / 255.F, 0xB4 / 255.F, 0xEE / 255.F, 1};
-constexpr glColor steel {0x6B / 255.F, 0x75 / 255.F, 0x85 / 255.F, 1};
+constexpr glColor paleSteel {0xA0 / 255.F, 0xB0 / 255.F, 0xC8 / 255.F, 1};
 constexpr glColor amber {0xF2 / 255.F, 0xB5 / 255.F, 0x44 / 255.F, 1};
 constexpr glColor green {0x7E / 255.F, 0xD5 / 255.F, 0x6F / 255.F, 1};
 constexpr glColor red {0xF0 / 255.F, 0x65 / 255.F, 0x5F / 255.F, 1};

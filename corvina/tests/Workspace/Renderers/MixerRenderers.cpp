@@ -320,7 +320,8 @@ TEST(MixerRenderers, badgeShowsInEditModeOnUnmappedControlsByTheirState)
     button.badgeMatrix = stage.matrixAt(square.center());
     button.badgeVertices = {
         {{0.02F, -0.02F, 1, 0}, {0.02F, 0.02F, 1, 1}, {-0.02F, 0.02F, 0, 1}, {-0.02F, -0.02F, 0, 0}}};
-    for (const Case& c : {Case {Edit, true, false, false, false, steel}, {Edit, true, false, false, true, steel},
+    for (const Case& c : {Case {Edit, true, false, false, false, paleSteel},
+             {Edit, true, false, false, true, paleSteel},
              {Edit, true, false, true, false, blue}, {Edit, true, false, true, true, red},
              {Edit, true, true, true, true, {}}, {Edit, false, false, false, false, {}},
              {Layout, true, false, false, false, {}}, {Perform, true, false, false, false, {}}}) {
