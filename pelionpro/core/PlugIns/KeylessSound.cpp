@@ -30,7 +30,6 @@ void KeylessSound::play(const MidiRegion& event)
 void KeylessSound::hearInput(bool isSounding)
 {
     m_hasInput = isSounding;
-    m_silentTime = 0;  // what sounds without an input may be echoes, also after a pause: see goesOnAndOn()
     if (isSounding && std::exchange(m_isEnded, false) && !m_wasSounding)
         m_gain = 1;
 }
