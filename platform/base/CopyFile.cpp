@@ -123,6 +123,16 @@ std::error_code copySpecialItem(const Descriptor& from, const fs::path& to)
     return isCopied ? std::error_code() : lastError();
 }
 
+// If the copy has got a list from its new folder, that decides who may use it, as far as the original was open to
+// anybody but its owner.
+bool giveToCopy(const Permissions& original, const Descriptor& copy)
+{
+    auto mode = original.mode();
+    if (const auto usual = Permissions::of(copy); usual && usual->hasList())
+        mode |= mode_t(original.mostOfAnyMember() << 3);  // the limit for all in the list
+    return isSetIfPossible(::chmod(pathOf(copy).c_str(), mode));
+}
+
 // The copy gets the original's permissions, and those that `how` adds. Not the right of a program to run with those of
 // its owner: that would be whoever has copied it. Fails only if the disk could store them.
 bool copyPermissions(const Descriptor& copy, const Descriptor& from, const ItemCopying& how)
@@ -132,8 +142,7 @@ bool copyPermissions(const Descriptor& copy, const Descriptor& from, const ItemC
         return false;
     if (how.unlocks)
         next->ofOwner |= next->isFolder ? Permissions::All : Permissions::Read | Permissions::Write;
-    if (!(how.replacesOriginal ? next->giveToSuccessor(copy)
-                               : isSetIfPossible(::chmod(pathOf(copy).c_str(), next->mode()))))
+    if (!(how.replacesOriginal ? next->giveToSuccessor(copy) : giveToCopy(*next, copy)))
         return false;
     if (how.sharedIn)
         how.sharedIn->shareItem(copy);

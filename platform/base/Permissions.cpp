@@ -126,6 +126,16 @@ std::optional<Permissions> Permissions::of(const fs::path& item)
     return ::lstat(item.c_str(), &status) == 0 ? permissionsOf(status, item) : std::nullopt;
 }
 
+uint8_t Permissions::mostOfAnyMember() const
+{
+    auto most = ofGroup;
+    for (const auto& [user, rights] : users)
+        most |= rights;
+    for (const auto& [other, rights] : groups)
+        most |= rights;
+    return most;
+}
+
 bool Permissions::allow(uid_t user, uint8_t rights) const
 {
     const auto has = [&](uint8_t given) { return (given & rights) == rights; };
@@ -176,18 +186,14 @@ bool Permissions::giveTo(const Descriptor& item) const
     if (!hasList())
         return true;
     constexpr uint32_t none = ACL_UNDEFINED_ID;
-    uint16_t limit = ofGroup;
     std::vector<Entry> entries {{ACL_USER_OBJ, ofOwner, none}};
-    const auto add = [&](uint16_t kind, uint32_t id, uint8_t rights) {
-        entries.push_back({kind, rights, id});
-        limit |= rights;
-    };
+    const auto add = [&](uint16_t kind, uint32_t id, uint8_t rights) { entries.push_back({kind, rights, id}); };
     for (const auto& [user, rights] : users)
         add(ACL_USER, user, rights);
     add(ACL_GROUP_OBJ, none, ofGroup);
     for (const auto& [other, rights] : groups)
         add(ACL_GROUP, other, rights);
-    entries.push_back({ACL_MASK, limit, none});
+    entries.push_back({ACL_MASK, mostOfAnyMember(), none});
     entries.push_back({ACL_OTHER, ofOthers, none});
     constexpr posix_acl_xattr_header header {POSIX_ACL_XATTR_VERSION};
     std::vector<uint8_t> value(sizeof(header) + entries.size() * sizeof(Entry));

@@ -36,6 +36,8 @@ struct Permissions {
     friend bool operator==(const Permissions&, const Permissions&) = default;
 
     bool hasList() const { return !users.empty() || !groups.empty(); }
+    // All rights that the group or anybody in the list has.
+    uint8_t mostOfAnyMember() const;
     // Whether that user has these rights.
     bool allow(uid_t user, uint8_t rights) const;
     // Those of a new file in this folder.

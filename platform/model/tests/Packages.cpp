@@ -957,6 +957,37 @@ TEST_F(Band, savesElsewhereWithoutWhatAMateHasClosed)
     EXPECT_EQ(itemAt(copy).st_mode & 07777, 02775U) << "it is still the band's";
 }
 
+// Their folder has a list for all that is created in it, and nothing for its group.
+TEST_F(Band, canUseAMatesCopyWhereAListLetsThemIn)
+{
+    ::chmod(shared.c_str(), 0700);
+    giveList(shared, {{ann, 7}, {ben, 7}});
+    std::vector<char> list(1000);
+    const auto size = ::getxattr(shared.c_str(), "system.posix_acl_access", list.data(), list.size());
+    ASSERT_EQ(::setxattr(shared.c_str(), "system.posix_acl_default", list.data(), size_t(size), 0), 0);
+    ASSERT_TRUE(savesAs(ben, tour, 1));
+    const auto add = [&](const char* name) {
+        fs::create_directory(tour / "Notes");
+        return bool(std::ofstream(tour / "Notes" / name) << "la la");
+    };
+    ASSERT_TRUE(isDoneAs(ben, [&] { return add("lyrics.txt"); }));
+    ASSERT_TRUE(
+        isDoneAs(ann, [&] { return add("mine.txt") && ::chmod((tour / "Notes/mine.txt").c_str(), 0600) == 0; }));
+    const auto copy = shared / "Copy.concert";
+    ASSERT_TRUE(isDoneAs(ann, [&] {
+        auto package = numberedPackage(2);
+        package.copyPermissionsOf(tour);
+        package.addFromDisk(tour / "Notes");
+        return !package.write(QString::fromStdString(copy));
+    }));
+    EXPECT_TRUE(isDoneAs(ben, [&] {
+        return ::access((copy / "Notes").c_str(), R_OK | W_OK | X_OK) == 0
+            && ::access((copy / "Notes/lyrics.txt").c_str(), R_OK | W_OK) == 0;
+    }));
+    EXPECT_FALSE(isDoneAs(ben, [&] { return ::access((copy / "Notes/mine.txt").c_str(), R_OK) == 0; }))
+        << "what she has closed stays closed";
+}
+
 TEST(Packages, aFailedSaveOfAProtectedOneLeavesNothingBehind)
 {
     const TemporaryFolder folder;
