@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <ctime>
 #include <filesystem>
 #include <optional>
 
@@ -256,21 +257,55 @@ public:
 
     const fs::path& failed() const { return m_failed; }
 
-    // Moves what could not be copied from the replaced package into the new one.
+    // Moves what could not be copied, or has changed since, from the replaced package into the new one.
     void moveTheRest(const HeldFolder& former, const HeldFolder& fresh) const
     {
         for (const auto& [item, folder] : m_rest) {
             if (const auto error = former.folder(item.parent_path()).moveTo(fresh.folder(folder), item.filename()))
                 logMessage("%s could not be taken along: %s", item.c_str(), error.message().c_str());
         }
+        for (const auto& [item, copy] : m_taken)
+            moveChanged(
+                former.folder(item.parent_path()), item.filename(), fresh.folder(copy.parent_path()), copy.filename());
     }
 
 private:
+    // Without hard links, the new package has copies of the user's files. Where somebody has written to the original
+    // since, or only a moment before, that takes the copy's place: he may go on writing.
+    static void moveChanged(
+        const HeldFolder& former, const fs::path& item, const HeldFolder& fresh, const fs::path& copy)
+    {
+        if (const auto inside = former.folder(item); inside.isOpen()) {
+            const auto copies = fresh.folder(copy);
+            std::error_code error;
+            for (const auto& member : inside.members(error))
+                moveChanged(inside, member, copies, member);
+            return;
+        }
+        const auto from = former.path() / item, to = fresh.path() / copy;
+        struct stat written {
+        }, copied {};
+        if (::lstat(from.c_str(), &written) != 0 || ::lstat(to.c_str(), &copied) != 0 || !S_ISREG(written.st_mode)
+            || !S_ISREG(copied.st_mode))
+            return;
+        constexpr time_t moment = 60;
+        const bool isSame = written.st_size == copied.st_size
+            && nanosecondsOf(written.st_mtim) == nanosecondsOf(copied.st_mtim)
+            && written.st_mtim.tv_sec + moment < ::time(nullptr);
+        if (isSame)
+            return;
+        if (::rename(from.c_str(), to.c_str()) != 0)
+            logMessage(
+                "What was added to %s could not be taken along: %s", item.c_str(), lastError().message().c_str());
+    }
+
     // Copies an item of the user.
     std::error_code takeAlong(const fs::path& source, const fs::path& path)
     {
         m_copying.sharesContents = isReplaced(source);
         const auto error = copyItem(source, path, m_copying, &m_failed);
+        if (!error && m_copying.sharesContents)
+            m_taken.push_back({source.lexically_relative(m_copying.within), path.lexically_relative(m_fresh)});
         // A mate may have files in the package that nobody else can read.
         if (error != std::errc::permission_denied || !m_copying.sharesContents || source.filename() != path.filename()
             || !HeldFolder(source.parent_path()).mayMove(source.filename()))
@@ -344,6 +379,11 @@ private:
         fs::path folder;  // in the new one
     };
     std::vector<Rest> m_rest;
+    struct Taken {
+        fs::path item;  // in the replaced package
+        fs::path copy;  // in the new one
+    };
+    std::vector<Taken> m_taken;
     fs::path m_failed;
 };
 

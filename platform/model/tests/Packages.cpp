@@ -472,6 +472,32 @@ TEST_P(DiskWithoutLinksAndPermissions, takesTheFilesOfAPackage)
     EXPECT_EQ(videos->member("intro.mov")->contents(), "film");
 }
 
+// Somebody copies a video into the package, and edits a text there.
+TEST(Packages, takeAlongWhatIsWrittenMeanwhileOnADiskWithoutHardLinks)
+{
+    const TemporaryFolder folder;
+    const auto package = folder.path() / "Live.concert";
+    const auto text = folder.write("Live.concert/set.txt", "old");
+    std::ofstream video(folder.write("Live.concert/Videos/intro.mov", "film"), std::ios::app);
+    fs::last_write_time(text, fs::last_write_time(text) - std::chrono::hours(1));
+    folder.write("Live.concert/0", "1");
+    FileWrapper next;
+    next.add("0", file("2"));
+    next.addFromDisk(package / "Videos");
+    next.addFromDisk(text);
+    next.setMayReplace([&](const HeldFolder& former) {
+        std::ofstream(former.path() / "set.txt") << "new";
+        return bool(video << " goes on" << std::flush);
+    });
+    std::thread([&] {
+        EXPECT_TRUE(forbid({SYS_link, SYS_linkat}, EPERM));
+        EXPECT_FALSE(next.write(QString::fromStdString(package)));
+    }).join();
+    video << " and ends" << std::flush;
+    EXPECT_EQ(fs::file_size(package / "Videos/intro.mov"), size_t(video.tellp()));
+    EXPECT_EQ(std::ifstream(package / "set.txt").get(), 'n');
+}
+
 // As on a disk that runs full: the save can make its first folder, but none inside it.
 TEST(Packages, aSaveThatCanOnlyBeginSaysSo)
 {
