@@ -41,6 +41,7 @@ int32_t fileStatusFromErrno(int error)
     case EROFS:
         return kFileWritePermission;
     case ENAMETOOLONG:
+    case EILSEQ:
         return kFileBadName;
     case EDQUOT:
         return kFileQuotaExceeded;

@@ -106,6 +106,17 @@ bool copyContents(int from, int to, const std::function<void(int)>& progress)
     }
 }
 
+// The error of creating an item. Disks of other systems refuse some names, and say so in several ways.
+std::error_code errorOfCreating(const fs::path& name)
+{
+    constexpr const char* oftenRefused = "\"*:<>?\\|";
+    const auto error = lastError();
+    const bool mayBeOfName = error == std::errc::invalid_argument || error == std::errc::no_such_file_or_directory;
+    return mayBeOfName && name.native().find_first_of(oftenRefused) != std::string::npos
+        ? std::make_error_code(std::errc::illegal_byte_sequence)
+        : error;
+}
+
 // A symbolic link, a pipe or what else is neither file nor folder.
 std::error_code copySpecialItem(const Descriptor& from, const fs::path& to)
 {
@@ -161,7 +172,7 @@ std::error_code copyFile(const fs::path& from, int flags, const fs::path& to, co
     const mode_t mode = how.getsUsualPermissions ? 0666 : S_IRUSR | S_IWUSR;
     Descriptor copy(::open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
     if (!copy.isOpen())
-        return lastError();
+        return errorOfCreating(to.filename());
 
     const timespec times[] = {entry.st_atim, entry.st_mtim};
     bool isCopied = copyContents(source.get(), copy.get(), progress);
@@ -208,8 +219,7 @@ public:
         const auto error = mayCopyLink(special, folder.path())
             ? copySpecialItem(special, to)
             : std::make_error_code(std::errc::operation_not_permitted);
-        const bool hasDiskNone = error == std::errc::operation_not_permitted || error == std::errc::not_supported;
-        return hasDiskNone && m_how.leavesOutLinks ? std::error_code() : fail(given, error);
+        return isMissingOnDisk(error) && m_how.leavesOutLinks ? std::error_code() : fail(given, error);
     }
 
     // Remembers only the first item: its folders fail with it.
@@ -234,7 +244,7 @@ private:
         if (error)
             return isLeftOut(folder, error) ? std::error_code() : error;
         if (!target.makeClosed(name))
-            return lastError();
+            return errorOfCreating(name);
         const auto to = target.folder(name);
         if (!to.isOpen())
             error = lastError();

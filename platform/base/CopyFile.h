@@ -42,7 +42,8 @@ struct ItemCopying {
 };
 
 // Copies a file, or a folder recursively, to a path that must not exist yet. Symbolic links are copied as links, never
-// followed. Leaves nothing behind on failure; `failed` then receives the path that could not be copied.
+// followed. Leaves nothing behind on failure; `failed` then receives the path that could not be copied. The error is
+// std::errc::illegal_byte_sequence if the disk refuses its name.
 [[nodiscard]] std::error_code copyItem(const std::filesystem::path& from, const std::filesystem::path& to,
     ItemCopying how = {}, std::filesystem::path* failed = nullptr);
 

@@ -112,7 +112,13 @@ std::optional<Permissions> permissionsOf(const struct stat& status, const fs::pa
 
 }  // namespace
 
-bool isSetIfPossible(int result) { return result == 0 || errno == EPERM || errno == ENOTSUP; }
+bool isMissingOnDisk(std::error_code error)
+{
+    return error == std::errc::operation_not_permitted || error == std::errc::not_supported
+        || error == std::errc::function_not_supported;
+}
+
+bool isSetIfPossible(int result) { return result == 0 || isMissingOnDisk(lastError()); }
 
 std::optional<Permissions> Permissions::of(const Descriptor& item)
 {

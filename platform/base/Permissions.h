@@ -10,6 +10,7 @@
 #include <filesystem>
 #include <map>
 #include <optional>
+#include <system_error>
 #include <vector>
 
 class Descriptor;
@@ -56,6 +57,8 @@ struct Permissions {
     void shareItem(const Descriptor& fresh) const;
 };
 
+// True for the errors with which a disk without permissions, times or links refuses to store them.
+bool isMissingOnDisk(std::error_code error);
 // For the result of a system call that sets permissions or times: true if it has succeeded, or if errno tells that the
 // disk does not store them.
 bool isSetIfPossible(int result);

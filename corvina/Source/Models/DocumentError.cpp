@@ -43,7 +43,9 @@ QString textForFailedWrite(std::error_code problem, const QString& failed)
         return tr("Something else has been saved there meanwhile.");
     if (problem == std::errc::file_exists)
         return tr("There is another folder of that name. Choose another name.");
-    const auto reason = QString::fromStdString(problem.message());
+    const auto reason = problem == std::errc::illegal_byte_sequence
+        ? tr("The disk does not accept this name. Rename the file, or save the concert elsewhere.")
+        : QString::fromStdString(problem.message());
     if (!failed.isEmpty())
         return tr("\"%1\" could not be copied: %2").arg(failed, reason);
     return isOfPlace(problem) ? reason + ". " + tr("Save it elsewhere.") : reason;

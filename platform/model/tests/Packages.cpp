@@ -442,7 +442,7 @@ TEST(Packages, takeAlongWhatStaysOnTheDiskAsItIs)
 }
 
 #ifdef __x86_64__  // others do not have all of these calls
-// Such as USB sticks. Some file systems report a missing feature with one error, some with the other.
+// Such as USB sticks. File systems report a missing feature with different errors.
 class DiskWithoutLinksAndPermissions : public testing::TestWithParam<unsigned> {
 protected:
     static bool forbidWhatItLacks()
@@ -453,7 +453,7 @@ protected:
     }
     const TemporaryFolder folder;
 };
-INSTANTIATE_TEST_SUITE_P(Packages, DiskWithoutLinksAndPermissions, testing::Values(EPERM, EOPNOTSUPP));
+INSTANTIATE_TEST_SUITE_P(Packages, DiskWithoutLinksAndPermissions, testing::Values(EPERM, EOPNOTSUPP, ENOSYS));
 
 TEST_P(DiskWithoutLinksAndPermissions, takesTheFilesOfAPackage)
 {
@@ -496,6 +496,22 @@ TEST(Packages, takeAlongWhatIsWrittenMeanwhileOnADiskWithoutHardLinks)
     video << " and ends" << std::flush;
     EXPECT_EQ(fs::file_size(package / "Videos/intro.mov"), size_t(video.tellp()));
     EXPECT_EQ(std::ifstream(package / "set.txt").get(), 'n');
+}
+
+TEST(Packages, sayWhenTheDiskRefusesTheNameOfAFile)
+{
+    const TemporaryFolder folder;
+    const auto errorFor = [&](const char* name) {
+        fs::create_directories(folder.path() / "from" / name);
+        std::error_code error;
+        std::thread([&] {
+            EXPECT_TRUE(forbid({SYS_mkdirat}, ENOENT));
+            error = copyItem(folder.path() / "from" / name, folder.path() / name);
+        }).join();
+        return error;
+    };
+    EXPECT_EQ(errorFor("Set 1: Intro?"), std::errc::illegal_byte_sequence);
+    EXPECT_EQ(errorFor("Set 1"), std::errc::no_such_file_or_directory);
 }
 
 // As on a disk that runs full: the save can make its first folder, but none inside it.
@@ -767,6 +783,7 @@ struct Band : testing::Test {
     // Returns what `act` returns when that user does it. His new files belong to `group`.
     static bool isDoneAs(uid_t user, const std::function<bool()>& act, gid_t group = band)
     {
+        QThreadPool::globalInstance()->waitForDone();  // the child would wait for its threads for ever
         const pid_t child = fork();
         if (child == 0) {
             umask(002);
