@@ -20,8 +20,7 @@ using MayReplace = std::function<bool(const HeldFolder& former)>;
 
 class WorkFolder {
 public:
-    // First cleans up after killed programs of this user: restores originals that had been moved away, and removes
-    // leftovers. If the folder cannot be created, the object is not open and errno has the reason.
+    // First calls recover(). If the folder cannot be created, the object is not open and errno has the reason.
     explicit WorkFolder(const std::filesystem::path& parent);
     WorkFolder(WorkFolder&& other) noexcept;
     // Deletes the folder, with everything that was not put in place and the files that were replaced.
@@ -38,6 +37,8 @@ public:
     // the place, or if `mayReplace` returns false, that is put back, and the error is std::errc::operation_canceled.
     [[nodiscard]] std::error_code putInPlace(
         const std::filesystem::path& name, const Descriptor& former, const MayReplace& mayReplace) const;
+    // Cleans up after killed programs of this user: restores originals that had been moved away, and removes leftovers.
+    // Of other computers, it only restores originals that have been away for some minutes.
     static void recover(const std::filesystem::path& parent);
     // Whether another program is just saving something there, on this computer or another one. What that leaves behind
     // if it is killed counts for a day.
