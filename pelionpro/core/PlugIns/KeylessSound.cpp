@@ -10,7 +10,7 @@ void KeylessSound::play(const MidiRegion& event)
     const auto key = size_t(event.data1 & 0x7F);
     if (event.kind() == midi::EngineCommand) {  // a panic
         m_keys.reset();
-        m_isPedalDown = false;
+        m_pedals.reset();
         m_isEnded = true;
         m_wasInPlay = isInPlay;
     } else if (event.isNoteOn()) {
@@ -22,8 +22,8 @@ void KeylessSound::play(const MidiRegion& event)
         m_keys.reset(key);
     } else if (event.kind() == midi::ControlChange && event.data1 >= midi::AllNotesOff) {
         m_keys.reset();
-    } else if (event.isController(midi::Sustain)) {
-        m_isPedalDown = event.data2 >= midi::middleValue;
+    } else if (event.isController(midi::Sustain) || event.isController(midi::Sostenuto)) {
+        m_pedals.set(event.data1 - midi::Sustain, event.data2 >= midi::middleValue);
     }
 }
 
@@ -66,7 +66,7 @@ float KeylessSound::update(float peak, Long frames, Long rate)
     if (isPatchPlayed && !m_wasInPlay)
         m_isEnded = false;
     m_wasInPlay = isPatchPlayed;
-    const bool isHeld = m_keys.any() || m_isPedalDown || m_hasInput;
+    const bool isHeld = m_keys.any() || m_pedals.any() || m_hasInput;
     const bool isSounding = m_wasSounding = peak > audible;
     const bool wasPlayed = m_silentTime < longestGap;
     if (!isSounding) {

@@ -38,7 +38,7 @@ private:
 
     const bool m_isOfInstrument;
     std::bitset<128> m_keys;  // that are pressed
-    bool m_isPedalDown = false;
+    std::bitset<3> m_pedals;  // that are down, from sustain to sostenuto
     bool m_hasInput = false;
     bool m_wasInPlay = true;
     bool m_wasSounding = false;  // in the last block

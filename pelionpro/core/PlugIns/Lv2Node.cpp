@@ -527,7 +527,7 @@ float Lv2Node::peak(Instance& instance, Long frames) const
 
 bool Lv2Node::hasInput(Long frames) const
 {
-    constexpr float audible = 1e-4F;
+    constexpr float played = 1e-2F;  // a microphone that nobody sings into hisses
     float largest = 0;
     for (const auto& instance : m_instances) {
         for (const size_t input : m_inputs) {
@@ -536,7 +536,7 @@ bool Lv2Node::hasInput(Long frames) const
                 largest = std::max(largest, std::abs(heard[frame]));
         }
     }
-    return largest > audible;
+    return largest > played;
 }
 
 // Some reverbs cut off their tail at digital silence, so a tiny DC offset is fed until the tail has decayed. The output

@@ -51,6 +51,21 @@ TEST_F(Instrument, thatSoundsByItselfEndsWithItsPatch)
     EXPECT_EQ(pass(1, true), 1);
 }
 
+TEST_F(Instrument, soundsOnWhileAPedalHoldsItsNotes)
+{
+    for (const uint8_t pedal : {midi::Sustain, midi::Sostenuto}) {
+        sound.isInPlay = true;
+        pass(1, false);
+        send(0x90, 60, 100);
+        send(0xB0, pedal, 127);
+        send(0x80, 60, 0);
+        sound.isInPlay = false;
+        EXPECT_EQ(pass(30, true), 1) << int(pedal);
+        send(0xB0, pedal, 0);
+        EXPECT_EQ(pass(30, true), 0) << int(pedal);
+    }
+}
+
 TEST_F(Instrument, holdsNoKeysAfterAllNotesOff)
 {
     pass(1, true);
