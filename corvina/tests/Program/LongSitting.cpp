@@ -219,7 +219,7 @@ struct LongSitting : testing::Test {
         program.click({"Screen Control Inspector", "Attributes"});
         click("Custom Label");
         fillIn("Label:", "Left and right");
-        click("Custom Color");
+        click("Custom Text Color");
         program.click({"Workspace", "text"});
         edit([&] {
             program.click({"Screen Control Inspector", "Text"});

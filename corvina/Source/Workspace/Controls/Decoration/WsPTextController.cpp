@@ -272,8 +272,8 @@ void WsPTextController::addTextView(Form& form)
 void WsPTextController::addTextRows(Form& form)
 {
     addFontRow(form);  // above the text, whose first size is small on the stage
-    addTextView(form);
     addAlignmentRow(form);
+    addTextView(form);
     addColorRows(form);
 }
 
