@@ -32,8 +32,9 @@ constexpr size_t unknownChunks = size_t(1) << 20;
 // Zones, groups and samples of a sampler instrument together, and the state of its extension.
 constexpr size_t objectsInInstrument = size_t(1) << 18;
 constexpr size_t stateInInstrument = size_t(16) << 20;
-// A compressed sample as floats in memory: their headers can promise any length.
-constexpr size_t decodedSample = size_t(1) << 30;
+// A sample as floats in memory: a few kilobytes can contain any length. Longer ones are streamed from the disk, or not
+// loaded if they are compressed.
+constexpr size_t sampleInMemory = size_t(1) << 30;
 // What a compressed sound file tells its decoder.
 constexpr size_t decoderSettings = size_t(1) << 20;
 // Markers of a sound file that are read; all others are left out.

@@ -364,7 +364,7 @@ Long CSamplerFile::loadOnce(const CSamplerInst& instrument, Zones zones, int32_t
     fitZones(zones, formerLength);
 
     const int64_t size = int64_t(data.length) * data.fileChannels * int64_t(sizeof(float));
-    if (data.isDecoded && size > int64_t(std::min<uint64_t>(largest::decodedSample, availableMemory() / 2)))
+    if (data.isDecoded && size > int64_t(std::min<uint64_t>(largest::sampleInMemory, availableMemory() / 2)))
         return kFileTooLarge;
     if (!data.isDecoded && embeddedAt == 0 && MDStreamsSample(size)) {
         if (const auto audio = leaveOnDisk(zones, file, position)) {

@@ -9,6 +9,7 @@
 #include "kxaudioengine/Sampler/Instrument/CSamplerFile.h"
 #include "kxaudioengine/Sampler/MDSamplerPrefs.h"
 #include "kxaudioengine/Sampler/Samples/CMDVMManager.h"
+#include "platform/base/LargestSizes.h"
 #include "platform/base/Machine.h"
 #include "platform/base/Settings.h"
 
@@ -91,8 +92,16 @@ void MDInitDDS()
 
 void MDExitDDS() { g_isOn = false; }
 
-bool MDStreamsSample(int64_t bytes) { return g_isOn && CSamplerFile::mAllocatedMem + bytes > g_budget; }
+bool MDStreamsSample(int64_t bytes)
+{
+    return g_isOn && (bytes > int64_t(largest::sampleInMemory) || CSamplerFile::mAllocatedMem + bytes > g_budget);
+}
 
-int64_t MDCalcDDSStartBufferSize(int64_t bytesPerSecond) { return bytesPerSecond * (g_startsLong ? 15 : 10) / 10; }
+int64_t MDCalcDDSStartBufferSize(int64_t bytesPerSecond)
+{
+    // Beginnings become shorter before they fill the memory, so that the last samples of a huge library have one, too.
+    const bool isShort = CSamplerFile::mAllocatedMem > g_budget / 4 * 5;
+    return bytesPerSecond * (g_startsLong ? 15 : 10) / (isShort ? 40 : 10);
+}
 
 void MDWaitForDDSIdle() { ReadAhead::waitUntilIdle(); }

@@ -43,7 +43,8 @@ private:
 
 // Reads the preferences. Applies to samples that are loaded afterwards.
 void MDInitDDS();
-// Whether a sample of that size must be streamed because memory is short. Call it on the loading thread.
+// Whether a sample of that size, as floats, must be streamed: it is huge, or memory is short. Call it on the loading
+// thread.
 bool MDStreamsSample(int64_t bytes);
 // How many bytes of a streamed sample to keep in memory, for a given data rate.
 int64_t MDCalcDDSStartBufferSize(int64_t bytesPerSecond);

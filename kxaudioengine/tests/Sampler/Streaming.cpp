@@ -229,7 +229,49 @@ TEST_F(StreamedSamples, keepBeginningsThatOverlapOnce)
     }
 }
 
-// An archive of a few kilobytes can contain gigabytes of silence.
+// As in a library that is much larger than the memory.
+TEST_F(StreamedSamples, haveShorterBeginningsWhereMemoryIsShort)
+{
+    built.zone->file = addNoise("0.wav");
+    std::vector<CSamplerZone*> zones {built.zone};
+    for (int i = 1; i < 8; ++i) {
+        zones.push_back(built.instrument.AddObject(std::make_unique<CSamplerZone>(i, built.zone)));
+        zones.back()->file = addNoise((std::to_string(i) + ".wav").c_str());
+    }
+    for (auto* zone : zones)
+        zone->data.sampleStart = 0;
+    load(true);
+    std::vector<Long> beginnings;
+    for (const auto* zone : zones) {
+        ASSERT_TRUE(zone->file->audio());
+        beginnings.push_back(INT32_MAX);
+        EXPECT_TRUE(zone->file->audio()->inPart(0, beginnings.back()));
+    }
+    EXPECT_GE(beginnings.front(), 44100);
+    EXPECT_LT(beginnings.back(), 44100 / 2);
+    EXPECT_GE(beginnings.back(), 44100 / 4);
+}
+
+// However much memory there is: an archive of a few kilobytes can contain gigabytes of silence.
+TEST_F(StreamedSamples, areReadFromTheDiskIfTheyAreHuge)
+{
+    constexpr Long length = 300'000'000;  // 1.2 GB as floats
+    const CFileRef place((folder.path() / "huge.wav").c_str());
+    CAudioFileIO file;
+    file.CreateAndOpen(place, length, kBusMono, 8, 44100, bytes::fourCC("WAVE"));
+    const float last = 0.5F;
+    ASSERT_EQ(file.Write(&last, length - 1, 1), kFileOk);
+    file.Close();
+
+    built.zone->file = built.instrument.AddObject(std::make_unique<CSamplerFile>(&place));
+    ASSERT_EQ(built.zone->file->data.length, length);
+    built.host.streams = 1;
+    MDInitDDS();
+    built.begin();
+    ASSERT_TRUE(built.zone->file->audio());
+    EXPECT_TRUE(built.zone->file->audio()->source());
+}
+
 TEST_F(StreamedSamples, leaveMemoryToOthers)
 {
     built.zone->file = addNoise("noise.wav");
