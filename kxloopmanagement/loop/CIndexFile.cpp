@@ -28,7 +28,7 @@ bool isInSharedFolder(const std::string& path)
 }
 
 // Returns -1 and sets `errno` on failure. In a shared folder, another user could have placed a link to a private file.
-// So links, and files with several names, are not opened there; other files are made accessible to all users.
+// So links, and files with several names, are not opened there. New files are made accessible to all users.
 int openIndexFile(const std::string& path, int flags)
 {
     const bool isShared = isInSharedFolder(path);
@@ -39,8 +39,8 @@ int openIndexFile(const std::string& path, int flags)
         errno = EPERM;
         return -1;
     }
-    if (descriptor >= 0 && isShared && (flags & O_ACCMODE) == O_RDWR)
-        static_cast<void>(::fchmod(descriptor, 0666));  // refused for files of others, which are shared already
+    if (descriptor >= 0 && isShared && (flags & O_CREAT))
+        static_cast<void>(::fchmod(descriptor, 0666));
     return descriptor;
 }
 
@@ -117,8 +117,12 @@ void CIndexFile::load()
             .appendMessage("failed to read data of %d bytes from header", int(bytes.size()))
             .raise();
     m_header = decodeHeader(bytes);
-    if (m_header.version != CIndexFileHeader::kVersion)
+    if (m_header.version != CIndexFileHeader::kVersion) {
+        // The caller deletes indexes of other versions, but not a letter that somebody has moved here.
+        if (m_header.consistencyMark != CIndexFileHeader::kConsistent && m_header.consistencyMark != 0)
+            CException(ErrorType::IO, "it is something else").raise();
         return;
+    }
     try {
         if (m_header.consistencyMark != CIndexFileHeader::kConsistent || m_header.state > IndexState::Incomplete)
             CException(ErrorType::IO, "it was being changed when the program ended").raise();

@@ -9,6 +9,7 @@
 #include "kxloopmanagement/ztcore/CException.h"
 #include "platform/base/Bytes.h"
 #include "platform/base/ReadFile.h"
+#include "platform/testing/AnotherUser.h"
 #include "platform/testing/FileSizeLimit.h"
 #include "platform/testing/TemporaryFolder.h"
 
@@ -31,24 +32,6 @@ CFileIndexInfo recordOf(const std::string& fileName, std::string_view instrument
     record.contentFileType = ContentFileType::Midi;
     return record;
 }
-
-// Who may write to a file only when all may.
-class AnotherUser {
-public:
-    AnotherUser()
-    {
-        if (m_root && ::seteuid(65534) != 0)
-            throw std::runtime_error("The test cannot change its user.");
-    }
-    ~AnotherUser()
-    {
-        if (m_root && ::seteuid(0) != 0)
-            std::abort();
-    }
-
-private:
-    bool m_root = ::geteuid() == 0;
-};
 
 class IndexFiles : public testing::Test {
 protected:
@@ -247,6 +230,15 @@ TEST_F(IndexFiles, AreNoWayToAPrivateFile)
     expectRefusal();
     ASSERT_EQ(::mkfifo(path().c_str(), 0666), 0);
     expectRefusal();
+}
+
+TEST_F(IndexFiles, LeaveWhatSomebodyHasMovedThereClosedAndInPlace)
+{
+    std::filesystem::permissions(folder.path(), std::filesystem::perms(0777));
+    std::ofstream(path()) << std::string(2000, 'a');
+    std::filesystem::permissions(path(), std::filesystem::perms(0600));
+    EXPECT_THROW(CIndexFile::open(path()), ztcore::CException);
+    EXPECT_EQ(std::filesystem::status(path()).permissions(), std::filesystem::perms(0600));
 }
 
 TEST_F(IndexFiles, AreNotMarkedGoodWhenTheDiskIsFull)

@@ -48,16 +48,22 @@ std::string environment(const char* name, const std::string& otherwise = {})
     return value && *value ? value : otherwise;
 }
 
-bool isListening(const std::string& socketPath)
+constexpr uid_t nobody = uid_t(-1);
+
+// The user whose program listens there.
+uid_t listenerAt(const std::string& socketPath)
 {
     sockaddr_un address {};
     address.sun_family = AF_UNIX;
     socketPath.copy(address.sun_path, sizeof address.sun_path - 1);
     // A server that does not respond may have no room left for connections: do not wait for it.
     const int probe = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
-    const bool isConnected = connect(probe, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
+    ucred listener {.pid = 0, .uid = nobody, .gid = 0};
+    socklen_t size = sizeof listener;
+    if (connect(probe, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0)
+        getsockopt(probe, SOL_SOCKET, SO_PEERCRED, &listener, &size);
     close(probe);
-    return isConnected;
+    return listener.uid;
 }
 
 std::string fullName(const std::string& server)
@@ -73,17 +79,21 @@ std::string socketOf(std::string server)
 }
 
 // Whether to try to open a client. JACK's library first opens a database that it shares with the server, and crashes
-// the program if a server starts or ends at that moment. So this checks the server's socket instead.
+// the program if a server starts or ends at that moment. So this checks the server's socket instead. Anybody can make a
+// socket there, and the library believes whatever it says: only the user's own server counts, or the administrator's.
 bool mayFindServer(const JackLibrary& library, const std::string& server)
 {
-    return !library.isJack2 || std::getenv("JACK_PROMISCUOUS_SERVER") || isListening(socketOf(server));
+    if (!library.isJack2 || std::getenv("JACK_PROMISCUOUS_SERVER"))
+        return true;
+    const auto owner = listenerAt(socketOf(server));
+    return owner == getuid() || owner == 0;
 }
 
 bool isPipeWireRunning()
 {
     const auto name = environment("PIPEWIRE_REMOTE", "pipewire-0");
     const auto folder = environment("PIPEWIRE_RUNTIME_DIR", environment("XDG_RUNTIME_DIR"));
-    return name.starts_with('/') ? isListening(name) : isListening(folder + "/" + name);
+    return listenerAt(name.starts_with('/') ? name : folder + "/" + name) != nobody;
 }
 
 }  // namespace

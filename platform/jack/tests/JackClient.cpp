@@ -1,6 +1,9 @@
 #include "platform/jack/JackClient.h"
 
 #include <gmock/gmock.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
 
 #include <array>
 #include <csignal>
@@ -8,7 +11,9 @@
 #include <tuple>
 
 #include "platform/base/Clock.h"
+#include "platform/base/Descriptor.h"
 #include "platform/jack/JackLibrary.h"
+#include "platform/testing/AnotherUser.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/JackServer.h"
 
@@ -480,6 +485,31 @@ TEST(JackClient, keepsItsConnectionsWhileTheServerRunsFreely)
     EXPECT_TRUE(eventually([&] { return !client.isOnline(); }));
     server.start();
     EXPECT_TRUE(eventually([&] { return server.areConnected("Corvina:out", "system:playback_1"); }));
+}
+
+// JACK's library believes whatever a server says, and ends the program if it says something wrong.
+TEST(JackClient, asksNoServerOfAnotherUser)
+{
+    if (getuid() != 0)
+        GTEST_SKIP() << "only root can act as another user";
+    const auto name = "stranger-" + std::to_string(getpid());
+    const auto path = "/dev/shm/jack_" + name + "_0_0";
+    sockaddr_un address {.sun_family = AF_UNIX, .sun_path = {}};
+    path.copy(address.sun_path, sizeof address.sun_path - 1);
+    const auto libraryWhileListening = [&] {
+        const Descriptor socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+        EXPECT_EQ(bind(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+        EXPECT_EQ(listen(socket.get(), 1), 0);
+        const auto* library = JackLibrary::forRunningServer(name);
+        unlink(path.c_str());
+        return library;
+    };
+    const auto* library = libraryWhileListening();
+    ASSERT_TRUE(library);
+    if (!library->isJack2)
+        GTEST_SKIP() << "this library has no such sockets";
+    const AnotherUser user;
+    EXPECT_FALSE(libraryWhileListening());
 }
 
 // JACK's library walks through a client's ports on a thread of its own whenever any program changes the graph.

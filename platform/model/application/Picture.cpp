@@ -11,6 +11,7 @@
 #include <mutex>
 
 #include "platform/base/Folders.h"
+#include "platform/model/files/FileContents.h"
 
 // The images of one picture. Each is made when a screen first needs it.
 struct Picture::Images {
@@ -48,6 +49,17 @@ Picture Picture::named(const QString& name)
     return file(QString::fromStdString((resourceFolder() / "pictures").string()) + "/" + name + ".png");
 }
 
+namespace {
+
+// Not by QImage itself: it would wait for ever for a pipe that came with a stranger's archive.
+QImage imageIn(const QString& path)
+{
+    constexpr qint64 mostBytes = 64 << 20;
+    return QImage::fromData(contentsOfFile(path, mostBytes).value_or(QByteArray()));
+}
+
+}  // namespace
+
 Picture Picture::file(const QString& path)
 {
     static QMutex mutex;
@@ -55,15 +67,15 @@ Picture Picture::file(const QString& path)
     const QMutexLocker lock(&mutex);
     if (const auto known = pictures.constFind(path); known != pictures.constEnd())
         return *known;
-    const auto image = QImage(path).convertToFormat(QImage::Format_ARGB32_Premultiplied);
+    const auto image = imageIn(path).convertToFormat(QImage::Format_ARGB32_Premultiplied);
     if (image.isNull())
         return {};
     return *pictures.insert(path, Picture(std::make_shared<Images>([path, image](int scale) {
         if (scale == 1)
             return image;
         const QFileInfo file(path);
-        const QImage larger(QStringLiteral("%1/%2@%3x.%4")
-                                .arg(file.path(), file.completeBaseName(), QString::number(scale), file.suffix()));
+        const auto larger = imageIn(QStringLiteral("%1/%2@%3x.%4")
+                .arg(file.path(), file.completeBaseName(), QString::number(scale), file.suffix()));
         return larger.isNull() ? image.scaled(image.size() * scale, Qt::IgnoreAspectRatio, Qt::SmoothTransformation)
                                : larger;
     })));

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <QPainter>
 
@@ -57,6 +58,20 @@ TEST(Pictures, OfTheUserNeedNoLargerFiles)
     EXPECT_EQ(picture.image(2).size(), QSize(16, 12));
     EXPECT_EQ(picture.image(2).pixelColor(15, 11), QColor(Qt::red));
     EXPECT_EQ(Picture::file(path), picture);
+}
+
+// As they can come with a stranger's archive.
+TEST(Pictures, DoNotWaitForPipes)
+{
+    const TemporaryFolder folder;
+    const auto picture = QString::fromStdString(folder.path() / "icon.png");
+    ASSERT_EQ(mkfifo((folder.path() / "pipe.png").c_str(), 0600), 0);
+    ASSERT_EQ(mkfifo((folder.path() / "icon@2x.png").c_str(), 0600), 0);
+    EXPECT_FALSE(Picture::file(QString::fromStdString(folder.path() / "pipe.png")));
+    QImage icon(8, 6, QImage::Format_RGB32);
+    icon.fill(Qt::red);
+    ASSERT_TRUE(icon.save(picture));
+    EXPECT_EQ(Picture::file(picture).image(2).size(), QSize(16, 12));
 }
 
 TEST(Pictures, AreDrawnForEachKindOfScreen)
