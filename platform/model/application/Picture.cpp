@@ -74,8 +74,9 @@ Picture Picture::file(const QString& path)
         if (scale == 1)
             return image;
         const QFileInfo file(path);
-        const auto larger = imageIn(QStringLiteral("%1/%2@%3x.%4")
-                .arg(file.path(), file.completeBaseName(), QString::number(scale), file.suffix()));
+        const auto larger =
+            imageIn(QStringLiteral("%1/%2@%3x.%4")
+                        .arg(file.path(), file.completeBaseName(), QString::number(scale), file.suffix()));
         return larger.isNull() ? image.scaled(image.size() * scale, Qt::IgnoreAspectRatio, Qt::SmoothTransformation)
                                : larger;
     })));
