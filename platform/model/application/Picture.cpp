@@ -51,11 +51,17 @@ Picture Picture::named(const QString& name)
 
 namespace {
 
-// Not by QImage itself: it would wait for ever for a pipe that came with a stranger's archive.
+// It may come with a stranger's archive, where QImage would wait for a pipe for ever. Larger ones than any icon or
+// preview needs become smaller, as each stays in memory.
 QImage imageIn(const QString& path)
 {
     constexpr qint64 mostBytes = 64 << 20;
-    return QImage::fromData(contentsOfFile(path, mostBytes).value_or(QByteArray()));
+    constexpr int largest = 512;
+    const auto image = QImage::fromData(contentsOfFile(path, mostBytes).value_or(QByteArray()))
+                           .convertToFormat(QImage::Format_ARGB32_Premultiplied);
+    return qint64(image.width()) * image.height() <= largest * largest
+        ? image
+        : image.scaled(largest, largest, Qt::KeepAspectRatio, Qt::SmoothTransformation);
 }
 
 }  // namespace
@@ -67,7 +73,7 @@ Picture Picture::file(const QString& path)
     const QMutexLocker lock(&mutex);
     if (const auto known = pictures.constFind(path); known != pictures.constEnd())
         return *known;
-    const auto image = imageIn(path).convertToFormat(QImage::Format_ARGB32_Premultiplied);
+    const auto image = imageIn(path);
     if (image.isNull())
         return {};
     return *pictures.insert(path, Picture(std::make_shared<Images>([path, image](int scale) {

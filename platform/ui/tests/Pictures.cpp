@@ -61,6 +61,16 @@ TEST(Pictures, OfTheUserNeedNoLargerFiles)
 }
 
 // As they can come with a stranger's archive.
+TEST(Pictures, TakeLittleMemoryHoweverLargeTheirFileIs)
+{
+    const TemporaryFolder folder;
+    const auto path = QString::fromStdString(folder.path() / "icon.png");
+    QImage icon(4000, 2000, QImage::Format_RGB32);
+    icon.fill(Qt::red);
+    ASSERT_TRUE(icon.save(path));
+    EXPECT_EQ(Picture::file(path).size(), QSize(512, 256));
+}
+
 TEST(Pictures, DoNotWaitForPipes)
 {
     const TemporaryFolder folder;
