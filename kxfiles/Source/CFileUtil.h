@@ -11,9 +11,6 @@
 // True for the same item, and for two files with equal content.
 bool CFileUtilEquals(const CFileRef& a, const CFileRef& b);
 
-// Creates an empty file; returns kFileExists if the path is taken. Creator and type are four-character codes; 0: none.
-int32_t CFileUtilCreate(const CFileRef& file, uint32_t creator, uint32_t type, uint16_t permissions);
-
 // Deletes a file with its resources, or an empty folder; succeeds if it does not exist. First calls `isInUse`: a result
 // other than 0 prevents deletion and is returned. Calls `wasDeleted` afterwards. Both may be null.
 int32_t CFileUtilDelete(const CFileRef& file, const std::function<int16_t(const CFileRef&)>& isInUse = nullptr,
@@ -27,6 +24,9 @@ int32_t CFileUtilDeleteDirIfEmpty(const CFileRef& folder, bool withEmptyFolders)
 int32_t moveItem(const std::string& from, const std::string& to);
 
 // ---- Offered: Corvina does not call these ----
+
+// Creates an empty file; returns kFileExists if the path is taken. Creator and type are four-character codes; 0: none.
+int32_t CFileUtilCreate(const CFileRef& file, uint32_t creator, uint32_t type, uint16_t permissions);
 
 bool CFileUtilExists(const CFileRef& file);
 bool CFileUtilFileExists(const CFileRef& file);

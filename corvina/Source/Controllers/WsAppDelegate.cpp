@@ -29,7 +29,6 @@
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
-#include "corvina/Source/UI/Formatters/WsValueTransformers.h"
 #include "corvina/Source/Workspace/Standard/Render/GL/WsStageResources.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "frameworks/Tessel/theme.h"
@@ -112,7 +111,6 @@ WsAppDelegate::WsAppDelegate(WsDocumentController& documents)
     : m_documents(documents), m_timeAsleep(microsecondsAsleep()), m_missingInputAlert(missingInputAlert({}))
 {
     g_shared = this;
-    registerValueTransformers();
 }
 
 WsAppDelegate::~WsAppDelegate()

@@ -11,19 +11,18 @@ namespace {
 
 TEST(Transformers, cutCentsAndHertz)
 {
-    registerValueTransformers();
-    const auto tuning = ValueTransformer::forName("WsCentToHertzTransformer");
+    using Tuning = WsCentToHertzTransformer;
+    using Floor = WsFloorTransformer;
     for (const auto& [cents, hertz] : {std::pair {0.0, 440.0}, {100, 466.1}, {-100, 415.3}, {1200, 880}, {12.9, 443}})
-        EXPECT_EQ(tuning->transformedValue(cents).toDouble(), hertz);
+        EXPECT_EQ(Tuning::transformedValue(cents).toDouble(), hertz);
     for (const auto& [hertz, cents] : {std::pair {440.0, 0}, {880, 1200}, {466.1, 99}, {415.3, -100}})
-        EXPECT_EQ(tuning->reverseTransformedValue(hertz).toInt(), cents);
-    EXPECT_FALSE(tuning->transformedValue({}).isValid() || tuning->reverseTransformedValue(0).isValid());
-    EXPECT_THROW(tuning->transformedValue(QPoint()), std::invalid_argument);
+        EXPECT_EQ(Tuning::reverseTransformedValue(hertz).toInt(), cents);
+    EXPECT_FALSE(Tuning::transformedValue({}).isValid() || Tuning::reverseTransformedValue(0).isValid());
+    EXPECT_THROW(Tuning::transformedValue(QPoint()), std::invalid_argument);
 
-    const auto floor = ValueTransformer::forName("WsFloorTransformer");
-    EXPECT_EQ(floor->transformedValue(-0.5), QVariant(-1));
-    EXPECT_EQ(floor->transformedValue(2.99), QVariant(2));
-    EXPECT_EQ(floor->reverseTransformedValue(2.99), QVariant(2.0));
+    EXPECT_EQ(Floor::transformedValue(-0.5), QVariant(-1));
+    EXPECT_EQ(Floor::transformedValue(2.99), QVariant(2));
+    EXPECT_EQ(Floor::reverseTransformedValue(2.99), QVariant(2.0));
 }
 
 // The number that a field takes for a typed text.

@@ -17,7 +17,6 @@
 #include "corvina/Source/Models/Dictionaries/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
-#include "corvina/Source/UI/Formatters/WsValueTransformers.h"
 #include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPBackgroundPlugin.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPTextPlugin.h"
@@ -886,7 +885,6 @@ TEST_F(StageInWindow, aSavedLayoutHasAPreviewThatOthersCanRead)
     EXPECT_NEAR(read.pixelColor(low).blue(), shown.pixelColor(low).blue(), 3);
     EXPECT_NEAR(read.pixelColor(low).red(), shown.pixelColor(low).red(), 3);
 
-    registerValueTransformers();
     stage().setShowingHUD(true);
     stage().calculate();
     EXPECT_NE(stage().snapshot(), shown);

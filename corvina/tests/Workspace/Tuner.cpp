@@ -1,7 +1,6 @@
 // The tuner's face.
 #include "corvina/Source/Workspace/Controls/Tuner/WsPTunerPlugin.h"
 
-#include "corvina/Source/UI/Formatters/WsValueTransformers.h"
 #include "corvina/tests/Workspace/Renderers/ControlStage.h"
 #include "corvina/tests/Workspace/ShownStage.h"
 #include "platform/model/application/UserSettings.h"
@@ -36,7 +35,6 @@ TEST(TunerLights, leaveATrailThatFades)
 }
 
 struct TunerFace : ShownStage {
-    TunerFace() { registerValueTransformers(); }
     ~TunerFace() override { UserSettings::standard().remove("globalTuning"); }
 };
 

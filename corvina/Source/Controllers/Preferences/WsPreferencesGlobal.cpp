@@ -71,7 +71,7 @@ void WsPreferencesGlobal::addTuning(Form& form)
                 const int cents = value.toInt();
                 slider->setValue(cents);
                 hertz->setText(
-                    tr("A = %1 Hz").arg(WsCentToHertzTransformer().transformedValue(cents).toDouble(), 0, 'f', 1));
+                    tr("A = %1 Hz").arg(WsCentToHertzTransformer::transformedValue(cents).toDouble(), 0, 'f', 1));
                 slider->setAccessibleDescription(hertz->text());
             })
         .toolTip(tr("Tunes the sounds of OVT24. LV2 instruments have a tuning of their own, in their windows."));

@@ -32,7 +32,7 @@ int wholeNumber(double number)
 
 }  // namespace
 
-QVariant WsCentToHertzTransformer::transformedValue(const QVariant& value) const
+QVariant WsCentToHertzTransformer::transformedValue(const QVariant& value)
 {
     if (!value.isValid())
         return {};
@@ -40,24 +40,18 @@ QVariant WsCentToHertzTransformer::transformedValue(const QVariant& value) const
     return std::trunc(double(ratio) * referenceHertz * 10) / 10;
 }
 
-QVariant WsCentToHertzTransformer::reverseTransformedValue(const QVariant& value) const
+QVariant WsCentToHertzTransformer::reverseTransformedValue(const QVariant& value)
 {
     const auto hertz = value.isValid() ? float(numberOf(value)) : 0;
     return hertz > 0 ? wholeNumber(centsInOctave * std::log2(hertz / referenceHertz)) : QVariant();
 }
 
-QVariant WsFloorTransformer::transformedValue(const QVariant& value) const
+QVariant WsFloorTransformer::transformedValue(const QVariant& value)
 {
     return value.isValid() ? wholeNumber(std::floor(numberOf(value))) : QVariant();
 }
 
-QVariant WsFloorTransformer::reverseTransformedValue(const QVariant& value) const
+QVariant WsFloorTransformer::reverseTransformedValue(const QVariant& value)
 {
     return value.isValid() ? double(wholeNumber(numberOf(value))) : QVariant();
-}
-
-void registerValueTransformers()
-{
-    ValueTransformer::setForName(std::make_shared<WsCentToHertzTransformer>(), "WsCentToHertzTransformer");
-    ValueTransformer::setForName(std::make_shared<WsFloorTransformer>(), "WsFloorTransformer");
 }

@@ -1,24 +1,24 @@
-// The program's value transformers. Both throw std::invalid_argument for a value that is neither a number nor a text.
-// Thread-safe.
+// Convert a value of the model to the one that a view shows, and back. An invalid value gives an invalid one. All throw
+// std::invalid_argument for a value that is neither a number nor a text. Thread-safe.
 #pragma once
 
-#include "platform/model/values/ValueTransformer.h"
+#include <QVariant>
 
 // Converts a tuning in cents to the frequency of the A above middle C, truncated to tenths of a hertz. The reverse is
 // truncated to whole cents, so 100 cents become 466.1 Hz, and 466.1 Hz become 99 cents.
-class WsCentToHertzTransformer : public ValueTransformer {
-public:
-    QVariant transformedValue(const QVariant& value) const override;
+struct WsCentToHertzTransformer {
+    static QVariant transformedValue(const QVariant& value);
+
+    // ---- Offered: Corvina does not call these ----
+
     // Returns an invalid value for a frequency that is not positive.
-    QVariant reverseTransformedValue(const QVariant& value) const override;
+    static QVariant reverseTransformedValue(const QVariant& value);
 };
+
+// ---- Offered: Corvina does not call these ----
 
 // Rounds a number down to a whole number.
-class WsFloorTransformer : public ValueTransformer {
-public:
-    QVariant transformedValue(const QVariant& value) const override;
-    QVariant reverseTransformedValue(const QVariant& value) const override;
+struct WsFloorTransformer {
+    static QVariant transformedValue(const QVariant& value);
+    static QVariant reverseTransformedValue(const QVariant& value);
 };
-
-// Registers each transformer under the name of its class.
-void registerValueTransformers();

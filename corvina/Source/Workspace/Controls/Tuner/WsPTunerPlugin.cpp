@@ -102,7 +102,7 @@ void WsPTunerPlugin::show(const TunerReading& reading)
 void WsPTunerPlugin::showReference()
 {
     const int cents = UserSettings::standard().intForKey(tuningPreference);
-    m_texts[Reference].renderer->setString("A\n" + WsCentToHertzTransformer().transformedValue(cents).toString());
+    m_texts[Reference].renderer->setString("A\n" + WsCentToHertzTransformer::transformedValue(cents).toString());
 }
 
 // ---- Drawing ----

@@ -20,16 +20,16 @@ public:
     static std::shared_ptr<WsGLTexture> delayedLoadTextureForDataSizeTextureTarget(
         const QImage& pixels, unsigned target);
 
-    // The first picture of an image file as WsGLImagePixelData() makes it, scaled down to WsLargestPictureSide().
-    // Null when there is none.
-    static QImage cgImageDataFromSourceData(const QByteArray& data, bool flip);
-
     // With a source, the pixels can be decoded again and need not be kept.
     WsGLTexture(const QImage& pixels, unsigned target, WsGLTextureStore::Resource source = nullptr);
 
     void loadTextureInContextObjTextureTarget(GLContext& gl, unsigned target) override;
 
     // ---- Offered: Corvina does not call these ----
+
+    // The first picture of an image file as WsGLImagePixelData() makes it, scaled down to WsLargestPictureSide().
+    // Null when there is none.
+    static QImage cgImageDataFromSourceData(const QByteArray& data, bool flip);
 
     void loadTextureInContextObj(GLContext& gl) { load(gl, textureTarget()); }
 
