@@ -22,8 +22,10 @@ AutosavedSounds& PnDocumentAutosavedSounds(PNDOCUMENT document);
 struct PnCopying {
     std::function<void()> work;  // run it on another thread; it owns all that it uses
     std::function<void()> idle;  // call it often meanwhile: it keeps the engine running and reports the progress
-    std::function<std::vector<std::filesystem::path>()> places;  // what is being read and written
+    std::function<std::vector<std::filesystem::path>()> places = {};  // what is being read and written
 };
+// Runs the work on another thread, and idles until it has ended. Returns true.
+bool runToTheEnd(const PnCopying& copying);
 // Like the other PnDocumentPrepareSave(), but the user need not wait for a disk that stops to answer. `run` returns
 // whether the work has ended. If not, the work is left to end by itself, and the status is kFileUserCancelled.
 int32_t PnDocumentPrepareSave(PNDOCUMENT document, PnSaveKind kind, const std::string& path, PnSaveToken& token,

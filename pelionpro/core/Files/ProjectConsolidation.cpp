@@ -3,8 +3,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <chrono>
-#include <future>
 #include <optional>
 
 #include "kxfiles/Source/CFileUtil.h"
@@ -152,10 +150,10 @@ int32_t PnDocumentConsolidateProject(
             || isOfInstallation(original) || isOfConcert(real, fs::path(document->path).extension()))
             continue;
         // On another thread, as comparing large files takes a while.
-        auto removal = std::async(std::launch::async, removeOriginal, real, copy->second, folder);
-        while (removal.wait_for(std::chrono::milliseconds(40)) != std::future_status::ready)
-            PnApplicationIdle(nullptr);
-        if (!removal.get())
+        bool isRemoved = false;
+        const auto remove = [&] { isRemoved = removeOriginal(real, copy->second, folder); };
+        runToTheEnd({remove, [] { PnApplicationIdle(nullptr); }});
+        if (!isRemoved)
             continue;
         rememberMovedFile(original, copy->second.path);
         const auto parent = fs::path(original).parent_path();

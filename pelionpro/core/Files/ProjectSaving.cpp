@@ -42,15 +42,6 @@ FileCollector::Kinds kindsToCopy(const PnProject& project, PnSaveKind kind)
 
 using Run = std::function<bool(const PnCopying&)>;
 
-bool runToTheEnd(const PnCopying& copying)
-{
-    constexpr auto idleInterval = std::chrono::milliseconds(40);
-    const auto work = std::async(std::launch::async, copying.work);
-    while (work.wait_for(idleInterval) != std::future_status::ready)
-        copying.idle();
-    return true;
-}
-
 // Copies on a background thread, while the main thread keeps the engine running.
 int32_t collect(
     PnProject& project, const std::shared_ptr<FileCollector>& collector, const UsedFiles& files, const Run& run)
@@ -123,6 +114,15 @@ void takeFilesInConcert(PnProject& project, const fs::path& path)
 }
 
 }  // namespace
+
+bool runToTheEnd(const PnCopying& copying)
+{
+    constexpr auto idleInterval = std::chrono::milliseconds(40);
+    const auto work = std::async(std::launch::async, copying.work);
+    while (work.wait_for(idleInterval) != std::future_status::ready)
+        copying.idle();
+    return true;
+}
 
 AutosavedSounds& PnDocumentAutosavedSounds(PNDOCUMENT document) { return document->autosavedSounds; }
 

@@ -11,6 +11,9 @@
 #include <chrono>
 #include <functional>
 #include <memory>
+#include <type_traits>
+
+#include "platform/base/HangingDisks.h"
 
 class DiskWork {
 public:
@@ -36,6 +39,16 @@ private:
     struct State;
     std::shared_ptr<State> m_state;
 };
+
+// Returns what `read` returns, or an empty value if the disk does not answer within `diskStart`. `read` must own all
+// that it uses, as above.
+template <typename Read>
+auto readInTime(Read read)
+{
+    const auto result = std::make_shared<std::invoke_result_t<Read>>();
+    const DiskWork work([=] { *result = read(); });
+    return work.hasEnded(diskStart) ? *result : std::invoke_result_t<Read>();
+}
 
 // The same as in platform/base/HangingDisks.h.
 bool doesDiskAnswer(const QString& folder);

@@ -161,16 +161,15 @@ bool wasSavedSince(const FoundConcert& found)
 {
     if (found.concertPath.isEmpty())
         return false;
-    const auto isNewer = std::make_shared<std::atomic<bool>>(false);
-    const DiskWork comparison([found, isNewer] {
+    return readInTime([found] {
         const auto time = [](const QString& package) { return QFileInfo(package + "/concert.plist").lastModified(); };
         std::error_code gone;
         const auto concert = std::filesystem::canonical(found.concertPath.toStdString(), gone);
         // Times do not tell of what comes from another computer.
         const HeldFolder held(concert);
-        if (!gone)
-            *isNewer = found.version.isKnown() ? !ConcertVersion(found.version).isIn(held, itemsIn(held))
-                                               : time(found.concertPath) > time(found.copy);
+        if (gone)
+            return false;
+        return found.version.isKnown() ? !ConcertVersion(found.version).isIn(held, itemsIn(held))
+                                       : time(found.concertPath) > time(found.copy);
     });
-    return comparison.hasEnded(diskStart) && *isNewer;
 }

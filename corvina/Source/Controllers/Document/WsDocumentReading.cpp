@@ -154,17 +154,6 @@ bool confirmVersion(int version, DocumentError& error)
     return question.runModal() == Alert::Default;
 }
 
-// Returns null if the disk does not answer.
-std::shared_ptr<FileWrapper> readInTime(const QString& concert)
-{
-    const auto package = std::make_shared<std::shared_ptr<FileWrapper>>();
-    const DiskWork work([=] {
-        std::error_code ignored;
-        *package = concertPackage::read(concert, ignored);
-    });
-    return work.hasEnded(diskStart) ? *package : nullptr;
-}
-
 }  // namespace
 
 bool WsDocument::readFromURL(const QString& path, DocumentError* error) { return readPackage(path, path, error); }
@@ -174,7 +163,13 @@ bool WsDocument::readFromAutosavedConcert(const FoundConcert& found, bool isOutd
     if (!readPackage(found.copy, found.concertPath, error))
         return false;
     const bool isAsItWas = found.version.isKnown() && !found.folders.isEmpty() && !isOutdated;
-    const auto original = isAsItWas || found.concertPath.isEmpty() ? nullptr : readInTime(found.concertPath);
+    std::shared_ptr<FileWrapper> original;
+    if (!isAsItWas && !found.concertPath.isEmpty()) {
+        original = readInTime([path = found.concertPath] {
+            std::error_code ignored;
+            return concertPackage::read(path, ignored);
+        });
+    }
     m_place.version = found.version.isKnown() ? found.version
         : original && !isOutdated             ? ConcertVersion(*original)
                                               : ConcertVersion();
