@@ -5,6 +5,7 @@
 
 #include "kxfiles/Source/CFileIO.h"
 #include "platform/base/Bytes.h"
+#include "platform/testing/AnotherUser.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace fs = std::filesystem;
@@ -95,7 +96,7 @@ TEST(FileReferences, aLinkOfSomebodyElseIsOnlyFollowedToWhatHeCanReadHimself)
     const auto song = folder.write("home/Song.wav", "mine"), link = (folder.path() / "Link.wav").string();
     const CFileRef before = file(link);  // there was no link yet
     fs::create_symlink(song, link);
-    if (::lchown(link.c_str(), 4321, gid_t(-1)) != 0)
+    if (!giveToStranger(link))
         GTEST_SKIP() << "only the administrator can make links for others";
     EXPECT_EQ(std::string(file(link)), fs::canonical(song));
     fs::permissions(folder.path() / "home", fs::perms(0700));
@@ -117,7 +118,7 @@ TEST(FileReferences, aLinkOfOnesOwnDoesNotLeadThroughThoseOfOthersToWhatTheyCann
     fs::create_symlink("Songs/diary.wav", song);
     fs::create_directory_symlink("../private", songs);
     EXPECT_EQ(std::string(file(song)), fs::canonical(diary)) << "all are the user's own";
-    if (::lchown(songs.c_str(), 4321, gid_t(-1)) != 0)
+    if (!giveToStranger(songs))
         GTEST_SKIP() << "only the administrator can make links for others";
     EXPECT_EQ(std::string(file(song)), fs::canonical(diary)) << "anybody can read it";
     fs::permissions(folder.path() / "private", fs::perms(0700));

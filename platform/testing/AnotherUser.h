@@ -1,8 +1,10 @@
+// Other users of this machine. Only tests that run as root can act as them, or give them something.
 #pragma once
 
 #include <unistd.h>
 
 #include <cstdlib>
+#include <filesystem>
 #include <stdexcept>
 
 // While it exists, a test that runs as root acts as an ordinary user. Other tests stay who they are.
@@ -24,3 +26,8 @@ public:
 private:
     const bool m_isRoot = geteuid() == 0;
 };
+
+constexpr uid_t stranger = 4321;
+
+// Makes a stranger the owner of a file, folder or link. Returns false if that is not allowed.
+inline bool giveToStranger(const std::filesystem::path& item) { return lchown(item.c_str(), stranger, gid_t(-1)) == 0; }

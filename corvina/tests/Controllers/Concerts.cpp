@@ -47,6 +47,7 @@
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/files/FileWrapper.h"
 #include "platform/testing/AlertAnswer.h"
+#include "platform/testing/AnotherUser.h"
 #include "platform/testing/Benchmark.h"
 #include "platform/testing/Command.h"
 #include "platform/testing/EnvironmentVariable.h"
@@ -284,8 +285,7 @@ TEST_F(Concerts, areNotSavedWithThePrivateFilesToWhichALinkInTheirPlaceLeads)
     const fs::path diary = folder.write("private/diary.txt", "secret");
     fs::rename(place, folder.path() / "former");
     fs::create_directory_symlink(diary.parent_path(), place);
-    constexpr uid_t stranger = 4321;
-    if (::lchown(place.c_str(), stranger, gid_t(-1)) != 0)
+    if (!giveToStranger(place))
         GTEST_SKIP() << "only the administrator can make links for others";
     {
         const AlertAnswer answer("Cancel");
@@ -311,8 +311,7 @@ TEST_F(Concerts, areNotTakenForAPrivateOneToWhichALinkLeadsRightAfterASave)
     const fs::path place = path.toStdString(), own = folder.path() / "Private.concert", link = folder.path() / "link";
     ASSERT_TRUE(concert.saveToURLForSaveOperation(QString::fromStdString(own), SaveOperation::SaveTo));
     fs::create_directory_symlink(own, link);
-    constexpr uid_t stranger = 4321;
-    if (::lchown(link.c_str(), stranger, gid_t(-1)) != 0)
+    if (!giveToStranger(link))
         GTEST_SKIP() << "only the administrator can make links for others";
     const HeldFolder former(place);
     std::atomic<bool> isSaved = false;
@@ -393,8 +392,7 @@ TEST_F(Concerts, keepTheUsersFilesWhenTheyAreOpenedThroughALinkOfSomebodyElse)
     fs::permissions(folder.path(), fs::perms(0711));  // so that the mate gets there
     fs::permissions(year, fs::perms(0777));
     fs::create_directory_symlink(year, now);
-    constexpr uid_t mate = 4321;
-    if (::lchown(now.c_str(), mate, gid_t(-1)) != 0)
+    if (!giveToStranger(now))
         GTEST_SKIP() << "only the administrator can make links for others";
     auto& concert = newConcert();
     const auto place = QString::fromStdString(now / "Live.concert");

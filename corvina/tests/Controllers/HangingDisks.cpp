@@ -28,13 +28,11 @@
 #include "pelionpro/core/Files/PnProjectFiles.h"
 #include "pelionpro/core/PlugIns/PnPlugIn.h"
 #include "pelionpro/core/PnApplication.h"
-#include "pelionpro/core/Strips/PnStrip.h"
-#include "pelionpro/core/tests/Catalogue.h"
+#include "pelionpro/core/tests/SongStrip.h"
 #include "platform/audio/AudioDevices.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/files/DiskWork.h"
 #include "platform/testing/AlertAnswer.h"
-#include "platform/testing/Command.h"
 #include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/HangingServer.h"
@@ -353,15 +351,16 @@ struct HangingServersOfProjects : HangingServers {
             UserSettings::standard().remove(key);
     }
 
-    // Takes a while to copy into the project.
-    void addSong()
+    void addSong(const std::string& path, const std::string& sound)
     {
-        outputOf("sox -n -r 44100 -b 16 -c 2 '" + song + "' trim 0 900");
-        strip = PnStripCreate(concert->pelionDocument(), kPnInstStrip, 99);
-        ASSERT_TRUE(PnInsertSet(concert->pelionDocument(), strip, 0, plugInWithID(kPnPlayback)));
-        ASSERT_EQ(PnPlugInLoadFile(concert->pelionDocument(), strip, 0, song), 0);
+        strip = addSongStrip(concert->pelionDocument(), path, sound);
         concert->setProject(true);
         concert->setShouldCopyLoopPlaybackFiles(true);
+    }
+    // Takes a while to copy into the project.
+    void addLongSong()
+    {
+        addSong(song, "trim 0 900");
         rename("Lead");
     }
 
@@ -372,13 +371,7 @@ struct HangingServersOfProjects : HangingServers {
 
 TEST_F(HangingServersOfProjects, doNotKeepAConcertOpenThatHasCopiesOfTheirSongs)
 {
-    const auto remote = server.path + "/song.wav";
-    outputOf("sox -n -r 44100 -b 16 -c 2 '" + remote + "' trim 0 1");
-    strip = PnStripCreate(concert->pelionDocument(), kPnInstStrip, 99);
-    ASSERT_TRUE(PnInsertSet(concert->pelionDocument(), strip, 0, plugInWithID(kPnPlayback)));
-    ASSERT_EQ(PnPlugInLoadFile(concert->pelionDocument(), strip, 0, remote), 0);
-    concert->setProject(true);
-    concert->setShouldCopyLoopPlaybackFiles(true);
+    addSong(server.path + "/song.wav", "trim 0 1");
     const auto local = QString::fromStdString((folder.path() / "Show/Local.concert").string());
     ASSERT_TRUE(QDir().mkpath(QFileInfo(local).path()));
     ASSERT_TRUE(concert->saveToURLForSaveOperation(local, SaveOperation::SaveAs));
@@ -391,7 +384,7 @@ TEST_F(HangingServersOfProjects, doNotKeepAConcertOpenThatHasCopiesOfTheirSongs)
 
 TEST_F(HangingServersOfProjects, keepWhatSomebodyElseSavesWhileFilesAreCollected)
 {
-    addSong();
+    addLongSong();
     const auto mates = folder.path() / "real/Live.concert/Nodes/base.plist";
     std::thread save([&] {
         waitUntilCopying("song.wav");
@@ -406,7 +399,7 @@ TEST_F(HangingServersOfProjects, keepWhatSomebodyElseSavesWhileFilesAreCollected
 
 TEST_F(HangingServersOfProjects, keepWhatSomebodyElsePutsIntoTheConcertMeanwhile)
 {
-    addSong();
+    addLongSong();
     std::thread mate([&] {
         waitUntilCopying("song.wav");
         folder.write("real/Live.concert/lyrics.txt", "la la");
@@ -421,7 +414,7 @@ TEST_F(HangingServersOfProjects, keepWhatSomebodyElsePutsIntoTheConcertMeanwhile
 
 TEST_F(HangingServersOfProjects, keepWhatSomebodyElseSavesUnderTheSameNewName)
 {
-    addSong();
+    addLongSong();
     const auto real = folder.path() / "real", mates = real / "Show.concert";
     std::thread save([&] {
         waitUntilCopying("song.wav");
@@ -437,7 +430,7 @@ TEST_F(HangingServersOfProjects, keepWhatSomebodyElseSavesUnderTheSameNewName)
 
 TEST_F(HangingServersOfProjects, canStopWhileFilesAreCollected)
 {
-    addSong();
+    addLongSong();
     std::thread stop([&] { hangWhileCopying("song.wav"); });
     {
         const AlertAnswer answer("Cancel");

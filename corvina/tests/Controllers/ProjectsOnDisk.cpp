@@ -18,8 +18,7 @@
 #include "pelionpro/core/Files/PnProjectFiles.h"
 #include "pelionpro/core/PlugIns/PnPlugInEditor.h"
 #include "pelionpro/core/PnApplication.h"
-#include "pelionpro/core/Strips/PnStrip.h"
-#include "pelionpro/core/tests/Catalogue.h"
+#include "pelionpro/core/tests/SongStrip.h"
 #include "platform/audio/AudioDevices.h"
 #include "platform/base/ReadFile.h"
 #include "platform/model/application/UserSettings.h"
@@ -90,11 +89,7 @@ struct ProjectsWithPlugIns : ProjectsOnDisk {
     // A new strip that plays a new song in the folder "gigs".
     void addSong(const QString& name)
     {
-        const auto path = pathOf(name).toStdString();
-        outputOf("sox -n -r 44100 -b 16 -c 2 '" + path + "' synth 1 sine 440");
-        strip = PnStripCreate(concert->pelionDocument(), kPnInstStrip, 99);
-        ASSERT_TRUE(PnInsertSet(concert->pelionDocument(), strip, 0, plugInWithID(kPnPlayback)));
-        ASSERT_TRUE(PnPlugInSetFile(concert->pelionDocument(), strip, 0, 0, path));
+        strip = addSongStrip(concert->pelionDocument(), pathOf(name).toStdString(), "synth 1 sine 440");
     }
     std::string song() const { return PnPlugInFiles(concert->pelionDocument(), strip, 0).at(0).path; }
 

@@ -1,6 +1,5 @@
 // Instrument files and samples on the disk.
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <cmath>
@@ -8,6 +7,7 @@
 
 #include "kxaudioengine/tests/Sampler/SamplerHost.h"
 #include "platform/base/LargestSizes.h"
+#include "platform/testing/AnotherUser.h"
 #include "platform/testing/Command.h"
 #include "platform/testing/FileSizeLimit.h"
 
@@ -289,7 +289,7 @@ TEST(InstrumentFiles, replaceALinkThatSomebodyElseHasPutInTheirPlace)
     ASSERT_EQ(loaded.Load(file), 0);
     fs::remove(path);
     fs::create_symlink(lyrics, path);
-    if (::lchown(path.c_str(), 4321, gid_t(-1)) != 0)
+    if (!giveToStranger(path))
         GTEST_SKIP() << "only the administrator can make links for others";
     EXPECT_EQ(loaded.Save(), 0);
     EXPECT_EQ(contentsOf(CFileRef(lyrics.c_str())), "mine");

@@ -190,7 +190,6 @@ TEST_F(Lv2PlugIns, soundTheSameAfterTheEngineBeganAnewWhileAllAreTriedAgain)
     PnApplicationSetLiveMode(false);
 }
 
-// What an edit does while a patch begins, which waits no longer than this for the strips.
 TEST_F(Lv2PlugIns, thatSoundWithoutAKeyEndOutsideTheirPatchAlsoAfterTheEngineBeganAnew)
 {
     bundles.add("drone", TestBundles::Midi);
@@ -205,6 +204,7 @@ TEST_F(Lv2PlugIns, thatSoundWithoutAKeyEndOutsideTheirPatchAlsoAfterTheEngineBeg
     EXPECT_LT(stage.measure(6.5, 0.4).peak, 0.001);
 }
 
+// What an edit does while a patch begins, which waits no longer than this for the strips.
 TEST_F(Lv2PlugIns, holdUpNobodyWhileTheyAreMadeOrBusy)
 {
     bundles.add("slow", TestBundles::Sound);

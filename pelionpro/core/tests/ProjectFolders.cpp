@@ -4,7 +4,6 @@
 #include <sys/mount.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
@@ -27,6 +26,7 @@
 #include "platform/base/ReadFile.h"
 #include "platform/base/ReplaceFile.h"
 #include "platform/base/WorkFolder.h"
+#include "platform/testing/AnotherUser.h"
 #include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/FileSizeLimit.h"
@@ -89,6 +89,12 @@ struct ProjectFolders : testing::Test {
     {
         const auto sound = makeSound(stage.folder, "song.wav", "synth 2 sine 330 gain -6");
         outputOf("sndfile-convert '" + sound.string() + "' '" + path.string() + "'");
+    }
+    // Puts the project's folder on a disk of 1 MB, for this process only. Returns false if the user may not do that.
+    bool mountSmallDisk() const
+    {
+        return ::unshare(CLONE_NEWNS) == 0 && ::mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0
+            && ::mount("tmpfs", show.c_str(), "tmpfs", 0, "size=1m") == 0;
     }
     // All files in the folder, as they look from there.
     static std::set<std::string> filesIn(const fs::path& folder)
@@ -408,8 +414,7 @@ TEST_F(ProjectFolders, areSavedWithoutWhatTheirDiskHasNoRoomFor)
 {
     const auto film = makeSound(stage.folder, "library/Film.wav", "synth 60 sine 330");
     const auto song = makeSound(stage.folder, "library/Intro.wav", "synth 0.1 sine 330");
-    if (::unshare(CLONE_NEWNS) != 0 || ::mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0
-        || ::mount("tmpfs", show.c_str(), "tmpfs", 0, "size=1m") != 0)
+    if (!mountSmallDisk())
         GTEST_SKIP() << "only the administrator can mount a disk";
     pelion::FileCollector collector(pelion::ProjectFolder(concert), {.sounds = true}, {});
     EXPECT_EQ(collector.run({.sounds = {film, song}}), kFileOk);
@@ -425,8 +430,7 @@ TEST_F(ProjectFolders, leaveRoomForTheConcert)
     pelion::UsedFiles songs;
     for (int i = 0; i < 14; ++i)
         songs.sounds.insert(makeSound(stage.folder, "library/" + std::to_string(i) + ".wav", "synth 0.35 sine 330"));
-    if (::unshare(CLONE_NEWNS) != 0 || ::mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0
-        || ::mount("tmpfs", show.c_str(), "tmpfs", 0, "size=1m") != 0)
+    if (!mountSmallDisk())
         GTEST_SKIP() << "only the administrator can mount a disk";
     pelion::FileCollector collector(pelion::ProjectFolder(concert), {.sounds = true}, {});
     EXPECT_EQ(collector.run(songs), kFileOk);
@@ -623,7 +627,7 @@ TEST_F(ProjectFolders, takeNoPrivateSongToWhichTheLinkOfSomebodyElseLeads)
     fs::remove(link);
     fs::create_symlink(song, link);
     fs::remove_all(show / "Audio Files");
-    if (::lchown(link.c_str(), 4321, gid_t(-1)) != 0)
+    if (!giveToStranger(link))
         GTEST_SKIP() << "only the administrator can make links for others";
     const PnConsolidation move {.loops = kPnMoveFiles};
     EXPECT_EQ(PnDocumentConsolidateProject(stage.document, move, [&] { return save(concert); }), 1);

@@ -18,13 +18,12 @@
 #include "platform/base/Permissions.h"
 #include "platform/base/ReadFile.h"
 #include "platform/base/ReplaceFile.h"
+#include "platform/testing/AnotherUser.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace fs = std::filesystem;
 
 namespace {
-
-constexpr uid_t stranger = 4321;
 
 // A stranger who keeps exchanging the item "shared/trap" for a link to the user's private folder.
 class Exchange {
@@ -162,7 +161,7 @@ TEST(HeldFolders, haveAnOwner)
 {
     const TemporaryFolder folder;
     EXPECT_TRUE(HeldFolder(folder.path()).isOwn());
-    if (::chown(folder.path().c_str(), stranger, gid_t(-1)) != 0)
+    if (!giveToStranger(folder.path()))
         GTEST_SKIP() << "only the administrator can make folders for others";
     EXPECT_FALSE(HeldFolder(folder.path()).isOwn());
     EXPECT_TRUE(fs::is_empty(folder.path()));
@@ -192,7 +191,7 @@ TEST(HeldFolders, linksOfOthersAreReplacedUnlessTheyStayInTheirFolder)
     fs::create_symlink(secret, outwards);
     fs::create_symlink("Tour", within);
     for (const auto& link : {outwards, within}) {
-        if (::lchown(link.c_str(), stranger, gid_t(-1)) != 0)
+        if (!giveToStranger(link))
             GTEST_SKIP() << "only the administrator can make links for others";
         EXPECT_FALSE(replaceFile(link, "2"));
     }
@@ -247,7 +246,7 @@ TEST(HeldFolders, areNotReachedThroughLinksOfOthersToOpenOnesInAClosedHome)
     const auto link = folder.path() / "Exports", file = link / "list.txt";
     fs::permissions(folder.path() / "home/Samples", fs::perms(0777));
     fs::create_directory_symlink("home/Samples", link);
-    if (::lchown(link.c_str(), stranger, gid_t(-1)) != 0)
+    if (!giveToStranger(link))
         GTEST_SKIP() << "only the administrator can make links for others";
     fs::permissions(folder.path() / "home", fs::perms(0700));
     EXPECT_EQ(replaceFile(file, "theirs"), std::errc::operation_not_permitted);
@@ -266,7 +265,7 @@ TEST(HeldFolders, areReachedThroughLinksOfThoseWhomAListLetsIn)
     folder.write("Songs/Intro.wav");
     fs::create_directory(folder.path() / "shared");
     fs::create_directory_symlink("../Songs", link);
-    if (::lchown(link.c_str(), stranger, gid_t(-1)) != 0)
+    if (!giveToStranger(link))
         GTEST_SKIP() << "only the administrator can make links for others";
     fs::permissions(home, fs::perms(0755));
     const auto expectReached = [&](std::map<uid_t, uint8_t> users, uint8_t ofOthers, bool isReached) {
@@ -309,7 +308,7 @@ TEST(HeldFolders, areCopiedWithoutLinksOfOthersToPrivateFiles)
         {"notes", "../private"}, {"diary", "../private/diary.txt"}, {"loops", "../open"}, {"start", "Intro.wav"}};
     for (const auto& [name, target] : links) {
         fs::create_symlink(target, folder.path() / "Show" / name);
-        if (::lchown((folder.path() / "Show" / name).c_str(), stranger, gid_t(-1)) != 0)
+        if (!giveToStranger(folder.path() / "Show" / name))
             GTEST_SKIP() << "only the administrator can make links for others";
     }
     fs::create_symlink("../private", folder.path() / "Show/own");
@@ -326,7 +325,7 @@ TEST(HeldFolders, areCopiedWithoutLinksThatTakeThePlaceOfOthersMeanwhile)
     folder.write("private/diary.txt", "secret");
     folder.write("shared/Intro.wav");
     fs::create_symlink("Intro.wav", folder.path() / "shared/trap");
-    if (::lchown((folder.path() / "shared/trap").c_str(), stranger, gid_t(-1)) != 0)
+    if (!giveToStranger(folder.path() / "shared/trap"))
         GTEST_SKIP() << "only the administrator can make links for others";
     const Exchange exchange(folder, stranger);
     const auto copy = folder.path() / "copy", link = copy / "trap";

@@ -31,6 +31,7 @@
 #include "platform/base/ReplaceFile.h"
 #include "platform/base/WorkFolder.h"
 #include "platform/model/files/FileWrapper.h"
+#include "platform/testing/AnotherUser.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace fs = std::filesystem;
@@ -756,7 +757,7 @@ TEST(Packages, savingMovesNothingFromOutsideTheirFolder)
 
     for (const auto* inside : {"old/Gig.concert", "new/Gig.concert"})
         fs::create_directories(strange / inside);
-    if (::chown(strange.c_str(), 4321, gid_t(-1)) != 0)
+    if (!giveToStranger(strange))
         return;  // only the administrator can make folders for others
     ASSERT_FALSE(save());
     EXPECT_FALSE(fs::exists(folder.path() / "Songs/Gig.concert"));
