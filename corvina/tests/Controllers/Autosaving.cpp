@@ -10,8 +10,11 @@
 #include "corvina/Source/Controllers/Document/AutosavedConcerts.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "corvina/Source/registerClasses.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "frameworks/KxDSP/Loops/Loopback.h"
@@ -44,7 +47,8 @@ struct Autosaving : testing::Test {
     {
         for (auto* document : documents.documents())
             document->close();
-        for (const char* key : {"autosavingDelay", "RecoveringFromCrash", "RecentConcerts", "StartupAction"})
+        for (const char* key :
+            {"autosavingDelay", "RecoveringFromCrash", "RecentConcerts", "StartupAction", "openEmptyConcertsInLayout"})
             UserSettings::standard().remove(key);
     }
 
@@ -269,6 +273,19 @@ TEST_F(Autosaving, offersWhatACrashHasLeft)
     EXPECT_TRUE(QFile::exists(piano + "lyrics.txt") && QFile::exists(pad + "lyrics.txt")) << "the user's files stay";
     EXPECT_TRUE(!QFile::exists(piano + "base.plist") && QFile::exists(pad + "base.plist"))
         << "the piano has a new name";
+}
+
+TEST_F(Autosaving, reopensAConcertWithAnEmptyStageSoThatItCanBePlayed)
+{
+    auto& concert = savedConcert();
+    const auto& stage = concert.workspaceManager()->standardWorkspace();
+    stage->removeItems(stage->viewObjects());
+    crash(concert);
+    UserSettings::standard().setValue(true, "openEmptyConcertsInLayout");
+    const AlertAnswer answer("Reopen");
+    documents.applicationDidFinishLaunching();
+    ASSERT_EQ(documents.documents().size(), 1u);
+    EXPECT_EQ(documents.currentDocument()->mainWindowController()->windowMode(), WsWindowMode::Edit);
 }
 
 TEST_F(Autosaving, bringsTheUsersFilesBackToTheirPatches)

@@ -119,7 +119,11 @@ void WsDocumentController::reopenAutosavedConcert(const FoundConcert& found, boo
     if (document) {
         // The user may just have opened the saved version.
         const auto others = documents();
-        showInStartupMode(*add(std::move(document), true));
+        auto* opened = add(std::move(document), true);
+        // An empty stage opens in layout mode, where the keys are silent. After a crash, somebody may want to play on.
+        if (auto* window = opened->mainWindowController(); window->windowMode() == WsWindowMode::Layout)
+            window->setWindowMode(WsWindowMode::Edit);
+        showInStartupMode(*opened);
         for (auto* other : others) {
             if (!found.concertPath.isEmpty() && other->filePath() == found.concertPath)
                 other->close();
