@@ -107,6 +107,7 @@ TEST_F(Selecting, theMouseFindsWhatIsInFrontWhateverCameFirst)
     const auto on = place({14, 14, 5, 5});
     const auto chords = place<WsPTextPlugin>({112, 62, 20, 10});
     const auto patchList = place<WsPSSPlugin>({110, 50, 25, 30});
+    const auto wide = place({62, 60, 40, 10}), onItsLeft = place({64, 62, 6, 10});
     const auto targetAt = [&](const QPointF& blocks) {
         return stage().targetObjectForEvent(*eventAt(pixelOf(blocks)));
     };
@@ -114,7 +115,7 @@ TEST_F(Selecting, theMouseFindsWhatIsInFrontWhateverCameFirst)
         const std::pair<QPointF, Key> cases[] = {{{12, 45}, above->identity()}, {{45, 45}, picture->identity()},
             {{35, 35}, smallPicture->identity()}, {{30, 20}, text->identity()}, {{16, 16}, on->identity()},
             {{65, 15}, smallPlate->identity()}, {{90, 40}, plate->identity()}, {{120, 67}, chords->identity()},
-            {{120, 55}, patchList->identity()}};
+            {{120, 55}, patchList->identity()}, {{66, 66}, onItsLeft->identity()}, {{90, 66}, wide->identity()}};
         for (const auto& [blocks, identity] : cases)
             EXPECT_EQ(targetAt(blocks), stage().pluginForIdentity(identity)) << blocks.x() << ", " << blocks.y();
     };

@@ -4,6 +4,7 @@
 
 #include "corvina/Source/Workspace/Controls/Base/WsAlignment.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
+#include "corvina/Source/Workspace/Standard/Selection/Overlaps.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsPluginGroups.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspaceParts.h"
 #include "platform/model/undo/UndoManager.h"
@@ -35,18 +36,6 @@ void placeAlong(WsPluginFactory& control, Qt::Orientation axis, double position,
     (axis == Qt::Horizontal ? location.rx() : location.ry()) = position;
     control.standardWorkspace()->setPluginModelToRenderLocationUndoString(
         control.pluginModel(), withoutRoundingError(location), undoName);
-}
-
-Controls overlappingAmong(const Controls& controls)
-{
-    Controls found;
-    std::ranges::copy_if(controls, std::back_inserter(found), [&](const auto& control) {
-        return std::ranges::any_of(controls, [&](const auto& other) {
-            return other != control && other->shelf() == control->shelf()
-                && overlaps(other->unitRect(), control->unitRect());
-        });
-    });
-    return found;
 }
 
 }  // namespace
@@ -136,6 +125,18 @@ void WsStandardWorkspace::_groupObjects(const Controls& controls)
 }
 
 // ---- Overlaps ----
+
+Controls overlappingAmong(const Controls& controls)
+{
+    Controls found;
+    std::ranges::copy_if(controls, std::back_inserter(found), [&](const auto& control) {
+        return std::ranges::any_of(controls, [&](const auto& other) {
+            return other != control && other->shelf() == control->shelf()
+                && overlaps(other->unitRect(), control->unitRect());
+        });
+    });
+    return found;
+}
 
 bool WsStandardWorkspace::containsOverlappingObjects() const { return !overlappingAmong(viewObjects()).empty(); }
 

@@ -30,6 +30,14 @@ WsEvent::Target firstHit(const Targets& candidates, const WsMouseEvent& event)
     return nullptr;
 }
 
+// Controls stand out from the panel, so that the order in which they are drawn is not seen. There the smaller one is in
+// front: the box of a name is wide, and mostly empty.
+bool isDrawnInFront(const WsDrawingOrder& order, const WsDrawingOrder& other)
+{
+    const bool standOut = order.layer == WsStageLayer::Controls && other.layer == WsStageLayer::Controls;
+    return standOut && order.smallness != other.smallness ? order.smallness > other.smallness : other < order;
+}
+
 auto handOver(void (WsStandardWorkspaceController::*set)(const WsTrackingRects&), WsTrackingRects rects, bool refresh)
 {
     return [=](WsStandardWorkspace& workspace) {
@@ -50,7 +58,7 @@ Targets WsStandardWorkspace::_mouseCandidates(const WsMouseEvent& event) const
     const auto state = viewState();
     const auto isInFront = [](const Control& a, const Control& b) {
         const int rows = a->sortByRenderOrder(*b);
-        return rows == 0 ? b->drawingOrder() < a->drawingOrder() : rows < 0;
+        return rows == 0 ? isDrawnInFront(a->drawingOrder(), b->drawingOrder()) : rows < 0;
     };
     auto plates = m_pluginGroups->backgroundObjectsSet();
     std::ranges::stable_sort(plates, isInFront);

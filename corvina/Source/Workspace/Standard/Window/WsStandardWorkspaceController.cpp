@@ -17,6 +17,7 @@
 #include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
 #include "corvina/Source/Workspace/Palette/GroupedControl.h"
 #include "corvina/Source/Workspace/Palette/WsPaletteController.h"
+#include "corvina/Source/Workspace/Standard/Selection/Overlaps.h"
 #include "corvina/Source/Workspace/Standard/Window/LayoutCommands.h"
 #include "corvina/Source/Workspace/Standard/Window/StageAccessibility.h"
 #include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
@@ -38,6 +39,16 @@ namespace {
 bool mayStay(const QWidget& window)
 {
     return window.isModal() || qobject_cast<const JxTexturedWindow*>(&window) || qobject_cast<const WsWindow*>(&window);
+}
+
+// Such as "Button, Parameter Text".
+QString kindsOf(const WsPluginFactory::Controls& controls)
+{
+    QStringList kinds;
+    for (const auto& control : controls)
+        kinds.append(control->objectType().value(WsPluginImageNameKey).toString());
+    kinds.removeDuplicates();
+    return kinds.join(", ");
 }
 
 }  // namespace
@@ -171,7 +182,8 @@ bool WsStandardWorkspaceController::confirmLeavingLayoutMode()
         return true;
     Alert alert(Alert::Warning, tr("Overlapping objects"),
         tr("Your layout contains overlapping objects, which are not recommended in Corvina. Click \"Show overlapping "
-           "objects\" to see all overlapping objects in Layout mode, so you can adjust them."));
+           "objects\" to see all overlapping objects in Layout mode, so you can adjust them.")
+            + "\n\n" + tr("They are: %1.").arg(kindsOf(overlappingAmong(standardWorkspace()->viewObjects()))));
     alert.setButtons(tr("OK"), tr("Show overlapping objects"));
     alert.setDontWarnDefaultsKey("dontWarnAgain_WorkspaceObjectsOverlap", Alert::Default);
     if (alert.runModal() == Alert::Default)
