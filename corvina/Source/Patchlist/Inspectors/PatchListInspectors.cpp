@@ -4,6 +4,7 @@
 #include <QKeyEvent>
 #include <QLabel>
 #include <QPushButton>
+#include <QVBoxLayout>
 #include <algorithm>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
@@ -194,6 +195,24 @@ Form* newOffsetsForm(int firstOffset)
     return form;
 }
 
+// Who wants a second sound looks here first, and would lose the one that the patch has.
+std::unique_ptr<QWidget> newLibraryView(WsBrowser& browser)
+{
+    auto view = std::make_unique<QWidget>();
+    view->setToolTip(
+        PatchListInspectors::tr("For a further patch, click + above the Patch List first.\n"
+                                "Other instruments, such as pianos: right-click the instrument in the channel strip."));
+    auto* hint = new QLabel(PatchListInspectors::tr(
+        "A click here replaces all sounds of this patch. To add one, click + above the channel strips."));
+    hint->setMargin(4);
+    auto* rows = new QVBoxLayout(view.get());
+    rows->setContentsMargins({});
+    rows->setSpacing(0);
+    rows->addWidget(hint);
+    rows->addWidget(new WsBrowserPlace(browser, WsBrowser::Inspector), 1);
+    return view;
+}
+
 }  // namespace
 
 PatchListInspectors::PatchListInspectors(WsPatchListController& patchList, WsDocument* document)
@@ -257,11 +276,7 @@ void PatchListInspectors::makeTabs()
 
     const auto* window = m_document->mainWindowController();
     if (auto* browser = window ? window->browserController().browser() : nullptr) {
-        auto library = std::make_unique<WsBrowserPlace>(*browser, WsBrowser::Inspector);
-        library->setToolTip(tr("The selected patch becomes what you choose here.\n"
-                               "For a further patch, click + above the Patch List first.\n"
-                               "Other instruments, such as pianos: right-click the instrument in the channel strip."));
-        m_libraryTab = WsTabbedViewObject::tabWithViewTitle(tabContent(std::move(library)), tr("Patch Library"));
+        m_libraryTab = WsTabbedViewObject::tabWithViewTitle(tabContent(newLibraryView(*browser)), tr("Patch Library"));
         m_libraryTab->setPadding(0);
     }
 }
