@@ -187,9 +187,10 @@ void WsMixerViewController::recycleChannelStrips()
         return strip.first.use_count() == 2 && !m_stripControllers.contains(strip.second);
     });
     m_view->reloadData();
-    m_view->setEmptyText(isOpen && hasOneNode()
+    m_view->setEmptyText(!isOpen || !hasOneNode() ? QString()
+            : m_selectedNode->isPatch()
             ? tr("Choose a sound in the library below the stage, or click + for a channel strip.")
-            : QString());
+            : tr("Sounds belong to patches. What you add here with + plays in all patches below."));
     updateRuler();
     setChannelForTuning(m_selectedNode ? m_selectedNode->channelForTuning() : nullptr);
 }
