@@ -97,14 +97,17 @@ bool PnApplicationIdle(PNDOCUMENT document)
     return document != nullptr && document == runtime.activeProject;
 }
 
-void PnApplicationWaitForInstruments()
+bool PnApplicationWaitForInstruments(const std::function<bool()>& isCancelled)
 {
     auto& runtime = PnRuntime::shared();
     // While an idle call shows a question, no instruments can be added: do not wait for them.
     while (!runtime.isIdling && runtime.instruments.progress().numWaiting != 0) {
+        if (isCancelled && isCancelled())
+            return false;
         sleepMicroseconds(5'000);
         PnApplicationIdle(nullptr);
     }
+    return true;
 }
 
 void PnApplicationSetLiveMode(bool isLive)

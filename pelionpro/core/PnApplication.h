@@ -2,6 +2,7 @@
 // or on a null device. Requires AudioDevices::current(). Main thread only.
 #pragma once
 
+#include <functional>
 #include <string>
 
 #include "pelionpro/core/PnTypes.h"
@@ -24,8 +25,9 @@ bool PnApplicationExit();
 // calls callbacks. Returns true if a document may have changes to display.
 bool PnApplicationIdle(PNDOCUMENT document);
 // Waits until all sampler instruments have been loaded or have failed. Calls PnApplicationIdle meanwhile, which reports
-// progress. (Instruments are loaded on a background thread; their samplers are silent until then.)
-void PnApplicationWaitForInstruments();
+// progress. (Instruments are loaded on a background thread; their samplers are silent until then.) Returns false as
+// soon as `isCancelled` returns true.
+bool PnApplicationWaitForInstruments(const std::function<bool()>& isCancelled = {});
 
 // In live mode no alert may block: alerts are answered with their default.
 void PnApplicationSetLiveMode(bool isLive);

@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 
 #include "platform/base/Machine.h"
@@ -16,8 +17,8 @@ bool hasSpareMemory(int64_t bytes, int64_t partLeft)
 {
     if (g_isNoneSpare)
         return false;
-    // Asking the system takes as long as loading a short sample, so it is asked once for each 64 MB.
-    constexpr int64_t mostUnasked = 64 << 20;
+    // Asking the system takes as long as loading a short sample. So a part of what is spare is given without asking.
+    constexpr int64_t leastUnasked = 64 << 20, mostUnasked = 1 << 30;
     static std::atomic<int64_t> unasked = 0;
     if ((unasked -= bytes) >= 0)
         return true;
@@ -25,7 +26,7 @@ bool hasSpareMemory(int64_t bytes, int64_t partLeft)
     const auto available = int64_t(availableMemory());
     const bool isSpare =
         available == 0 || available - bytes >= memory / partLeft || int64_t(residentMemory()) + bytes < memory / 4;
-    unasked = isSpare ? mostUnasked : 0;
+    unasked = isSpare ? std::clamp((available - bytes - memory / 8) / 4, leastUnasked, mostUnasked) : 0;
     return isSpare;
 }
 

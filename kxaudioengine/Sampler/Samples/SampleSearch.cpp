@@ -12,7 +12,7 @@ namespace {
 
 constexpr int kDeepestFolder = 5;
 constexpr int kMostFiles = 20000;
-constexpr int kMostCompared = 100'000;  // files that have a missing sample's name, for all samples together
+constexpr int kMostCompared = 100'000;  // further files with a missing sample's name, for all samples together
 constexpr size_t kSearchedLevels = 2;   // the instrument's folder and the one around it
 
 // Names that differ in case only are the same.
@@ -94,7 +94,7 @@ std::optional<CFileRef> SampleSearch::find(const CSamplerFile& sample)
         }
         std::optional<Match> best;
         const auto [first, last] = m_levels[level].equal_range(name);
-        for (auto file = first; file != last && m_numCompared < kMostCompared; ++file, ++m_numCompared) {
+        for (auto file = first; file != last && (!best || ++m_numCompared < kMostCompared); ++file) {
             if (const auto match = matchAt(file->second); !best || match.isBetterThan(*best))
                 best = match;
         }

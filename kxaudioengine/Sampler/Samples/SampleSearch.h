@@ -12,8 +12,8 @@
 class CSamplerFile;
 
 // The files around an instrument. Reads the folders for the first missing sample, and keeps their names for the others,
-// as an instrument can miss thousands. Use one object each time an instrument is loaded or copied. Blocks on the disk,
-// but for a limited time.
+// as an instrument can miss thousands. Use one object each time an instrument is loaded, or for all instruments of a
+// folder while they are copied. Blocks on the disk, but for a limited time.
 class SampleSearch {
 public:
     explicit SampleSearch(const CFileRef& instrument);

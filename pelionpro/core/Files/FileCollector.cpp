@@ -7,7 +7,6 @@
 
 #include "kxaudioengine/Engine/PlugIns/PlugInSoundFiles.h"
 #include "kxaudioengine/Sampler/Instrument/CSamplerInst.h"
-#include "kxaudioengine/Sampler/Samples/SampleSearch.h"
 #include "kxfiles/Source/CFileUtil.h"
 #include "kxfiles/Source/CopyFile.h"
 #include "kxfiles/Source/FileStatus.h"
@@ -176,7 +175,7 @@ int32_t FileCollector::takeInstrument(const std::string& path)
     }
     m_hasTakenSample = m_hasNewCopy = false;
     m_shareOfCopy /= 1 + double(instrument.all<CSamplerFile>().size());
-    SampleSearch search(reference(*source));
+    auto& search = m_searches.try_emplace(source->parent_path(), reference(*source)).first->second;
     for (CSamplerFile& sample : instrument.all<CSamplerFile>()) {
         isChanged = takeSample(search, sample, status) || isChanged;
         if (status != kFileOk)
@@ -323,7 +322,6 @@ fs::path FileCollector::copy(const fs::path& source, const fs::path& folder, IsK
             begin(source);
             pathOfUnfinished(held.name, status);  // tells others, too, that the project is being saved
         }
-        m_hasNewCopy = m_hasNewCopy || !isKnown;
         if (isKnown)
             name = fs::path(known->second.path).filename();
         else if (status == kFileOk)
@@ -340,6 +338,8 @@ fs::path FileCollector::copy(const fs::path& source, const fs::path& folder, IsK
         }
         if (status != kFileOk)
             return {};
+        // Without room for a new copy, the instrument cannot go on with an old one.
+        m_hasNewCopy = m_hasNewCopy || (!isKnown && (!name.empty() || known != copies.end()));
         if (!name.empty()) {
             state.path = folder / name;
             copies[source.string()] = state;

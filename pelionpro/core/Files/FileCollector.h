@@ -17,6 +17,7 @@
 #include <string>
 #include <vector>
 
+#include "kxaudioengine/Sampler/Samples/SampleSearch.h"
 #include "pelionpro/core/Files/FileCopies.h"
 #include "pelionpro/core/Files/ProjectFolder.h"
 #include "pelionpro/core/Files/UsedFiles.h"
@@ -25,7 +26,6 @@
 
 class CSamplerFile;
 class CSamplerInst;
-class SampleSearch;
 
 namespace pelion {
 
@@ -72,7 +72,7 @@ private:
     int32_t takeInstrument(const std::string& path);
     int32_t takeSound(const std::string& path);
     // Sets the sample's path to its copy, or to where the file is now. Returns true if this changes the instrument.
-    // `search` is that of the instrument.
+    // `search` is that of the instrument's folder.
     bool takeSample(SampleSearch& search, CSamplerFile& sample, int32_t& status);
     std::optional<std::filesystem::path> find(const std::string& path);
     // Saves an instrument that has other samples than its source, under the file name of `sameName`. Returns its path,
@@ -122,6 +122,7 @@ private:
     // before.
     bool m_hasTakenSample = false;
     bool m_hasNewCopy = false;
+    std::map<std::filesystem::path, SampleSearch> m_searches;  // of each folder with instruments
     std::map<std::filesystem::path, bool> m_foldersInside;  // whether each folder is inside the project's folder
     std::atomic<double> m_share = 0;
     double m_shareOfCopy = 0;  // progress share of each file in the current step: an instrument has several

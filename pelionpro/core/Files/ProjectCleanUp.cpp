@@ -127,8 +127,8 @@ void addUnused(const HeldFolder& folder, const fs::path& path, const KeptFiles& 
     }
 }
 
-// Nullopt if it cannot be determined.
-std::optional<std::vector<UnusedCopy>> findUnused(const PnProject& project, const HeldFolder& folder,
+// What the open concerts, the `others` and all settings use. Nullopt if it cannot be determined.
+std::optional<KeptFiles> findKept(const PnProject& project, const HeldFolder& folder,
     const std::vector<PnStoredProject>& others, const fs::path& library)
 {
     KeptFiles kept;
@@ -143,9 +143,11 @@ std::optional<std::vector<UnusedCopy>> findUnused(const PnProject& project, cons
     }
     for (const auto& settings : {library, folder.place()})
         isSure = kept.addSettingsIn(settings) && isSure;
-    if (!isSure)
-        return std::nullopt;
+    return isSure ? std::optional(std::move(kept)) : std::nullopt;
+}
 
+std::vector<UnusedCopy> findUnused(const PnProject& project, const HeldFolder& folder, const KeptFiles& kept)
+{
     std::vector<UnusedCopy> unused;
     for (const auto& copies : ProjectFolder(project.path).ofCopies()) {
         const auto name = copies.filename();
@@ -182,31 +184,29 @@ int32_t PnDocumentCleanUpProject(PNDOCUMENT document, const std::function<std::v
     const auto isSaving = [&] { return WorkFolder::isUsedByOthers(folder); };
     if (isSaving())
         return kFileBusy;
-    auto unused = findUnused(*document, folder, findOthers(), library);
-    if (!unused)
+    auto kept = findKept(*document, folder, findOthers(), library);
+    if (!kept)
         return 0;
+    const auto unused = findUnused(*document, folder, *kept);
     std::vector<std::string> names;
-    for (const auto& copy : *unused)
+    for (const auto& copy : unused)
         names.push_back(copy.path);
     if (isAllowed && !names.empty()) {
         if (!isAllowed(names))
             return 1;
-        // Somebody may have saved a concert or replaced a file while the user was asked.
+        // Somebody may have saved a concert while the user was asked.
         if (isSaving())
             return kFileBusy;
-        const auto now = findUnused(*document, folder, findOthers(), library);
-        if (!now)
+        kept = findKept(*document, folder, findOthers(), library);
+        if (!kept)
             return 0;
-        std::erase_if(*unused, [&](const UnusedCopy& copy) {
-            return std::ranges::none_of(
-                *now, [&](const auto& other) { return other.path == copy.path && other.state == copy.state; });
-        });
     }
 
     int32_t status = 1;
-    for (const auto& copy : *unused) {
+    for (const auto& copy : unused) {
         const auto place = folder.folder(copy.path.parent_path());
-        if (place.fileAt(copy.path.filename()) != copy.state)
+        const auto name = copy.path.filename();
+        if (place.fileAt(name) != copy.state || kept->contains(place.place() / name))
             continue;
         if (const int32_t result = CFileUtilMoveToTrash(place, own.path / copy.path); result != kFileOk)
             status = result;

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "frameworks/KxAudioUnitSupport/Settings.h"
+#include "kxfiles/Source/FileStatus.h"
 #include "pelionpro/core/Engine/EngineMessages.h"
 #include "pelionpro/core/Engine/PnApogee.h"
 #include "pelionpro/core/Files/ProjectFile.h"
@@ -127,7 +128,8 @@ void wakeDisksOf(std::span<const uint8_t> data)
 
 }  // namespace
 
-int32_t PnDocumentOpen(std::span<const uint8_t> data, const std::string& path, PNDOCUMENT document)
+int32_t PnDocumentOpen(std::span<const uint8_t> data, const std::string& path, PNDOCUMENT document,
+    const std::function<bool()>& isCancelled)
 {
     constexpr int32_t damaged = -39;
     if (!document)
@@ -141,7 +143,8 @@ int32_t PnDocumentOpen(std::span<const uint8_t> data, const std::string& path, P
     findPlugInsOf(*project);
     tellOfMissingPlugInsOf(*project);
     document->path = path;
-    document->setData(std::move(*project));
+    if (!document->setData(std::move(*project), isCancelled))
+        return kFileUserCancelled;
     apogeeProjectChanged();
     return 0;
 }

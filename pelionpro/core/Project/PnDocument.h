@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <span>
 #include <string>
@@ -27,7 +28,10 @@ PNDOCUMENT PnDocumentGetActiveDocument();
 // Serialises a project, to be saved with the concert.
 std::vector<uint8_t> PnDocumentGetData(PNDOCUMENT document);
 // Loads serialised data; `path` is the concert's path. Returns 0, or an error code; then the project is unchanged.
-int32_t PnDocumentOpen(std::span<const uint8_t> data, const std::string& path, PNDOCUMENT document);
+// Thousands of plug-ins take minutes, so `isCancelled` is called before each strip. If it returns true, the project is
+// empty, and the result is kFileUserCancelled.
+int32_t PnDocumentOpen(std::span<const uint8_t> data, const std::string& path, PNDOCUMENT document,
+    const std::function<bool()>& isCancelled = {});
 
 // How a concert is saved: Save, Save As, saving a copy elsewhere, or autosave.
 enum PnSaveKind { kPnSave = 0, kPnSaveAs = 1, kPnSaveTo = 2, kPnAutosave = 3 };

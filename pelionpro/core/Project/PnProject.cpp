@@ -57,7 +57,7 @@ ProjectData PnProject::data() const
     return data;
 }
 
-void PnProject::setData(ProjectData data)
+bool PnProject::setData(ProjectData data, const std::function<bool()>& isCancelled)
 {
     clear();
     song = data.song;
@@ -71,10 +71,15 @@ void PnProject::setData(ProjectData data)
     interfaceSettings = std::move(data.interfaceSettings);
     originals = std::move(data.originals);
     for (auto& strip : data.strips) {
+        if (isCancelled && isCancelled()) {
+            clear();
+            return false;
+        }
         if (Strip* made = create(PnTypeOfInstance(strip.instance), PnIndexOfInstance(strip.instance)))
             fill(*made, std::move(strip));
     }
     updateSolo();
+    return true;
 }
 
 void PnProject::clear()

@@ -6,6 +6,7 @@
 
 #include <array>
 #include <atomic>
+#include <functional>
 #include <map>
 #include <memory>
 #include <set>
@@ -72,8 +73,8 @@ public:
     std::vector<uint8_t> interfaceSettings;  // see PnApogee.h
 
     pelion::ProjectData data() const;
-    // Replaces everything.
-    void setData(pelion::ProjectData data);
+    // Replaces everything. Calls `isCancelled` before each strip; if it returns true, removes all and returns false.
+    bool setData(pelion::ProjectData data, const std::function<bool()>& isCancelled = {});
     void clear();
 
     // ---- Strips

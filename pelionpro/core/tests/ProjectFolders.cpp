@@ -424,6 +424,31 @@ TEST_F(ProjectFolders, areSavedWithoutWhatTheirDiskHasNoRoomFor)
     ::umount2(show.c_str(), MNT_DETACH);
 }
 
+// The next save of a full disk changes nothing there.
+TEST_F(ProjectFolders, keepTheInstrumentOfASampleThatFindsNoRoom)
+{
+    const auto square = writeSquareInstrument(library);
+    const CFileRef file(square.c_str()), film(makeSound(stage.folder, "library/Film.wav", "synth 60 sine 330").c_str());
+    CSamplerInst instrument(false);
+    ASSERT_EQ(instrument.Load(file), kFileOk);
+    addSample(instrument, film);
+    ASSERT_EQ(instrument.Save(&file), kFileOk);
+    if (::unshare(CLONE_NEWNS) != 0 || ::mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0
+        || ::mount("tmpfs", show.c_str(), "tmpfs", 0, "size=1m") != 0)
+        GTEST_SKIP() << "only the administrator can mount a disk";
+    pelion::FileCopies copies;
+    for (const bool isFull : {false, true}) {
+        if (isFull)
+            std::ofstream(show / "rest") << std::string(2 << 20, 'x');
+        pelion::FileCollector collector(pelion::ProjectFolder(concert), {.instruments = true, .samples = true}, copies);
+        EXPECT_EQ(collector.run({.instruments = {square}}), kFileOk);
+        EXPECT_EQ(collector.tooLarge, std::vector<std::string> {std::string(film)});
+        EXPECT_TRUE(collector.copies[square].isUsed);
+        copies = collector.copies;
+    }
+    ::umount2(show.c_str(), MNT_DETACH);
+}
+
 // On a full disk, neither this concert nor others there could be saved.
 TEST_F(ProjectFolders, leaveRoomForTheConcert)
 {

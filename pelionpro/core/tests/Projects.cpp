@@ -3,6 +3,7 @@
 #include <fstream>
 #include <random>
 
+#include "kxfiles/Source/FileStatus.h"
 #include "pelionpro/core/Files/ProjectFile.h"
 #include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnRuntime.h"
@@ -111,6 +112,26 @@ TEST(Projects, keepWhatPlugInsHadForWhichThereIsNoMemory)
     EXPECT_EQ(PnDocumentGetData(second), data);
     ASSERT_EQ(alerts.size(), 1U);
     EXPECT_TRUE(alerts[0].starts_with("There is not enough memory")) << alerts[0];
+    PnDocumentDelete(first);
+    PnDocumentDelete(second);
+}
+
+TEST(Projects, areEmptyWhenTheUserCancelsTheirOpening)
+{
+    const Stage stage;
+    PNDOCUMENT first = makeProject();
+    const Bytes data = PnDocumentGetData(first);
+    PNDOCUMENT second = PnDocumentCreate();
+    size_t numMade = 0;
+    const auto isCancelled = [&] {
+        numMade = PnStripInstances(second).size();
+        return numMade == 2;
+    };
+    EXPECT_EQ(PnDocumentOpen(data, "/concerts/A.concert", second, isCancelled), kFileUserCancelled);
+    EXPECT_EQ(numMade, 2U);
+    EXPECT_TRUE(PnStripInstances(second).empty());
+    EXPECT_EQ(PnDocumentOpen(data, "/concerts/A.concert", second), 0);
+    EXPECT_EQ(PnDocumentGetData(second), data);
     PnDocumentDelete(first);
     PnDocumentDelete(second);
 }
