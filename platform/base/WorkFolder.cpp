@@ -71,6 +71,33 @@ bool isFromKilledProgram(const HeldFolder& parent, const fs::path& folder)
     return process <= 0 || (::kill(process, 0) != 0 && errno != EPERM);
 }
 
+// Work folders are made closed, so nobody else can have moved anything inside one. Who may write around them can give
+// their names to other folders of this user: those are open, unless he has closed them. Some disks have no permissions.
+bool isClosedToOthers(const HeldFolder& folder)
+{
+    const auto item = folder.item(".");
+    const auto found = Permissions::of(item);
+    if (!found || !(found->mostOfAnyMember() | found->ofOthers))
+        return found.has_value();
+    auto closed = *found;
+    closed.ofGroup = closed.ofOthers = 0;
+    closed.users.clear();
+    closed.groups.clear();
+    const bool isStored = closed.giveTo(item) && Permissions::of(item) != found;
+    found->giveTo(item);
+    return !isStored;
+}
+
+void removeEmptyFolders(const HeldFolder& folder, int depth = 0)
+{
+    std::error_code error;
+    for (const auto& name : folder.members(error)) {
+        if (const auto inside = folder.folder(name); inside.isOpen() && depth < deepestFolder)
+            removeEmptyFolders(inside, depth + 1);
+        folder.removeEmpty(name);
+    }
+}
+
 // If another computer has died while an original was moved away, nobody finds that until it is started again. On a
 // computer that still runs, the new one takes the place at once.
 void putBackForOthers(const HeldFolder& parent, const fs::path& name)
@@ -78,7 +105,7 @@ void putBackForOthers(const HeldFolder& parent, const fs::path& name)
     constexpr std::chrono::minutes longestMove(5);
     const auto folder = parent.folder(name);
     const auto fresh = folder.folder("new"), old = folder.folder("old");
-    if (!folder.isOwn() || !old.isOpen() || ageOf(folder, "old").value_or(fs::file_time_type::duration()) < longestMove)
+    if (!folder.isOwn() || !old.isOpen() || !isClosedToOthers(folder) || ageOf(folder, "old").value_or(fs::file_time_type::duration()) < longestMove)
         return;
     std::error_code error;
     for (const auto& item : old.members(error))
@@ -149,7 +176,7 @@ void WorkFolder::clear() const
     m_folder.remove("old");
     if (m_parent.removeEmpty(m_name) || errno != ENOTEMPTY)
         return;
-    // Somebody else has put a folder into what was replaced, which only he can delete.
+    // Somebody else has put a folder into what was replaced, which only he can delete. The next save removes the rest.
     if (const auto permissions = Permissions::of(m_parent.item("."))) {
         permissions->giveToSuccessor(m_lock);
         logMessage("%s has a folder of somebody else.", (m_parent.place() / m_name).c_str());
@@ -168,8 +195,16 @@ void WorkFolder::recover(const fs::path& parent)
         }
         WorkFolder left;
         left.m_parent = HeldFolder(parent);
-        if (left.open(name) && !left.isLeftover())
-            left.m_lock.close();  // not from this program, but renamed by somebody: stays as it is
+        if (!left.open(name))
+            continue;
+        const bool isLeftover = left.isLeftover();
+        if (isLeftover && isClosedToOthers(left.m_folder))
+            continue;  // its destructor clears up
+        left.m_lock.close();
+        if (isLeftover) {  // perhaps opened by clear()
+            removeEmptyFolders(left.m_folder);
+            left.m_parent.removeEmpty(name);
+        }
     }
 }
 
@@ -229,6 +264,8 @@ std::error_code WorkFolder::putInPlace(
 {
     const auto isCanceled = std::make_error_code(std::errc::operation_canceled);
     if (!former.isOpen()) {
+        if (mayReplace && !mayReplace({}))
+            return isCanceled;
         const auto error = m_new.moveTo(m_parent, name);
         return error == std::errc::file_exists ? isCanceled : error;
     }

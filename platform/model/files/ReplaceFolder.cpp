@@ -50,8 +50,6 @@ std::error_code replaceFolder(const fs::path& path, const std::function<std::err
         copyAttributes(target.path(), fresh);  // such as tags of the file manager
     if (!work.flushDisk())
         return lastError();
-    if (mayReplace && !mayReplace(target.folder.folder(target.name)))
-        return std::make_error_code(std::errc::operation_canceled);
     error = work.putInPlace(target.name, former, mayReplace);
     if (!error && former.isOpen() && didReplace)
         didReplace(HeldFolder(work.newPath(target.name)), target.folder.folder(target.name));

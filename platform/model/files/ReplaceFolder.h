@@ -13,8 +13,8 @@
 // permissions are up to `write`. On failure nothing has changed.
 //
 // If something else is at `path` by then than before, that stays, and the error is std::errc::operation_canceled. With
-// `mayReplace` the caller decides about that: it is asked last, and once more when the former folder is where nobody
-// else can exchange it.
+// `mayReplace` the caller decides about that: it is asked once, when the former folder is where nobody else can
+// exchange it.
 //
 // `didReplace` can move something out of the former folder before that is deleted.
 using DidReplace = std::function<void(const HeldFolder& former, const HeldFolder& fresh)>;

@@ -124,6 +124,9 @@ bool forbidExchange() { return forbid({SYS_renameat2}, EINVAL); }
 // The name of a folder that a save of this computer has left behind; no process has that number.
 std::string leftFolder() { return WorkFolder::prefix(std::numeric_limits<pid_t>::max()) + "abc"; }
 
+// As that of a save is.
+void closeToOthers(const fs::path& folder) { fs::permissions(folder, fs::perms::owner_all); }
+
 class KilledSave : public testing::TestWithParam<bool> {};
 INSTANTIATE_TEST_SUITE_P(Packages, KilledSave, testing::Values(true, false),
     [](const auto& test) { return test.param ? "WithExchange" : "WithoutExchange"; });
@@ -272,12 +275,21 @@ TEST(Packages, areNotReplacedWhenSomebodyElseHasJustSavedThem)
     const auto path = folder.path() / "Song.package";
     ASSERT_FALSE(numberedPackage(1).write(QString::fromStdString(path)));
     auto package = numberedPackage(2);
-    for (const int looks : {1, 2}) {
-        package.setMayReplace([look = 0, looks](const HeldFolder&) mutable { return ++look < looks; });
-        EXPECT_EQ(package.write(QString::fromStdString(path)), std::errc::operation_canceled);
-        EXPECT_EQ(numberOf(*readPackage(path)), 1);
-    }
+    package.setMayReplace([](const HeldFolder&) { return false; });
+    EXPECT_EQ(package.write(QString::fromStdString(path)), std::errc::operation_canceled);
+    EXPECT_EQ(numberOf(*readPackage(path)), 1);
     EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1) << "nothing is left behind";
+
+    int looks = 0;
+    package.setMayReplace([&](const HeldFolder&) { return ++looks; });
+    EXPECT_FALSE(package.write(QString::fromStdString(path)));
+    EXPECT_EQ(looks, 1) << "each may read all files";
+
+    package.setMayReplace([](const HeldFolder& former) { return former.isOpen(); });
+    const auto moved = folder.path() / "Moved.package";
+    fs::rename(path, moved);
+    EXPECT_EQ(package.write(QString::fromStdString(path)), std::errc::operation_canceled);
+    EXPECT_EQ(numMembers(folder.path()), 1) << "nothing takes the place of one that has gone";
 }
 
 // In a shared folder, others can rename what they can neither read nor delete.
@@ -361,9 +373,7 @@ TEST(Packages, areNotLostWhenTheirPlaceIsTakenBeforeTheyArePutBack)
     const fs::path diary = folder.write("Private/diary.txt", "secret");
     ASSERT_FALSE(numberedPackage(1).write(QString::fromStdString(path)));
     auto package = numberedPackage(2);
-    package.setMayReplace([&, look = 0](const HeldFolder&) mutable {
-        if (++look == 1)
-            return true;
+    package.setMayReplace([&](const HeldFolder&) {
         fs::rename(path, folder.path() / "new");
         fs::rename(diary.parent_path(), path);
         return false;
@@ -687,6 +697,7 @@ TEST(Packages, whatAKilledSaveTookAwayComesBack)
         const TemporaryFolder folder;
         folder.write(left + "/old/Live.concert/file", "old");
         folder.write(left + "/new/Live.concert/file", "new");
+        closeToOthers(folder.path() / left);
         if (left == beforeThisStart)
             fs::last_write_time(folder.path() / left, fs::file_time_type::clock::now() - std::chrono::years(10));
         EXPECT_EQ(readPackage(folder.path() / "Live.concert")->member("file")->contents(), "old");
@@ -699,6 +710,7 @@ TEST(Packages, whatAnotherComputerTookAwayComesBackWhenItHasDied)
     const TemporaryFolder folder;
     const auto old = fs::path(folder.write(".corvina-saving-1-2-3-abc/old/Live.concert/file", "old"));
     folder.write(".corvina-saving-1-2-3-abc/new/Live.concert/file", "half");
+    closeToOthers(folder.path() / ".corvina-saving-1-2-3-abc");
     std::error_code error;
     const auto path = folder.path() / "Live.concert";
     EXPECT_FALSE(FileWrapper::read(path, error)) << "it may still be saving";
@@ -723,6 +735,7 @@ TEST(Packages, aStrangersFolderIsNotTakenForOneOfAKilledSave)
 {
     const TemporaryFolder folder;
     const auto strange = folder.write(leftFolder() + "/old/run me", "?");
+    closeToOthers(folder.path() / leftFolder());
     ASSERT_FALSE(numberedPackage(1).write(QString::fromStdString(folder.path() / "Live.concert")));
     EXPECT_TRUE(fs::exists(strange));
     EXPECT_EQ(numMembers(folder.path()), 2);
@@ -733,6 +746,7 @@ TEST(Packages, aRenamedFolderIsNotTakenForOneOfAKilledSave)
 {
     const TemporaryFolder folder;
     const auto letter = folder.write(leftFolder() + "/letter.txt", "dear");
+    closeToOthers(folder.path() / leftFolder());
     ASSERT_FALSE(numberedPackage(1).write(QString::fromStdString(folder.path() / "Live.concert")));
     EXPECT_EQ(numMembers(folder.path()), 2);
     EXPECT_TRUE(fs::exists(letter));
@@ -748,6 +762,7 @@ TEST(Packages, savingMovesNothingFromOutsideTheirFolder)
         return numberedPackage(1).write(QString::fromStdString(folder.path() / "Songs/Songs.concert"));
     };
     fs::create_directories(strange);
+    closeToOthers(strange);
     fs::create_symlink("../../Documents", strange / "old");
     fs::create_symlink("../../Documents", strange / "new");
     ASSERT_FALSE(save());
@@ -757,6 +772,7 @@ TEST(Packages, savingMovesNothingFromOutsideTheirFolder)
 
     for (const auto* inside : {"old/Gig.concert", "new/Gig.concert"})
         fs::create_directories(strange / inside);
+    closeToOthers(strange);
     if (!giveToStranger(strange))
         return;  // only the administrator can make folders for others
     ASSERT_FALSE(save());
@@ -871,6 +887,26 @@ TEST_F(Band, leavesAFolderOfAMateBehindOnlyOnce)
     })) << "he can delete it";
     ASSERT_TRUE(savesAs(ann, tour, 6, {tour / "Videos"}));
     EXPECT_EQ(numMembers(shared), 1);
+}
+
+// He can rename them where they lie, also to what a killed save would have left behind.
+TEST_F(Band, keepsFoldersThatAMateMayNotChange)
+{
+    const auto left = shared / leftFolder();
+    ASSERT_TRUE(isDoneAs(ann, [&] {
+        for (const char* name : {"old", "new"}) {
+            fs::create_directories(left / name);
+            std::ofstream(left / name / "diary.txt") << "secret";
+            ::chmod((left / name).c_str(), 0700);
+        }
+        return ::chmod(left.c_str(), 02775) == 0;
+    }));
+    ASSERT_TRUE(savesAs(ann, tour, 1));
+    EXPECT_FALSE(fs::exists(shared / "diary.txt"));
+    EXPECT_TRUE(fs::exists(left / "old/diary.txt") && fs::exists(left / "new/diary.txt"));
+    closeToOthers(left);
+    ASSERT_TRUE(savesAs(ann, tour, 2));
+    EXPECT_FALSE(fs::exists(left)) << "a closed one is from a save";
 }
 
 // With the permissions that a new file usually gets, and however the folder is shared.
