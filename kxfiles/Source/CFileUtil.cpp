@@ -21,6 +21,7 @@
 #include "platform/base/Descriptor.h"
 #include "platform/base/HeldFolder.h"
 #include "platform/base/OpenFile.h"
+#include "platform/base/WorkFolder.h"
 
 namespace fs = std::filesystem;
 
@@ -62,29 +63,32 @@ int32_t renameWithoutReplacing(const std::string& from, const std::string& to)
     return rename(from.c_str(), to.c_str()) == 0 ? int32_t(kFileOk) : PosixErrorToOSErr();
 }
 
+// Copying takes time. Nobody else can exchange or change the original meanwhile, as it would be deleted in the end.
 int32_t moveToOtherVolume(const std::string& from, const std::string& to)
 {
-    const HeldPlace source {HeldFolder(fs::path(from).parent_path()), fs::path(from).filename()};
-    const auto state = source.folder.fileAt(source.name);
-    if (const auto problem = copyItem(from, to))
-        return fileStatusFromErrno(problem.value());
-    std::error_code error;
+    const auto name = fs::path(from).filename();
+    const WorkFolder work(fs::path(from).parent_path());
+    if (!work.isOpen())
+        return PosixErrorToOSErr();
+    auto error = work.take(name);
+    if (!error)
+        error = copyItem(work.takenPath(name), to);
+    if (error)
+        return fileStatusFromErrno(error.value());
     unlink(sidecarPath(to).c_str());
-    if (filesystem::itemAt(sidecarPath(from))) {
-        if (const auto problem = copyItem(sidecarPath(from), sidecarPath(to))) {
-            removeItem(to);
-            return fileStatusFromErrno(problem.value());
-        }
-    }
+    const bool hasSidecar = filesystem::itemAt(sidecarPath(from)).has_value();
+    if (hasSidecar)
+        error = copyItem(sidecarPath(from), sidecarPath(to));
     // Flush the copy to disk before deleting the original.
     if (const Descriptor folder(open(filesystem::parentPath(to).c_str(), O_RDONLY | O_CLOEXEC));
-        folder.isOpen() && syncfs(folder.get()) != 0)
-        return PosixErrorToOSErr();
-    if (source.folder.fileAt(source.name) != state)
-        return kFileBusy;  // somebody has changed it meanwhile
-    fs::remove_all(source.path(), error);
+        !error && folder.isOpen() && syncfs(folder.get()) != 0)
+        error = lastError();
     if (!error)
-        unlink(sidecarPath(source.path()).c_str());
+        error = work.deleteTaken(name);
+    if (error)
+        removeItem(to);
+    else if (hasSidecar)
+        unlink(sidecarPath(from).c_str());
     return fileStatusFromErrno(error.value());
 }
 

@@ -288,6 +288,17 @@ std::error_code WorkFolder::putInPlace(
     return error;
 }
 
+// putBack() restores what has a new counterpart.
+std::error_code WorkFolder::take(const fs::path& name) const
+{
+    return m_new.make(name) ? m_parent.moveTo(m_old, name) : lastError();
+}
+
+std::error_code WorkFolder::deleteTaken(const fs::path& name) const
+{
+    return m_new.removeEmpty(name) ? m_old.moveTo(m_new, name) : lastError();
+}
+
 // Exchanges the items again, until only the new one is here: somebody may have put yet another one into the place. If
 // that goes on, what is here is kept like an original that was moved away.
 void WorkFolder::giveBack(const fs::path& name, const Descriptor& fresh) const

@@ -37,6 +37,11 @@ public:
     // the place, or if `mayReplace` returns false, that is put back, and the error is std::errc::operation_canceled.
     [[nodiscard]] std::error_code putInPlace(
         const std::filesystem::path& name, const Descriptor& former, const MayReplace& mayReplace) const;
+    // Moves an item away from its place to where no other user can change or exchange it, until it is copied to another
+    // disk. It is put back when this object is destroyed, or after a crash, unless deleteTaken() has been called.
+    [[nodiscard]] std::error_code take(const std::filesystem::path& name) const;
+    std::filesystem::path takenPath(const std::filesystem::path& name) const { return m_old.path() / name; }
+    [[nodiscard]] std::error_code deleteTaken(const std::filesystem::path& name) const;
     // Cleans up after killed programs of this user: restores originals that had been moved away, and removes leftovers.
     // Of other computers, it only restores originals that have been away for some minutes.
     static void recover(const std::filesystem::path& parent);

@@ -65,6 +65,20 @@ TEST_F(Recording, hasANameThatUSBSticksAccept)
     EXPECT_TRUE(files().first().startsWith("Tour 2.5_ Berlin_ 2")) << files().first().toStdString();
 }
 
+// Somebody else may have put them there.
+TEST_F(Recording, passesOverLinksThatLeadNowhere)
+{
+    for (int second = 0; second < 600; ++second)
+        QFile::link("/nowhere",
+            folder
+                + QDateTime::currentDateTime().addSecs(second).toString(
+                    "/'Untitled Concert' yyyy-MM-dd hh.mm.ss.'aif'"));
+    DocumentError error;
+    ASSERT_TRUE(controller.startRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
+    play(0.2);
+    EXPECT_TRUE(controller.stopRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
+}
+
 TEST_F(Recording, saysWhatIsMissing)
 {
     DocumentError error;

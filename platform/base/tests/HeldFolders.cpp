@@ -18,6 +18,7 @@
 #include "platform/base/Permissions.h"
 #include "platform/base/ReadFile.h"
 #include "platform/base/ReplaceFile.h"
+#include "platform/base/WorkFolder.h"
 #include "platform/testing/AnotherUser.h"
 #include "platform/testing/TemporaryFolder.h"
 
@@ -55,6 +56,28 @@ private:
 
 // Others get through the temporary folder, which belongs to the user alone at first.
 void openWayThrough(const TemporaryFolder& folder) { fs::permissions(folder.path(), fs::perms(0711)); }
+
+TEST(WorkFolders, KeepWhatTheyHaveTakenUntilItIsDeleted)
+{
+    const TemporaryFolder folder;
+    const auto concert = folder.path() / "Tour.concert";
+    fs::create_directory(concert);
+    {
+        const WorkFolder work(folder.path());
+        EXPECT_FALSE(work.take("Tour.concert"));
+        EXPECT_FALSE(fs::exists(concert));
+        EXPECT_TRUE(fs::exists(work.takenPath("Tour.concert")));
+    }
+    EXPECT_TRUE(fs::exists(concert));
+    {
+        const WorkFolder work(folder.path());
+        EXPECT_FALSE(work.take("Tour.concert"));
+        fs::create_directory(concert);  // somebody else's
+        EXPECT_FALSE(work.deleteTaken("Tour.concert"));
+    }
+    EXPECT_TRUE(fs::exists(concert));
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1);
+}
 
 }  // namespace
 

@@ -74,8 +74,9 @@ QString newFile(const QString& folder, const QString& concert)
     constexpr qsizetype longestName = 120;
     const QString name = shortened(FileWrapper::fileName(concert), longestName) + ' '
         + QDateTime::currentDateTime().toString("yyyy-MM-dd hh.mm.ss");
+    const auto isTaken = [](const QFileInfo& file) { return file.exists() || file.isSymLink(); };
     QString path = folder + '/' + name + ".aif";
-    for (int number = 2; QFileInfo::exists(path); ++number)
+    for (int number = 2; isTaken(QFileInfo(path)); ++number)
         path = folder + '/' + name + ' ' + QString::number(number) + ".aif";
     return path;
 }
