@@ -1,8 +1,6 @@
 #include "frameworks/KxAudioUnitSupport/RemotehostClient.h"
 
-#include <dlfcn.h>
 #include <fcntl.h>
-#include <spawn.h>
 #include <sys/mman.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -14,7 +12,7 @@
 
 #include "platform/base/Clock.h"
 #include "platform/base/Descriptor.h"
-#include "platform/base/Log.h"
+#include "platform/base/HelperProgram.h"
 #include "platform/base/OpenFile.h"
 
 using namespace remotehost;
@@ -24,14 +22,6 @@ namespace {
 constexpr uint64_t kSecond = 1'000'000;
 constexpr size_t kLargestReply = 1 << 24;
 
-// The program is in the same folder as this library.
-std::filesystem::path programPath()
-{
-    Dl_info library {};
-    dladdr(reinterpret_cast<const void*>(&programPath), &library);
-    return std::filesystem::path(library.dli_fname ? library.dli_fname : "").parent_path() / "remotehost";
-}
-
 // Creates a file without a name: nobody else can open it, and nothing is left of it after a crash.
 Descriptor makePage()
 {
@@ -39,7 +29,7 @@ Descriptor makePage()
     return page.isOpen() && ::ftruncate(page.get(), Page::kSize) == 0 ? std::move(page) : Descriptor(-1);
 }
 
-pid_t start(const std::filesystem::path& program, const Descriptor& page, const std::string& bundle)
+pid_t start(const Descriptor& page, const std::string& bundle)
 {
     constexpr int descriptorOfPage = 3;
     constexpr std::string_view variable = "CORVINA_LV2_BUNDLE=";
@@ -51,8 +41,6 @@ pid_t start(const std::filesystem::path& program, const Descriptor& page, const 
     }
     environment.push_back(ours.data());
     environment.push_back(nullptr);
-    std::string name = program, file = pathOf(descriptorOfPage);
-    char* arguments[] = {name.data(), file.data(), nullptr};
 
     // Discard the plug-ins' output.
     posix_spawn_file_actions_t actions;
@@ -60,12 +48,7 @@ pid_t start(const std::filesystem::path& program, const Descriptor& page, const 
     for (const int output : {STDOUT_FILENO, STDERR_FILENO})
         posix_spawn_file_actions_addopen(&actions, output, "/dev/null", O_WRONLY, 0);
     posix_spawn_file_actions_adddup2(&actions, page.get(), descriptorOfPage);
-    pid_t process = 0;
-    const int error = posix_spawn(&process, name.c_str(), &actions, nullptr, arguments, environment.data());
-    posix_spawn_file_actions_destroy(&actions);
-    if (error)
-        logMessage("%s cannot be started (%d).", name.c_str(), error);
-    return error ? 0 : process;
+    return startHelperProgram("remotehost", actions, pathOf(descriptorOfPage), environment.data());
 }
 
 }  // namespace
@@ -74,7 +57,7 @@ RemotehostClient::RemotehostClient(const std::filesystem::path& bundle, const st
     : m_file(makePage()), m_page(Page::map(pathOf(m_file.get()))), m_mustStop(mustStop)
 {
     if (m_page)
-        m_process = start(programPath(), m_file, bundle);
+        m_process = start(m_file, bundle);
 }
 
 RemotehostClient::~RemotehostClient() { end(); }

@@ -1,43 +1,26 @@
 #include "frameworks/KxCore/core/TallymanClient.h"
 
-#include <dlfcn.h>
-#include <spawn.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <csignal>
-#include <filesystem>
 
+#include "platform/base/HelperProgram.h"
 #include "platform/base/Log.h"
 
 using namespace tallyman;
 
 namespace {
 
-// The program is in the same folder as this library.
-std::filesystem::path programPath()
-{
-    Dl_info library {};
-    dladdr(reinterpret_cast<const void*>(&programPath), &library);
-    return std::filesystem::path(library.dli_fname ? library.dli_fname : "").parent_path() / "tallyman";
-}
-
 // Starts the process, and returns its id or 0. Closes all other files in it: a sound server would otherwise assume that
 // this program is still running.
-pid_t start(const std::filesystem::path& program, key_t key)
+pid_t start(key_t key)
 {
-    std::string name = program, argument = std::to_string(key);
-    char* arguments[] = {name.data(), argument.data(), nullptr};
     posix_spawn_file_actions_t actions;
     posix_spawn_file_actions_init(&actions);
     posix_spawn_file_actions_addclosefrom_np(&actions, STDERR_FILENO + 1);
-    pid_t process = 0;
-    const int error = posix_spawn(&process, name.c_str(), &actions, nullptr, arguments, environ);
-    posix_spawn_file_actions_destroy(&actions);
-    if (error)
-        logMessage("%s cannot be started (%d).", name.c_str(), error);
-    return error ? 0 : process;
+    return startHelperProgram("tallyman", actions, std::to_string(key));
 }
 
 }  // namespace
@@ -49,7 +32,7 @@ TallymanClient::TallymanClient() : m_segment(Segment::create())
         return;
     }
     m_segment->writeCommand({.code = Command::StartWatchdog, .integer = getpid()});
-    m_process = start(programPath(), m_segment->key());
+    m_process = start(m_segment->key());
 }
 
 // Tallyman is killed, as it has nothing to save and may hang.

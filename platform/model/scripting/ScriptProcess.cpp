@@ -1,19 +1,17 @@
 #include "platform/model/scripting/ScriptProcess.h"
 
-#include <dlfcn.h>
 #include <fcntl.h>
 #include <pthread.h>
 #include <sched.h>
-#include <spawn.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
 
 #include <csignal>
 #include <ctime>
-#include <filesystem>
 #include <string>
 #include <utility>
 
+#include "platform/base/HelperProgram.h"
 #include "platform/base/Log.h"
 #include "platform/model/values/Guarded.h"
 
@@ -27,14 +25,6 @@ Guarded<std::unique_ptr<ScriptProcess>>& idleProcess()
 {
     static Guarded<std::unique_ptr<ScriptProcess>> process;
     return process;
-}
-
-// The program is in the same folder as this library.
-std::filesystem::path programPath()
-{
-    Dl_info library {};
-    dladdr(reinterpret_cast<const void*>(&programPath), &library);
-    return std::filesystem::path(library.dli_fname ? library.dli_fname : "").parent_path() / "scripthost";
 }
 
 int realTimePriority()
@@ -76,14 +66,8 @@ std::unique_ptr<ScriptProcess> ScriptProcess::start()
     posix_spawn_file_actions_init(&actions);
     posix_spawn_file_actions_adddup2(&actions, theirs.get(), STDIN_FILENO);
     posix_spawn_file_actions_addopen(&actions, STDOUT_FILENO, "/dev/null", O_WRONLY, 0);
-    std::string name = programPath();
-    char* arguments[] = {name.data(), nullptr};
-    pid_t process = 0;
-    const int error = posix_spawn(&process, name.c_str(), &actions, nullptr, arguments, environ);
-    posix_spawn_file_actions_destroy(&actions);
-    if (error)
-        logMessage("%s cannot be started (%d).", name.c_str(), error);
-    return std::unique_ptr<ScriptProcess>(new ScriptProcess(sockets[0], error ? 0 : process));
+    const pid_t process = startHelperProgram("scripthost", actions);
+    return std::unique_ptr<ScriptProcess>(new ScriptProcess(sockets[0], process));
 }
 
 ScriptProcess::ScriptProcess(int socket, pid_t process) : m_descriptor(socket), m_socket(socket), m_process(process) {}
