@@ -1,28 +1,19 @@
 #include "pelionloopbrowser/Browser/DfDropView.h"
 
-#include <QDir>
 #include <QDropEvent>
 #include <QFileInfo>
 #include <QMimeData>
 #include <QTimer>
-#include <QUrl>
 #include <algorithm>
 
 #include "pelionloopbrowser/Library/LoopFiles.h"
+#include "platform/ui/FileDrag.h"
 
 namespace {
 
 // The format of regions that are dragged from the song.
 constexpr char regionEventsType[] = "com.korvan.pelion.eventstype";
 constexpr char regionsType[] = "PNRegionsPboardType";
-
-QStringList pathsIn(const QMimeData& data)
-{
-    QStringList paths;
-    for (const auto& url : data.urls())
-        paths.append(url.isLocalFile() ? QDir::cleanPath(url.toLocalFile()) : QString());
-    return paths;
-}
 
 bool isPresentAndNoVolume(const QString& path)
 {
@@ -37,7 +28,7 @@ bool DfDropView::takes(const QMimeData& data)
 {
     if (!data.hasUrls())
         return data.hasFormat(regionEventsType) && data.hasFormat(regionsType);
-    const auto paths = pathsIn(data);
+    const auto paths = droppedPaths(data);
     return std::ranges::all_of(paths, isPresentAndNoVolume) && std::ranges::any_of(paths, [](const QString& path) {
         return QFileInfo(path).isDir() || DfIsLoopAudioFile(path);
     });
@@ -61,7 +52,7 @@ void DfDropView::dropEvent(QDropEvent* event)
     }
     event->setDropAction(Qt::CopyAction);
     event->accept();
-    const auto paths = pathsIn(data);
+    const auto paths = droppedPaths(data);
     const bool areFiles = std::ranges::all_of(paths, [](const QString& path) { return QFileInfo(path).isFile(); });
     // Deferred, as this may ask questions, while the other program waits for the end of the drop.
     QTimer::singleShot(0, this, [this, paths, areFiles] {

@@ -1,9 +1,11 @@
 #include "platform/ui/FileDrag.h"
 
 #include <QAbstractNativeEventFilter>
+#include <QDir>
 #include <QDrag>
 #include <QMimeData>
 #include <QPointer>
+#include <QUrl>
 #include <ctime>
 #include <string_view>
 
@@ -70,14 +72,22 @@ private:
 
 }  // namespace
 
-Qt::DropAction dragFiles(QDrag& drag, Qt::DropActions supported, Qt::DropAction proposed)
+Qt::DropAction dragFiles(QDrag& drag, Qt::DropActions supported)
 {
     auto* const display = xDisplay();
     if (!display)
-        return drag.exec(supported, proposed);
+        return drag.exec(supported, Qt::CopyAction);
     static MistimedRequests requests(display);
     requests.dragged = drag.mimeData();
-    const auto action = drag.exec(supported, proposed);
+    const auto action = drag.exec(supported, Qt::CopyAction);
     requests.dragged = nullptr;
     return action;
+}
+
+QStringList droppedPaths(const QMimeData& data)
+{
+    QStringList paths;
+    for (const auto& url : data.urls())
+        paths.append(QDir::cleanPath(url.toLocalFile()));
+    return paths;
 }

@@ -1,7 +1,5 @@
 // Dragging from the patch list, and dropping onto it.
-#include <QDir>
 #include <QFileInfo>
-#include <QUrl>
 #include <algorithm>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
@@ -15,6 +13,7 @@
 #include "corvina/Source/Patchlist/WsPatchListOutlineView.h"
 #include "platform/model/archives/Coder.h"
 #include "platform/ui/Alert.h"
+#include "platform/ui/FileDrag.h"
 
 namespace {
 
@@ -28,15 +27,6 @@ DroppedFile kindOfDroppedFile(const QString& path, const WsAbstractNode& node)
         return DroppedFile::PatchFile;
     const QFileInfo info(path);
     return info.isDir() && info.suffix().isEmpty() ? DroppedFile::Folder : DroppedFile::Other;
-}
-
-// A URL that is not a local file gives an empty path.
-QStringList droppedPaths(const QMimeData& data)
-{
-    QStringList paths;
-    for (const auto& url : data.urls())
-        paths.append(QDir::cleanPath(url.toLocalFile()));
-    return paths;
 }
 
 }  // namespace

@@ -5,7 +5,6 @@
 #include <QMimeData>
 #include <QMouseEvent>
 #include <QPainter>
-#include <QUrl>
 #include <algorithm>
 #include <utility>
 
@@ -14,19 +13,11 @@
 #include "corvina/Source/Mixer/Views/Strip/WsChannelStripEditor.h"
 #include "corvina/Source/Mixer/Views/WsMixerDataSource.h"
 #include "platform/ui/CellAccessibility.h"
+#include "platform/ui/FileDrag.h"
 
 namespace {
 
 constexpr int edgeWidth = 7;  // width of the area in which files are dropped next to a strip instead of into it
-
-QStringList pathsIn(const QMimeData& data)
-{
-    QStringList paths;
-    for (const auto& url : data.urls())
-        if (url.isLocalFile())
-            paths.append(url.toLocalFile());
-    return paths;
-}
 
 // A strip for screen readers. Pressing it selects it.
 class AccessibleStrip : public AccessibleCellView {
@@ -322,7 +313,7 @@ void WsMixerView::keyPressEvent(QKeyEvent* event)
 
 WsMixerView::DropTarget WsMixerView::dropTargetFor(const QMimeData& files, QPoint point) const
 {
-    const auto paths = pathsIn(files);
+    const auto paths = droppedPaths(files);
     if (paths.isEmpty())
         return {};
     int index = indexOfTileAt(point);
@@ -454,7 +445,7 @@ void WsMixerView::dropEvent(QDropEvent* event)
     }
     const auto target = dropTargetFor(*event->mimeData(), event->position().toPoint());
     showDropTarget({});
-    const auto paths = pathsIn(*event->mimeData());
+    const auto paths = droppedPaths(*event->mimeData());
     bool isDone = false;
     if (target.index >= 0 && target.isIntoStrip) {
         auto& editor = static_cast<WsChannelStripView*>(tiles()[target.index])->dataSource()->currentEditor();
