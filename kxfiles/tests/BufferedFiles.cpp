@@ -1,5 +1,6 @@
 #include "kxfiles/Offered/PMName.h"
 #include "kxfiles/Source/CFileIO.h"
+#include "platform/testing/ContentsOf.h"
 #include "platform/testing/FileSizeLimit.h"
 #include "platform/testing/TemporaryFolder.h"
 
@@ -19,12 +20,6 @@ protected:
         std::string contents(size, '\0');
         std::iota(contents.begin(), contents.end(), '\0');
         return CFileRef(folder.write("counting", contents).c_str());
-    }
-
-    static std::string contents(const CFileRef& file)
-    {
-        std::ifstream in(file.GetPath(), std::ios::binary);
-        return { std::istreambuf_iterator<char>(in), {} };
     }
 
     static std::string read(CFileIO& file, int64_t position, int32_t count)
@@ -109,7 +104,7 @@ TEST_F(BufferedFiles, readsSeeWhatWaitsInTheWriteCache)
     EXPECT_EQ(read(file, 0, 2), std::string("\0\1", 2));
 
     EXPECT_EQ(file.Write("0123456789", 10), kFileOk);
-    EXPECT_EQ(contents(there)[0], '\0') << "still waits";
+    EXPECT_EQ(contentsOf(there.GetPath())[0], '\0') << "still waits";
     EXPECT_EQ(file.position(), 10);
     EXPECT_EQ(read(file, 0, 12), "0123456789\x0A\x0B");
     char next = 0;
@@ -123,7 +118,10 @@ TEST_F(BufferedFiles, readsSeeWhatWaitsInTheWriteCache)
     EXPECT_EQ(file.UnRead(1), kFileOk);
     EXPECT_EQ(file.Write("D", 1), kFileOk);
     EXPECT_EQ(file.Close(), kFileOk);
-    EXPECT_EQ(contents(there).substr(0, 58), "Z123456789\x0A" "abc" + std::string(40, '-') + "enD\x39");
+    EXPECT_EQ(contentsOf(there.GetPath()).substr(0, 58),
+        "Z123456789\x0A"
+        "abc"
+            + std::string(40, '-') + "enD\x39");
 
     EXPECT_EQ(file.Open(there, 0), kFileOk);
     EXPECT_EQ(file.Read(&next, 1), kFileOk);
@@ -142,7 +140,7 @@ TEST_F(BufferedFiles, theLengthCountsPendingBytesAndCutsAfterThem)
     EXPECT_EQ(file.Write("X", 1), kFileOk) << "at the new end";
     EXPECT_EQ(file.SetEOF(10), kFileOk);
     EXPECT_EQ(file.Close(), kFileOk);
-    EXPECT_EQ(contents(there), std::string("abcdefX\0\0\0", 10));
+    EXPECT_EQ(contentsOf(there.GetPath()), std::string("abcdefX\0\0\0", 10));
 }
 
 TEST_F(BufferedFiles, bytesThatCannotBeWrittenAreReported)
@@ -170,23 +168,23 @@ TEST_F(BufferedFiles, bytesThatCannotBeWrittenAreReported)
     EXPECT_EQ(openStatus, kFileTooLarge);
     EXPECT_TRUE(reopened == other);
     EXPECT_EQ(writeStatus, kFileTooLarge);
-    EXPECT_EQ(contents(there)[0], 'Z') << "written all the same";
+    EXPECT_EQ(contentsOf(there.GetPath())[0], 'Z') << "written all the same";
     EXPECT_EQ(growStatus, kFileTooLarge);
     EXPECT_EQ(positioned.Close(), kFileOk) << "the disk has room again";
-    EXPECT_EQ(contents(there), "Z123456789abcdef");
+    EXPECT_EQ(contentsOf(there.GetPath()), "Z123456789abcdef");
 }
 
 TEST_F(BufferedFiles, theTailMovesBothWays)
 {
     constexpr int kSize = 200'000;  // more than one block
     const auto there = counting(kSize);
-    const auto before = contents(there);
+    const auto before = contentsOf(there.GetPath());
     CFileIO file(there, CFileIO::kReadWrite);
     EXPECT_EQ(file.BlockMove(100, 150), kFileOk);
     EXPECT_EQ(file.GetEOF(), kSize + 50);
-    EXPECT_EQ(contents(there).substr(0, 100) + contents(there).substr(150), before);
+    EXPECT_EQ(contentsOf(there.GetPath()).substr(0, 100) + contentsOf(there.GetPath()).substr(150), before);
     EXPECT_EQ(file.BlockMove(150, 100), kFileOk);
-    EXPECT_TRUE(contents(there) == before);
+    EXPECT_TRUE(contentsOf(there.GetPath()) == before);
 
     EXPECT_EQ(file.BlockMove(kSize + 7, kSize - 10), kFileOk);
     EXPECT_EQ(file.GetEOF(), kSize - 10) << "a tail that would begin past the end is empty";
@@ -212,7 +210,7 @@ TEST_F(BufferedFiles, namesKeepTheirLength)
     EXPECT_EQ(PMName("long").ToFile(file, false), kFileOk);
     EXPECT_EQ(PMName().ToFile(file, false), kFileOk);
     EXPECT_EQ(PMName(std::string(65536, 'x')).ToFile(file, true), kFileBadParameter);
-    EXPECT_EQ(contents(there), std::string("\0\2ab\0\0\0\4long\0\0\0\0", 16));
+    EXPECT_EQ(contentsOf(there.GetPath()), std::string("\0\2ab\0\0\0\4long\0\0\0\0", 16));
 
     file.Open(there, 0);
     PMName name;

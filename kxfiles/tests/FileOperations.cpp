@@ -8,6 +8,7 @@
 #include "kxfiles/Source/FileAttributes.h"
 #include "kxfiles/Source/ResourceFork.h"
 #include "platform/base/Bytes.h"
+#include "platform/testing/ContentsOf.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace fs = std::filesystem;
@@ -15,12 +16,6 @@ namespace fs = std::filesystem;
 namespace {
 
 CFileRef file(const std::string& path) { return CFileRef(path.c_str()); }
-
-std::string contents(const std::string& path)
-{
-    std::ifstream in(path, std::ios::binary);
-    return { std::istreambuf_iterator<char>(in), {} };
-}
 
 // The sidecar of a file whose resource fork holds `size` bytes.
 std::string sidecar(uint32_t size)
@@ -105,8 +100,8 @@ TEST(FileOperations, aCopyHasEverythingAndItsOwnPlace)
     auto copy = file(folder.path() / "to");
     EXPECT_EQ(CFileUtilCopyFile(&copy, file(path), [&](int percent) { percents.push_back(percent); }), kFileOk);
     EXPECT_EQ(std::string(copy), folder.path() / "to/Take.aif");
-    EXPECT_EQ(contents(std::string(copy)), megabyte);
-    EXPECT_EQ(contents(folder.path() / "to/Take.ovw"), "overview");
+    EXPECT_EQ(contentsOf(copy.GetPath()), megabyte);
+    EXPECT_EQ(contentsOf(folder.path() / "to/Take.ovw"), "overview");
     EXPECT_EQ(CFileUtilFileSize(copy, true), (1 << 20) + 5);
     EXPECT_EQ(fs::last_write_time(std::string(copy)), fs::last_write_time(path));
     EXPECT_EQ(fs::status(std::string(copy)).permissions(), fs::perms(0640));
@@ -117,7 +112,7 @@ TEST(FileOperations, aCopyHasEverythingAndItsOwnPlace)
 
     auto itself = file(path);
     EXPECT_EQ(CFileUtilCopyFile(&itself, file(path)), kFileOk);
-    EXPECT_EQ(contents(path), megabyte);
+    EXPECT_EQ(contentsOf(path), megabyte);
     auto again = file(folder.path() / "to");
     EXPECT_EQ(CFileUtilCopyFile(&again, file(path)), kFileExists);
     EXPECT_EQ(again, file(folder.path() / "to"));

@@ -19,8 +19,6 @@
 using bytes::fourCC;
 namespace fs = std::filesystem;
 
-using streamtest::contentsOf;
-
 namespace {
 
 using Names = std::set<std::string>;

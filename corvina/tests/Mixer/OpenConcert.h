@@ -50,6 +50,14 @@ struct OpenConcert {
         node->addChannelInteractively(channel, false);
         return channel;
     }
+    std::shared_ptr<WsAbstractChannel> addAux(const std::shared_ptr<WsAbstractNode>& node, int bus) const
+    {
+        const auto aux = add(WsChannelType::Aux, node);
+        aux->setInputIndexIsBus(bus, true);
+        return aux;
+    }
+    // What comes now is another action of the user, for undo.
+    static void endAction() { QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete); }
 
     WsDocument document;
     UndoManager& undo = *document.undoManager();

@@ -25,7 +25,6 @@ class PlugInSlots : public ConcertWithEffects {
 protected:
     using Channel = std::shared_ptr<WsAbstractChannel>;
 
-    static void endAction() { QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete); }
     // A Gainer that is known by its gain, with a knob of that name that is mapped to it and to its bypass.
     std::shared_ptr<DfPlugIn> addMapped(const Channel& channel, int slot, int dB)
     {

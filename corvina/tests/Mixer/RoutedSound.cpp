@@ -18,7 +18,6 @@ constexpr float unity = 90.0F / 127;
 
 class RoutedSound : public PlayedConcert {
 protected:
-    static void endAction() { QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete); }
     double peak()
     {
         return peakAfter([] {});
@@ -32,12 +31,6 @@ protected:
         channel->setSendVolumeForSlot(unity, 0);
         channel->setShouldCreateSignalFlowAuxes(true);
         return channel;
-    }
-    Channel addAux(const std::shared_ptr<WsAbstractNode>& node, int bus)
-    {
-        const auto aux = add(Aux, node);
-        aux->setInputIndexIsBus(bus, true);
-        return aux;
     }
     static void chooseMultiOutputSampler(const Channel& channel)
     {

@@ -17,15 +17,7 @@ protected:
     Sends() { piano->setShouldCreateSignalFlowAuxes(true); }
     ~Sends() override { UserSettings::standard().remove("createLocalAuxes"); }
 
-    // What comes now is another action of the user, for undo.
-    static void endAction() { QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete); }
     Channel bus(int index) const { return mixer()->channelForChannelID(WsChannelID(Bus, index)); }
-    Channel addAux(const std::shared_ptr<WsAbstractNode>& node, int bus) const
-    {
-        const auto aux = add(Aux, node);
-        aux->setInputIndexIsBus(bus, true);
-        return aux;
-    }
     static void send(const Channel& channel, int bus, int slot = 0)
     {
         EXPECT_TRUE(channel->setSendOutputIndexForSlot(bus, slot) && channel->setSendVolumeForSlot(0.5F, slot));

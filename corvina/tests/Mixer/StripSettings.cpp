@@ -27,8 +27,6 @@ class StripSettings : public ConcertWithEffects {
 protected:
     using Channel = std::shared_ptr<WsAbstractChannel>;
 
-    // Ends the user's action.
-    static void endAction() { QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete); }
     static QString pathOf(const QString& name)
     {
         const auto path = WsPreferences::userChannelSettingPath(name, WsChannelType::Audio);

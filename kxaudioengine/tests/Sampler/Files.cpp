@@ -9,17 +9,12 @@
 #include "platform/base/LargestSizes.h"
 #include "platform/testing/AnotherUser.h"
 #include "platform/testing/Command.h"
+#include "platform/testing/ContentsOf.h"
 #include "platform/testing/FileSizeLimit.h"
 
 namespace fs = std::filesystem;
 
 namespace {
-
-std::string contentsOf(const CFileRef& file)
-{
-    std::ifstream stream(std::string(file), std::ios::binary);
-    return { std::istreambuf_iterator<char>(stream), {} };
-}
 
 // An instrument with real sounds: the distribution's own, as WAVE files and, converted by another program, in other
 // forms.
@@ -127,12 +122,12 @@ TEST(InstrumentFiles, holdInstrumentsOfRealSounds)
 
     const auto file = sounds.pathTo("a.ovt");
     ASSERT_EQ(sounds.instrument.Save(&file), 0);
-    const auto saved = contentsOf(file);
+    const auto saved = contentsOf(file.GetPath());
     EXPECT_EQ(saved.size(), 124U + 7 * (84 + 108) + (84 + 120) + 7 * (84 + 336));
     EXPECT_EQ(saved.substr(16, 4), "SOBT");
     EXPECT_EQ(saved[15], 0x40);
     ASSERT_EQ(sounds.instrument.Save(), 0);
-    EXPECT_EQ(contentsOf(file), saved);
+    EXPECT_EQ(contentsOf(file.GetPath()), saved);
 
     CSamplerInst loaded(true);
     ASSERT_EQ(loaded.Load(file), 0);
@@ -141,7 +136,7 @@ TEST(InstrumentFiles, holdInstrumentsOfRealSounds)
     EXPECT_EQ(sounds.host.messages, std::vector<std::string>());
     EXPECT_GE(loaded.all<CSamplerFile>().front().audio()->length(), 1000);
     ASSERT_EQ(loaded.Save(), 0);
-    EXPECT_EQ(contentsOf(file), saved);
+    EXPECT_EQ(contentsOf(file.GetPath()), saved);
     loaded.DecRefCount();
     sounds.instrument.DecRefCount();
     EXPECT_EQ(CSamplerFile::mAllocatedMem, 0);
@@ -186,7 +181,7 @@ TEST(InstrumentFiles, ofBothByteOrdersAndSignaturesLoad)
 
             // It keeps its signature.
             ASSERT_EQ(instrument.Save(), 0);
-            EXPECT_EQ(contentsOf(instrument.file()).substr(16, 4), isOther ? "SOBJ" : "SOBT");
+            EXPECT_EQ(contentsOf(instrument.file().GetPath()).substr(16, 4), isOther ? "SOBJ" : "SOBT");
             CSamplerInst again(false);
             ASSERT_EQ(again.Load(instrument.file()), 0);
             EXPECT_EQ(describe(again), describe(instrument));
@@ -210,7 +205,7 @@ TEST(InstrumentFiles, thatAreDamagedDoNoHarm)
         instrument.AddObject(std::make_unique<CSamplerVSLData>(10));
         ASSERT_EQ(instrument.Save(&file), 0);
     }
-    const auto whole = contentsOf(file);
+    const auto whole = contentsOf(file.GetPath());
     CMDPelionInterface::SetMDalertCB([](EMsgID message, auto&&...) { return message == kMsgInstrumentTooNew; });
 
     // Loads the file, reads samples to which a voice could get, and now and then saves what was left of the instrument.
@@ -254,7 +249,7 @@ TEST(InstrumentFiles, surviveWhatGoesWrong)
     const auto file = sounds.pathTo("a.ovt");
     EXPECT_EQ(sounds.instrument.Save(), kParamErr);
     ASSERT_EQ(sounds.instrument.Save(&file), 0);
-    const auto saved = contentsOf(file);
+    const auto saved = contentsOf(file.GetPath());
 
     // A full disk.
     sounds.instrument.AddObject(std::make_unique<CSamplerGroup>(1));
@@ -264,7 +259,7 @@ TEST(InstrumentFiles, surviveWhatGoesWrong)
         const auto other = sounds.pathTo("b.ovt");
         EXPECT_NE(sounds.instrument.Save(&other, &other), 0);
     }
-    EXPECT_EQ(contentsOf(file), saved);
+    EXPECT_EQ(contentsOf(file.GetPath()), saved);
     EXPECT_EQ(sounds.instrument.file(), file);
     EXPECT_TRUE(sounds.instrument.header.flags & kObjectModified);
     EXPECT_FALSE(sounds.pathTo("b.ovt").Exists());
@@ -273,7 +268,7 @@ TEST(InstrumentFiles, surviveWhatGoesWrong)
     CMDPelionInterface::SetCheckFileUsageCB([](const CFileRef&) -> short { return kFileBusy; });
     EXPECT_EQ(sounds.instrument.Save(&file), kFileBusy);
     CMDPelionInterface::SetCheckFileUsageCB(nullptr);
-    EXPECT_EQ(contentsOf(file), saved);
+    EXPECT_EQ(contentsOf(file.GetPath()), saved);
 }
 
 // Loading an instrument from a shared folder can save it again, as when its samples have moved.
@@ -292,7 +287,7 @@ TEST(InstrumentFiles, replaceALinkThatSomebodyElseHasPutInTheirPlace)
     if (!giveToStranger(path))
         GTEST_SKIP() << "only the administrator can make links for others";
     EXPECT_EQ(loaded.Save(), 0);
-    EXPECT_EQ(contentsOf(CFileRef(lyrics.c_str())), "mine");
+    EXPECT_EQ(contentsOf(lyrics), "mine");
     EXPECT_FALSE(fs::is_symlink(path));
 }
 
@@ -316,7 +311,7 @@ TEST(InstrumentFiles, keepWhatIsNotUnderstood)
 
     host.answer = 1;  // to be told of the next one, too
     const auto newer = build(0, 2);
-    const auto contents = contentsOf(CFileRef(newer.c_str()));
+    const auto contents = contentsOf(newer);
     for (int i = 0; i < 2; ++i) {
         CSamplerInst instrument(false);
         EXPECT_EQ(instrument.Load(CFileRef(newer.c_str())), 0);
@@ -324,7 +319,7 @@ TEST(InstrumentFiles, keepWhatIsNotUnderstood)
         EXPECT_EQ(instrument.data.counts[1], 0);
     }
     EXPECT_EQ(host.messages, std::vector<std::string>(2, "16 a.ovt"));
-    EXPECT_EQ(contentsOf(CFileRef(newer.c_str())), contents);
+    EXPECT_EQ(contentsOf(newer), contents);
 
     // Samples inside the instrument file play, and cannot be lost by saving.
     const auto embedded = build(kObjectEmbeddedAudio, 1);
@@ -370,7 +365,7 @@ TEST(InstrumentFiles, thatAreTooLargeAreNeitherLoadedNorSaved)
     CSamplerInst large(false);
     large.AddObject(std::make_unique<CSamplerGroup>(0));
     ASSERT_EQ(large.Save(&file), 0);
-    auto contents = contentsOf(file);
+    auto contents = contentsOf(file.GetPath());
     const auto group = contents.substr(contents.size() - sizeof(SamplerObject) - sizeof(SamplerGroup));
     for (size_t i = 0; i < largest::objectsInInstrument; ++i) {
         contents += group;
@@ -379,5 +374,5 @@ TEST(InstrumentFiles, thatAreTooLargeAreNeitherLoadedNorSaved)
     const auto stranger = folder.write("b.ovt", contents);
     EXPECT_EQ(CSamplerInst(false).Load(CFileRef(stranger.c_str())), kFileTooLarge);
     EXPECT_EQ(large.Save(), kFileTooLarge);
-    EXPECT_LT(contentsOf(file).size(), 1000) << "it was not replaced";
+    EXPECT_LT(contentsOf(file.GetPath()).size(), 1000) << "it was not replaced";
 }

@@ -44,14 +44,14 @@ TEST_F(MP4AtomsOfOtherPrograms, areWrittenBackAsTheyWere)
         "-c:a libmp3lame -movflags faststart mp3.mp4", "-c:a alac lossless.m4a"});
     for (const auto* name : {"a.m4a", "a.mp4", "mono.m4a", "mp3.mp4", "lossless.m4a"}) {
         SCOPED_TRACE(name);
-        expectLeavesToSurvive(streamtest::contentsOf(path(name)));
+        expectLeavesToSurvive(contentsOf(path(name)));
     }
 }
 
 TEST_F(MP4AtomsOfOtherPrograms, tellTheDecoderTheSameAsFFprobe)
 {
     encodeWithFFmpeg({"-b:a 128k a.m4a"});
-    const auto file = streamtest::contentsOf(path("a.m4a"));
+    const auto file = contentsOf(path("a.m4a"));
     const size_t start = file.find("esds") - 4;
     const Parsed<MP4ESDAtom> esd(file.substr(start, bytes::loadBig<uint32_t>(&file[start])));
     const auto& config = *esd->ESDescriptor()->decoderConfig;

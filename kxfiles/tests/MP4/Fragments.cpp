@@ -64,7 +64,7 @@ TEST_F(MP4Fragments, playInFFmpeg)
 {
     encodeWithFFmpeg({"-b:a 128k a.m4a"});
     std::unique_ptr<MP4Movie> source;
-    ASSERT_EQ(MP4MovieOpenFromHandle(source, handleOf(streamtest::contentsOf(path("a.m4a"))), 0), MP4ErrNone);
+    ASSERT_EQ(MP4MovieOpenFromHandle(source, handleOf(contentsOf(path("a.m4a"))), 0), MP4ErrNone);
     auto& media = *source->movieAtom->tracks().at(0)->mediaAtom;
     NewMovie movie;
     auto& track = movie.addTrack();
@@ -92,7 +92,7 @@ TEST_F(MP4Fragments, ofOtherProgramsAreRefused)
 {
     encodeWithFFmpeg({"-b:a 128k -movflags frag_keyframe+empty_moov a.mp4"});
     std::unique_ptr<MP4Movie> movie;
-    EXPECT_EQ(MP4MovieOpenFromHandle(movie, handleOf(streamtest::contentsOf(path("a.mp4"))), 0), MP4ErrMalformed);
+    EXPECT_EQ(MP4MovieOpenFromHandle(movie, handleOf(contentsOf(path("a.mp4"))), 0), MP4ErrMalformed);
 }
 
 TEST_F(MP4Fragments, writeOnlyWhatDiffersFromTheDefaults)

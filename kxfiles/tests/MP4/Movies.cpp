@@ -82,7 +82,7 @@ TEST_F(MP4Movies, ofFFmpegHaveTheSameTable)
     encodeWithFFmpeg({"-b:a 128k a.m4a", "-b:a 128k -movflags faststart a.mp4"});
     for (const std::string name : {"a.m4a", "a.mp4"}) {
         SCOPED_TRACE(name);
-        const auto file = streamtest::contentsOf(path(name));
+        const auto file = contentsOf(path(name));
         const int descriptor = open(path(name).c_str(), O_RDONLY);
         XStreamFileSource source(descriptor, kXStreamRead, true);
         std::unique_ptr<MP4Movie> movie;

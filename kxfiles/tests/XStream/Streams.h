@@ -5,7 +5,6 @@
 
 #include <cmath>
 #include <numbers>
-#include <sstream>
 #include <utility>
 
 #include "kxfiles/Source/XStream/Utility/CADictionary.h"
@@ -13,6 +12,7 @@
 #include "kxfiles/tests/AudioChunks.h"
 #include "platform/audio/codecs/AudioFormats.h"
 #include "platform/testing/Command.h"
+#include "platform/testing/ContentsOf.h"
 
 namespace streamtest {
 
@@ -22,13 +22,6 @@ using Format = AudioStreamBasicDescription;
 
 inline Format floats(double rate, uint32_t channels) { return linearPCM(rate, channels, 32, kPCMIsFloat); }
 inline Format shorts(double rate, uint32_t channels) { return linearPCM(rate, channels, 16, kPCMIsSigned); }
-
-inline std::string contentsOf(const std::string& path)
-{
-    std::stringstream contents;
-    contents << std::ifstream(path, std::ios::binary).rdbuf();
-    return contents.str();
-}
 
 template <typename T>
 std::vector<T> samplesIn(const std::string& data)

@@ -14,18 +14,13 @@
 #include "platform/base/Clock.h"
 #include "platform/base/Folders.h"
 #include "platform/base/ReplaceFile.h"
+#include "platform/testing/ContentsOf.h"
 #include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace fs = std::filesystem;
 
 namespace {
-
-std::string contents(const fs::path& path)
-{
-    std::ifstream file(path, std::ios::binary);
-    return std::string(std::istreambuf_iterator<char>(file), {});
-}
 
 size_t filesIn(const fs::path& folder)
 {
@@ -51,7 +46,7 @@ TEST(ReplaceFile, KeepsPermissionsAndGivesNewFilesTheUsualOnes)
     ::chmod(path.c_str(), 0604);
     EXPECT_FALSE(replaceFile(path, "second"));
     EXPECT_EQ(modeOf(path), 0604U);
-    EXPECT_EQ(contents(path), "second");
+    EXPECT_EQ(contentsOf(path), "second");
     EXPECT_EQ(filesIn(folder.path()), 1U);
 }
 
@@ -65,7 +60,7 @@ TEST(ReplaceFile, FollowsLinksToTheFileThatTheyNameEvenBeforeItExists)
         EXPECT_FALSE(replaceFile(folder.path() / "link", text));
         EXPECT_TRUE(fs::is_symlink(folder.path() / "link"));
         EXPECT_TRUE(fs::is_symlink(folder.path() / "far/link"));
-        EXPECT_EQ(contents(folder.path() / "far/file"), text);
+        EXPECT_EQ(contentsOf(folder.path() / "far/file"), text);
     }
     fs::create_symlink("round", folder.path() / "round");
     EXPECT_TRUE(replaceFile(folder.path() / "round", "text"));
@@ -94,7 +89,7 @@ TEST(ReplaceFile, ReportsFailureAndChangesNothing)
         ::chmod(path.c_str(), 0444);
         EXPECT_EQ(replaceFile(path, "new"), std::errc::permission_denied);
     }
-    EXPECT_EQ(contents(path), "old");
+    EXPECT_EQ(contentsOf(path), "old");
     EXPECT_EQ(filesIn(folder.path()), 1U);
 }
 
@@ -113,7 +108,7 @@ TEST(ReplaceFile, LeavesAWholeFileWhenTheProgramIsKilled)
         sleepMicroseconds(5'000 + 1'000 * static_cast<uint64_t>(round));
         ::kill(child, SIGKILL);
         ::waitpid(child, nullptr, 0);
-        const auto now = contents(path);
+        const auto now = contentsOf(path);
         ASSERT_EQ(now, std::string(size, now.at(0)));
     }
 }

@@ -20,6 +20,7 @@
 #include "platform/base/ReplaceFile.h"
 #include "platform/base/WorkFolder.h"
 #include "platform/testing/AnotherUser.h"
+#include "platform/testing/ContentsOf.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace fs = std::filesystem;
@@ -218,13 +219,9 @@ TEST(HeldFolders, linksOfOthersAreReplacedUnlessTheyStayInTheirFolder)
             GTEST_SKIP() << "only the administrator can make links for others";
         EXPECT_FALSE(replaceFile(link, "2"));
     }
-    const auto textOf = [](const fs::path& path) {
-        const auto contents = readFile(path);
-        return contents ? std::string(contents->begin(), contents->end()) : std::string();
-    };
-    EXPECT_EQ(textOf(secret), "mine");
-    EXPECT_EQ(textOf(outwards), "2");
-    EXPECT_EQ(textOf(shared), "2");
+    EXPECT_EQ(contentsOf(secret), "mine");
+    EXPECT_EQ(contentsOf(outwards), "2");
+    EXPECT_EQ(contentsOf(shared), "2");
     EXPECT_TRUE(fs::is_symlink(within));
 }
 
