@@ -90,7 +90,6 @@ public:
             record[single.offset] = uint8_t(single.value);
         m_writer.writeBytes(record);
     }
-    void addBytes(const std::string& bytes) { m_writer.writeText(bytes); }
     std::string contents() const { return { m_writer.data().begin(), m_writer.data().end() }; }
 
 private:

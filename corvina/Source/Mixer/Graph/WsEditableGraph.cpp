@@ -6,7 +6,6 @@
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Mixer/Graph/WsGraphPanelToolTip.h"
-#include "frameworks/Tessel/theme.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/archives/Coder.h"
 #include "platform/model/observing/NotificationCenter.h"

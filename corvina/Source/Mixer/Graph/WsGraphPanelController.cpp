@@ -14,7 +14,6 @@
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Mixer/Graph/WsGraphPopUpEditorWindow.h"
 #include "frameworks/Tessel/Scrubber.h"
-#include "frameworks/Tessel/theme.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/FilePanels.h"
 #include "platform/ui/ToolBar.h"

@@ -8,7 +8,6 @@
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Models/ConcertDocument.h"
-#include "corvina/Source/Models/DocumentError.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "pelionpro/core/Strips/PnEvent.h"
 #include "pelionpro/core/Strips/PnStrip.h"

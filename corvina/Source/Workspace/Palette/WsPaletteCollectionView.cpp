@@ -7,7 +7,6 @@
 
 #include "corvina/Source/Workspace/Palette/WsPaletteCollectionViewItem.h"
 #include "corvina/Source/Workspace/Palette/WsPluginPrototype.h"
-#include "frameworks/Tessel/theme.h"
 
 WsPaletteCollectionView::WsPaletteCollectionView(WsDocument& document, QWidget* parent)
     : CellView(parent), m_document(document)
