@@ -217,6 +217,8 @@ TEST_F(StripSlots, sendToAnAuxThatComesWithThem)
 {
     choose("Send 1", {"Bus", "Bus 3"});
     ASSERT_EQ(piano->sendOutputIndexForSlot(0), 2);
+    const float level = piano->sendVolumeForSlot(0);
+    EXPECT_GT(level, 0) << "a new send is heard";
     const auto auxes = patch->effectiveAuxesForBus(*mixer()->channelForChannelID(WsChannelID(WsChannelType::Bus, 2)));
     ASSERT_EQ(auxes.size(), 1);
     const auto aux = auxes.first();
@@ -229,7 +231,7 @@ TEST_F(StripSlots, sendToAnAuxThatComesWithThem)
     EXPECT_EQ(shown("Output"), "Hall");
 
     drag("Send 1 Amount", 30);
-    EXPECT_GT(piano->sendVolumeForSlot(0), 0.25F);
+    EXPECT_GT(piano->sendVolumeForSlot(0), level + 0.25F);
     EXPECT_NE(shown("Send 1"), aux->name()) << "it shows the level for a moment";
     EXPECT_TRUE(eventually([&] { return shown("Send 1") == aux->name(); }));
     click("Send 1", Qt::AltModifier);

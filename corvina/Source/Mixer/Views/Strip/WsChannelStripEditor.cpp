@@ -40,6 +40,9 @@ qint32 firstVolumeWith(const std::shared_ptr<DfPlugIn>& instrument)
     return instrument && !instrument->isPelionPlugIn() ? PnEvent_AutomationDbToVolume(dB) : kPnVolumeUnity;
 }
 
+// A new send is heard at once, at the level that the templates' reverbs have.
+constexpr float firstSendLevel = 0.25F;
+
 constexpr int headingTag = -2;
 // Items in the menu of a send that are not buses.
 enum SendTag { PreTag = -2, PostTag = -3, PostPanTag = -4 };
@@ -271,9 +274,14 @@ void WsChannelStripEditor::changeSend(int slot, int tag)
             tag == PreTag ? SendMode::Pre : tag == PostTag ? SendMode::Post : SendMode::PostPan, slot);
         return;
     }
+    const int bus = WsMixerViewController::getIOIndexFromTag(tag).index;
+    // The level comes first, so that undo names the send.
+    const bool isSilent =
+        m_currentChannel->sendOutputIndexForSlot(slot) < 0 && m_currentChannel->sendVolumeForSlot(slot) == 0;
+    if (bus >= 0 && isSilent)
+        m_currentChannel->setSendVolumeForSlot(firstSendLevel, slot);
     QString error;
-    if (!m_currentChannel->setSendOutputIndexForSlot(
-            WsMixerViewController::getIOIndexFromTag(tag).index, slot, &error))
+    if (!m_currentChannel->setSendOutputIndexForSlot(bus, slot, &error))
         tellError(tr("The send cannot be changed."), error);
 }
 

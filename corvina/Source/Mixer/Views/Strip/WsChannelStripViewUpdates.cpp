@@ -203,7 +203,7 @@ void WsChannelStripView::updateSendForSlot(int slot)
         setNeedsLayout();  // it is visible together with the send
     }
     if (!isUsed) {
-        output->setTitle({});
+        output->setTitle({}, tr("Send this sound to a bus, such as that of the reverb"));
         return output->setState(Empty);
     }
     const float volume = m_dataSource->sendVolumeForSlot(slot);
