@@ -385,6 +385,10 @@ TEST_F(Rig, aSongPlaysOnWhenItsPatchComesBackUntilStop)
     concert->sequencerToggleStartStop();
     EXPECT_FALSE(isOn());
     EXPECT_FALSE(concert->canStopPlaying()) << "Stop does not start the transport";
+    EXPECT_GT(place(), 0.5);
+    ASSERT_TRUE(choose(patch));
+    EXPECT_TRUE(eventually([&] { return place() < 0.1; })) << "its next Play begins at its beginning";
+    EXPECT_FALSE(isOn());
 }
 
 TEST_F(Rig, anOutsideInstrumentStopsAndGoesOnWithTheTransportWhileNodesChange)

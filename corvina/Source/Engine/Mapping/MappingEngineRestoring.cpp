@@ -422,6 +422,13 @@ void MappingEngine::restoreSavedValues(const Control& control, const SavedIn& sa
         const auto& source = savedIn[control.indexOf(record)];
         if (!source)
             continue;
+        // When its patch comes back, a song is at its beginning, wherever it was stopped before.
+        auto* song = playOfSong(record);
+        if (song) {
+            Target start = record.target;
+            start.index = LoopPlugIn::ReturnToStart;
+            m_outputs.send(start.destination, start.event(1), start.slot, {});
+        }
         int32_t value = source->savedValue();
         if (value > record.maxLongValue)
             value = -1;
@@ -434,13 +441,8 @@ void MappingEngine::restoreSavedValues(const Control& control, const SavedIn& sa
         }
         if (value < 0)
             continue;
-        // A song that begins with its patch begins at its beginning, wherever it was stopped before.
-        if (auto* song = value > 0 ? playOfSong(record) : nullptr) {
+        if (song && value > 0)
             song->setWasSwitchedOff(false);
-            Target start = record.target;
-            start.index = LoopPlugIn::ReturnToStart;
-            m_outputs.send(start.destination, start.event(1), start.slot, {});
-        }
         giveBack(record.target, [&] { restoreValue(control, record, value); });
     }
 }

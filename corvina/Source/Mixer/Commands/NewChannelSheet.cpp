@@ -4,6 +4,7 @@
 #include <QButtonGroup>
 #include <QDialogButtonBox>
 #include <QFormLayout>
+#include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
 #include <QRadioButton>
@@ -56,6 +57,9 @@ NewChannelSheet::NewChannelSheet(
     makeTypes(*layout);
     makeFields(*m_form);
     layout->addLayout(m_form);
+    auto* song = new QLabel(tr("To play a song, choose File > Import and Export > Import Audio Files instead."));
+    song->setForegroundRole(QPalette::PlaceholderText);
+    layout->addWidget(song);
 
     auto* buttons = new QDialogButtonBox;
     auto* create = buttons->addButton(tr("Create"), QDialogButtonBox::AcceptRole);

@@ -213,7 +213,8 @@ public:
         }
         auto* onStage =
             new QLabel(Controller::tr("To start it on stage, drag a button there in Layout mode. Then click that "
-                                      "button in Edit mode, and choose this song, Playback and Play."));
+                                      "button in Edit mode, and choose this song, Playback and Play. The song goes on "
+                                      "in other patches, until you press Space."));
         onStage->setWordWrap(true);
         onStage->setForegroundRole(QPalette::PlaceholderText);
         row->addSpacing(8);
