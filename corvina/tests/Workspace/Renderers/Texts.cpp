@@ -315,6 +315,18 @@ TEST_F(Texts, blockPutsEachWordWhereTheEditorHasIt)
     }
 }
 
+TEST_F(Texts, anArrowTellsThatABlockHasMoreLinesThanItsAreaShows)
+{
+    auto& block = make<WsTextBlockRenderer>({400, 100});
+    QFont font = stageFont();
+    font.setPointSize(24);
+    for (const auto& [text, isCut] :
+        {std::pair("A\nB", false), {"A\nB\n\n", false}, {"A\nB\nC", true}, {"A\nB\n\n\nC", true}}) {
+        block.setAttributedString({{text, font, Qt::white}});
+        EXPECT_EQ(countPixels(draw(block).copy(360, 60, 40, 40), IsAbout({1, 1, 1})) > 20, isCut) << text;
+    }
+}
+
 TEST_F(Texts, blockWrapsStyledParagraphsFromTheTopAndGrowsWithTheZoom)
 {
     auto& block = make<WsTextBlockRenderer>({400, 400});

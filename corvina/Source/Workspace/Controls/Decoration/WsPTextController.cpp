@@ -4,6 +4,7 @@
 #include <QPushButton>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Engine/NodeTitle.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Workspace/Controls/Decoration/PatchWatch.h"
 #include "corvina/Source/Workspace/Controls/Decoration/TextDefaults.h"
@@ -249,7 +250,7 @@ void WsPTextController::addTextView(Form& form)
     const auto show = [this, view](const QVariant&) {
         if (plugin()) {
             if (const auto node = document()->currentNode(); node && mode() == Mode::Edit)
-                view->setPlaceholderText(tr("Type here the text for “%1”").arg(node->name()));
+                view->setPlaceholderText(tr("Type here the text for “%1”").arg(titleOf(*node->engineNode())));
             view->showText(text(), textAttributes());
             view->showBackgroundColor(backgroundColor());
         }

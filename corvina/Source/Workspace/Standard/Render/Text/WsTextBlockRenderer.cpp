@@ -50,7 +50,8 @@ std::vector<Paragraph> paragraphsOf(const AttributedString& string)
     return paragraphs;
 }
 
-// Draws the lines that begin above the bottom, and returns where the next paragraph begins.
+// Draws the lines that begin above the bottom, and returns where the next paragraph begins. That is at least a line
+// below the bottom if some of this one is missing.
 double draw(QPainter& painter, const Paragraph& paragraph, double width, double top, double bottom)
 {
     QTextOption option(qtAlignment(paragraph.alignment));
@@ -61,17 +62,30 @@ double draw(QPainter& painter, const Paragraph& paragraph, double width, double 
     layout.setTextOption(option);
     layout.setFormats(paragraph.formats);
     layout.beginLayout();
-    while (top < bottom) {
+    while (true) {
         QTextLine line = layout.createLine();
         if (!line.isValid())
             break;
         line.setLineWidth(width);
         line.setPosition({0, top});
         top += line.height();
+        if (top - line.height() >= bottom)
+            break;
     }
     layout.endLayout();
     layout.draw(&painter, {});
     return top;
+}
+
+// An arrow in the lower right corner: on stage, nobody would know that lines are missing.
+void drawMoreBelow(QPainter& painter, const QSizeF& area, double size, const QBrush& color)
+{
+    const double right = area.width() - size / 4, bottom = area.height() - size / 4;
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(Qt::NoPen);
+    painter.setBrush(color);
+    painter.drawPolygon(
+        QPolygonF {{right - size, bottom - size * 0.7}, {right, bottom - size * 0.7}, {right - size / 2, bottom}});
 }
 
 }  // namespace
@@ -104,8 +118,12 @@ void WsTextBlockRenderer::drawTextAtPointWithY(QPainter& painter, double top) co
     const QSizeF area = trueLabelAreaSize() / scale;
     double y = 0;
     for (const Paragraph& paragraph : paragraphsOf(m_attributedString)) {
-        if (y >= area.height())
-            break;
-        y = draw(painter, paragraph, area.width(), y, area.height());
+        const double line = QFontMetricsF(paragraph.font).height();
+        if (y < area.height())
+            y = draw(painter, paragraph, area.width(), y, area.height());
+        else if (!paragraph.text.isEmpty())
+            y += line;
+        if (!paragraph.text.isEmpty() && y > area.height() + line / 4)
+            return drawMoreBelow(painter, area, line / 2, paragraph.formats.constLast().format.foreground());
     }
 }
