@@ -177,5 +177,12 @@ void Alert::showBeside(QWidget* window, std::function<void(Answer)> end)
     const auto answer = std::make_shared<Answer>(escapeAnswer());
     QObject::connect(box, &QMessageBox::finished, box, [alert = *this, box, answer] { *answer = alert.answerOf(*box); });
     QObject::connect(box, &QObject::destroyed, [answer, end = std::move(end)] { end(*answer); });
+    // In the lower right corner it covers no buttons on the stage: there are the keys.
+    if (window) {
+        constexpr int margin = 24;
+        box->adjustSize();
+        box->move(
+            window->mapToGlobal(window->rect().bottomRight()) - box->rect().bottomRight() - QPoint(margin, margin));
+    }
     ::showBeside(*box);
 }
