@@ -10,10 +10,14 @@
 
 #include "corvina/Source/Controllers/Focus/InspectorPane.h"
 #include "corvina/Source/Controllers/Focus/WsLayoutController.h"
+#include "corvina/Source/Controllers/Focus/WsPaneTabView.h"
+#include "corvina/Source/Controllers/Focus/WsTabbedViewObject.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Controllers/WsWindow.h"
 #include "corvina/Source/Mappings/Actions/WsAction.h"
 #include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Models/Dictionaries/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
@@ -304,6 +308,28 @@ TEST_F(StageInWindow, eachFingerPlaysAControlOfItsOwn)
     touch().release(1, centreOf(*control));
     EXPECT_EQ(played(), "|");
     EXPECT_TRUE(control->isSelectedPlugin()) << "the first finger works as a mouse";
+}
+
+TEST_F(StageInWindow, aClickOnTheBarOfASoundShowsWhichKeysPlayIt)
+{
+    const auto piano = addKeyboard({20, 60, 86, 20});
+    for (int i = 0; i < 2; ++i)
+        patch->addChannelInteractively(document.mixerModel()->createChannelWithType(WsChannelType::Instrument), false);
+    setMode(Edit);
+    const auto& bars = piano->drawKeyboard().layerZones().keyZoneArray();
+    ASSERT_TRUE(eventually([&] { return (stage().calculate(), bars.size() == 2); }));
+    for (const auto& bar : bars) {
+        const auto bounds = bar->viewBoundsRect();
+        const auto front = QPointF(bounds.center().x(), view().height() - bounds.top() - 2).toPoint();
+        Mouse mouse {view()};
+        mouse.press(front);
+        mouse.release(front);
+        const auto selected = window().mixerViewController()->selectedChannels();
+        ASSERT_EQ(selected.size(), 1);
+        EXPECT_EQ(selected[0]->channelEngine(), bar->keyboardLayer()->channelEngine());
+        const auto& inspector = *window().focusController().inspectorView();
+        EXPECT_TRUE(eventually([&] { return inspector.selectedTab()->title() == "Layer Editor"; }));
+    }
 }
 
 TEST_F(StageInWindow, slidingOverTheKeyboardPlaysEachKeyByMouseAndByFinger)

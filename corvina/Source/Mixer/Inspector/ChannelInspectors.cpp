@@ -60,6 +60,7 @@ void ChannelInspectors::loadInspectors()
         m_splitPointView, &WsSplitPointView::selectionChanged, m_splitPointView, [this] { announceSelection(); });
     m_layersTab =
         WsTabbedViewObject::tabWithViewTitle(tabContent(newSplitPointInspector(std::move(view))), tr("Layer Editor"));
+    m_layersTab->setTooltip(tr("Which keys play this sound"));
 }
 
 std::optional<WsChannelType> ChannelInspectors::selectedType() const
@@ -173,6 +174,15 @@ void ChannelInspectors::updateLayersTab()
     const auto selected = m_layersTab ? selectedChannels() : WsChannels();
     if (selected.size() == 1)
         m_layersTab->setDisabled(selected.first()->ignoresMIDIInput());
+}
+
+void ChannelInspectors::showLayersOf(const std::shared_ptr<WsAbstractChannel>& channel)
+{
+    loadInspectors();
+    if (const auto tab = tabsForType(channel->type()).indexOf(m_layersTab); tab >= 0)
+        m_tabSelection[channel->type()] = int(tab);
+    selectChannel(channel);
+    m_mixerDocument->mainWindowController()->focusController().reloadData();  // it may have been selected before
 }
 
 void ChannelInspectors::updateLibraryTitle()

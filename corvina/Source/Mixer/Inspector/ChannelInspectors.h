@@ -58,6 +58,8 @@ protected:
     void selectedStripsWereSet();
     // True while the bars of the Layer Editor are dragged; it announces the selection itself afterwards.
     bool selectionUpdateIsBlocked() const;
+    // Selects the channel, and its Layer Editor.
+    void showLayersOf(const std::shared_ptr<WsAbstractChannel>& channel);
     // Call after the library indicator of the selected strip has moved.
     void updateLibraryTitle();
 

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Mixer/Commands/WsNewChannelController.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
@@ -335,6 +336,16 @@ void WsMixerViewController::selectChannel(const std::shared_ptr<WsAbstractChanne
     if (std::ranges::find(m_stripControllers, channel, &WsChannelStripController::channel) == m_stripControllers.end())
         return logText("Tried to select channel not in currentNode");
     setSelectedChannels({channel});
+}
+
+void WsMixerViewController::showKeyRange(const WsKeyboardLayer& layer)
+{
+    const auto strip = std::ranges::find_if(m_stripControllers,
+        [engine = layer.channelEngine()](const auto& each) { return each->channel()->channelEngine() == engine; });
+    if (strip == m_stripControllers.end() || !m_view->isVisible())
+        return;
+    m_document->mainWindowController()->focusController().setCurrentController(this);
+    showLayersOf((*strip)->channel());
 }
 
 void WsMixerViewController::selectionDidChange()

@@ -84,6 +84,8 @@ public:
     void setSelectedChannels(const WsChannels& channels);
     // Ignored if the channel is not shown.
     void selectChannel(const std::shared_ptr<WsAbstractChannel>& channel) override;
+    // Selects the layer's channel, and shows which keys play it.
+    void showKeyRange(const WsKeyboardLayer& layer);
 
     // ---- The tuner ----
 

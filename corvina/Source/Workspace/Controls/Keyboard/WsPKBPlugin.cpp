@@ -221,6 +221,10 @@ void WsPKBPlugin::calculateWithIntervalTransformMatrixRegenerate(
     m_keyboard->calculate(
         interval, location, regenerate, enableLayerDisplay() ? std::optional(layerSpace) : std::nullopt);
     m_exportedViewBounds = m_keyboard->viewBoundsRect();
+    std::vector<Bar> bars;
+    for (const auto& zone : m_keyboard->layerZones().keyZoneArray())
+        bars.push_back({zone->viewBoundsRect(), zone->keyboardLayer()});
+    m_bars = std::move(bars);
 }
 
 void WsPKBPlugin::addRenderItem(WsRTItem& item) { queueRenderItem(item, WsRenderClass::of<WsPKBPlugin>()); }
@@ -236,6 +240,17 @@ void WsPKBPlugin::deleteRenderItem(const WsRTItem& item)
 bool WsPKBPlugin::isPointInEvent(const WsMouseEvent& event) const
 {
     return WsPMIDIChannel::isPointInEvent(event) || m_keyboard->isEventInCase(event);
+}
+
+// Each bar shows its front and, behind and above that, its top, which is hidden by the front of the next row.
+// Pixels count upwards.
+std::shared_ptr<WsKeyboardLayer> WsPKBPlugin::layerAt(const QPointF& pixel) const
+{
+    Bar found;
+    for (const auto& bar : std::vector<Bar>(m_bars))
+        if (bar.bounds.contains(pixel) && (!found.layer || bar.bounds.top() > found.bounds.top()))
+            found = bar;
+    return found.layer;
 }
 
 void WsPKBPlugin::mouseDown(const WsMouseEvent& event)

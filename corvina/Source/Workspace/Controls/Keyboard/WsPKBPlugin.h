@@ -5,6 +5,7 @@
 
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannel.h"
 
+class WsKeyboardLayer;
 class WsPKBBoardModel;
 class WsPKBDrawKeyboard;
 class WsPKBKeyFactory;
@@ -47,6 +48,9 @@ public:
     bool isPointInEvent(const WsMouseEvent& event) const override;
     bool mouseEventRequiresHitTest(const WsMouseEvent&) const override { return true; }
 
+    // The layer whose bar above the keys is at this pixel of the stage; null if there is none. Any thread.
+    std::shared_ptr<WsKeyboardLayer> layerAt(const QPointF& pixel) const;
+
     // On the calculate thread, or while that is paused.
     WsPKBBoardModel& boardModel() const;
     WsPKBDrawKeyboard& drawKeyboard() const { return *m_keyboard; }
@@ -79,6 +83,11 @@ private:
     std::unique_ptr<WsPKBDrawKeyboard> m_keyboard;
     Observation m_panicObservation, m_resignObservation;
     Guarded<QRectF> m_exportedViewBounds;
+    struct Bar {
+        QRectF bounds;
+        std::shared_ptr<WsKeyboardLayer> layer;
+    };
+    Guarded<std::vector<Bar>> m_bars;
     std::atomic<bool> m_updateKeyboardSize = true;
     bool m_hasOlderForm = false;
 

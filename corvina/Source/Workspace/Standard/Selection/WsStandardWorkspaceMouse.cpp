@@ -1,7 +1,11 @@
 // Which object a mouse event is for, and what a click does to the selection before the object gets it.
 #include <algorithm>
 
+#include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
+#include "corvina/Source/Workspace/Controls/Keyboard/WsPKBPlugin.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Events/WsMouseEvent.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsPluginGroups.h"
@@ -48,6 +52,17 @@ auto handOver(void (WsStandardWorkspaceController::*set)(const WsTrackingRects&)
         if (refresh)
             controller->updatePluginTrackingRects();
     };
+}
+
+// A click on the bar of a sound, above the keys, shows which keys play it.
+void showKeyRangeAt(const WsStandardWorkspace& workspace, const QPointF& pixel)
+{
+    auto* window = workspace.workspaceManager().document()->mainWindowController();
+    for (const auto& control : workspace.viewObjects()) {
+        const auto keyboard = std::dynamic_pointer_cast<WsPKBPlugin>(control);
+        if (const auto layer = keyboard && window ? keyboard->layerAt(pixel) : nullptr)
+            return window->mixerViewController()->showKeyRange(*layer);
+    }
 }
 
 }  // namespace
@@ -110,6 +125,8 @@ bool WsStandardWorkspace::mouseEvent(const std::shared_ptr<WsMouseEvent>& event)
     if (!event->targetObject() && (isLayout || isEdit)) {
         if (isEdit || !keys)
             removeAllKeyPluginElements();
+        if (isEdit && event->type() == LeftMouseDown)
+            showKeyRangeAt(*this, event->location());
         if (isLayout)
             mouseDragSelection(*event);
         if (auto* controller = m_workspaceManager->standardWorkspaceController(); controller && isLayout)
