@@ -16,6 +16,7 @@
 #include <QImage>
 #include <atomic>
 #include <functional>
+#include <future>
 #include <vector>
 
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGraphicsLevel.h"
@@ -440,6 +441,8 @@ public:
     // picture shows it in place of the layout, unless it is left out.
     enum class TunerInSnapshot { Shown, LeftOut };
     QImage snapshot(TunerInSnapshot tuner = TunerInSnapshot::Shown);
+    // The same without waiting for the draw thread. A deferred future, which any thread may wait for.
+    std::future<QImage> startSnapshot(TunerInSnapshot tuner);
     // Recreates the buffers of glow and halo, after the proportions of the view size have changed.
     void reloadBlurImages();
 

@@ -208,8 +208,10 @@ void WsWorkspaceManager::cacheWorkspaceSnapshot()
 {
     if (!m_standardWorkspace || viewState()->isInLiveState())
         return;
-    const auto picture = m_standardWorkspace->snapshot(WsStandardWorkspace::TunerInSnapshot::LeftOut);
-    m_previewImage = std::async(std::launch::async, encodeLayoutPreview, picture);
+    m_previewImage = std::async(std::launch::async,
+        [picture = m_standardWorkspace->startSnapshot(WsStandardWorkspace::TunerInSnapshot::LeftOut)]() mutable {
+            return encodeLayoutPreview(picture.get());
+        });
 }
 
 QStringList WsWorkspaceManager::keyboardObjectNamesMin(int count) const

@@ -78,14 +78,23 @@ void WsStandardWorkspace::drawFromResize(bool isForced)
         runOnDrawThread([&] { frame().drawFromResize(isForced); });
 }
 
-QImage WsStandardWorkspace::snapshot(TunerInSnapshot tuner)
+QImage WsStandardWorkspace::snapshot(TunerInSnapshot tuner) { return startSnapshot(tuner).get(); }
+
+std::future<QImage> WsStandardWorkspace::startSnapshot(TunerInSnapshot tuner)
 {
     const auto fitting = trueViewSize().scaled(viewBoundsRect().size(), Qt::KeepAspectRatio);
     const QSize size(int(fitting.width()), int(fitting.height()));
-    QImage image;
-    if (m_threads->didInitGL && !size.isEmpty())
-        runOnDrawThread([&] { image = frame().snapshot(size, showingHUD() && tuner == TunerInSnapshot::Shown); });
-    return image;
+    const auto image = std::make_shared<QImage>();
+    std::future<void> drawn;
+    if (m_openGLContext && m_threads->didInitGL && !size.isEmpty())
+        drawn = m_threads->drawThread.run(*m_openGLContext, [this, image, size, tuner] {
+            *image = frame().snapshot(size, showingHUD() && tuner == TunerInSnapshot::Shown);
+        });
+    return std::async(std::launch::deferred, [image, drawn = std::move(drawn)] {
+        if (drawn.valid())
+            drawn.wait();  // if the stage closes before, there is no image
+        return *image;
+    });
 }
 
 void WsStandardWorkspace::reloadBlurImages()

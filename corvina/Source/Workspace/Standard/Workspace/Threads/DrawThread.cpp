@@ -44,6 +44,7 @@ void DrawThread::stop()
     }
     m_changed.notify_all();
     m_thread.join();
+    m_jobs.clear();
 }
 
 void DrawThread::wake()

@@ -17,7 +17,7 @@ public:
 
     // Moves the context to the thread, which calls `frame` after each wake().
     void start(GLContext& gl, std::function<void()> frame);
-    // Waits until the thread has ended and released the context.
+    // Waits until the thread has ended and released the context. Jobs that it has not begun are dropped.
     void stop();
     bool isRunning() const { return m_thread.joinable(); }
 
