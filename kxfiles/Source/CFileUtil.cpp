@@ -72,13 +72,13 @@ int32_t moveToOtherVolume(const std::string& from, const std::string& to)
         return PosixErrorToOSErr();
     auto error = work.take(name);
     if (!error)
-        error = copyItem(work.takenPath(name), to);
+        error = copyItem(work.takenPath(name), to, {.replacesOriginal = true});
     if (error)
         return fileStatusFromErrno(error.value());
     unlink(sidecarPath(to).c_str());
     const bool hasSidecar = filesystem::itemAt(sidecarPath(from)).has_value();
     if (hasSidecar)
-        error = copyItem(sidecarPath(from), sidecarPath(to));
+        error = copyItem(sidecarPath(from), sidecarPath(to), {.replacesOriginal = true});
     // Flush the copy to disk before deleting the original.
     if (const Descriptor folder(open(filesystem::parentPath(to).c_str(), O_RDONLY | O_CLOEXEC));
         !error && folder.isOpen() && syncfs(folder.get()) != 0)

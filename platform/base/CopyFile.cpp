@@ -134,16 +134,6 @@ std::error_code copySpecialItem(const Descriptor& from, const fs::path& to)
     return isCopied ? std::error_code() : lastError();
 }
 
-// If the copy has got a list from its new folder, that decides who may use it, as far as the original was open to
-// anybody but its owner.
-bool giveToCopy(const Permissions& original, const Descriptor& copy)
-{
-    auto mode = original.mode();
-    if (const auto usual = Permissions::of(copy); usual && usual->hasList())
-        mode |= mode_t(original.mostOfAnyMember() << 3);  // the limit for all in the list
-    return isSetIfPossible(::chmod(pathOf(copy).c_str(), mode));
-}
-
 // The copy gets the original's permissions, and those that `how` adds. Not the right of a program to run with those of
 // its owner: that would be whoever has copied it. Fails only if the disk could store them.
 bool copyPermissions(const Descriptor& copy, const Descriptor& from, const ItemCopying& how)
@@ -153,7 +143,9 @@ bool copyPermissions(const Descriptor& copy, const Descriptor& from, const ItemC
         return false;
     if (how.unlocks)
         next->ofOwner |= next->isFolder ? Permissions::All : Permissions::Read | Permissions::Write;
-    if (!(how.replacesOriginal ? next->giveToSuccessor(copy) : giveToCopy(*next, copy)))
+    if (!how.replacesOriginal)
+        return next->giveToCopy(copy, how.sharedIn);
+    if (!next->giveToSuccessor(copy))
         return false;
     if (how.sharedIn)
         how.sharedIn->shareItem(copy);
@@ -169,8 +161,7 @@ std::error_code copyFile(const fs::path& from, int flags, const fs::path& to, co
     if (!source.isOpen())
         return lastError();
     // Private until the original's permissions are copied.
-    const mode_t mode = how.getsUsualPermissions ? 0666 : S_IRUSR | S_IWUSR;
-    Descriptor copy(::open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
+    Descriptor copy(::open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR));
     if (!copy.isOpen())
         return errorOfCreating(to.filename());
 
@@ -178,8 +169,7 @@ std::error_code copyFile(const fs::path& from, int flags, const fs::path& to, co
     bool isCopied = copyContents(source.get(), copy.get(), progress);
     if (isCopied)
         copyAttributes(pathOf(source), pathOf(copy));
-    isCopied = isCopied && (how.getsUsualPermissions || copyPermissions(copy, source, how))
-        && isSetIfPossible(::futimens(copy.get(), times));
+    isCopied = isCopied && copyPermissions(copy, source, how) && isSetIfPossible(::futimens(copy.get(), times));
     if (!isCopied || !copy.close()) {
         const auto error = lastError();
         ::unlink(to.c_str());
@@ -213,13 +203,13 @@ public:
             const bool isReported = m_how.progress && item.st_size >= largeFile;
             const auto error =
                 copyFile(from, O_NOFOLLOW, to, m_how, isReported ? report : std::function<void(int)>());
-            return isLeftOut(item, error) ? std::error_code() : fail(given, error);
+            return isLeftOut(item, error) ? leaveOut(given) : fail(given, error);
         }
         const auto special = folder.item(given.filename());  // which somebody else may exchange now
         const auto error = mayCopyLink(special, folder.path())
             ? copySpecialItem(special, to)
             : std::make_error_code(std::errc::operation_not_permitted);
-        return isMissingOnDisk(error) && m_how.leavesOutLinks ? std::error_code() : fail(given, error);
+        return isMissingOnDisk(error) && m_how.leavesOutLinks ? leaveOut(given) : fail(given, error);
     }
 
     // Remembers only the first item: its folders fail with it.
@@ -242,7 +232,7 @@ private:
         std::error_code error;
         const auto members = from.members(error);
         if (error)
-            return isLeftOut(folder, error) ? std::error_code() : error;
+            return isLeftOut(folder, error) ? leaveOut(given) : error;
         if (!target.makeClosed(name))
             return errorOfCreating(name);
         const auto to = target.folder(name);
@@ -260,6 +250,13 @@ private:
         if (error)
             target.remove(name);
         return error;
+    }
+
+    std::error_code leaveOut(const fs::path& item) const
+    {
+        if (m_how.leftOut)
+            m_how.leftOut->push_back(item);
+        return {};
     }
 
     // Whether somebody else does not let this user read the item, which may then be missing in the copy.

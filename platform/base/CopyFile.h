@@ -7,12 +7,14 @@
 #include <functional>
 #include <optional>
 #include <system_error>
+#include <vector>
 
 #include "platform/base/Permissions.h"
 
 // Copies a file's contents, and the permissions, dates and attributes that the target disk supports, to a path that
-// must not exist yet. The owner may change the copy, even if the original is read-only. Refuses what openFile()
-// refuses. Leaves nothing behind on failure. `progress` receives percentages in steps of at least 5.
+// must not exist yet. Nobody else may do more with it than with other new files there. The owner may change the copy,
+// even if the original is read-only. Refuses what openFile() refuses. Leaves nothing behind on failure. `progress`
+// receives percentages in steps of at least 5.
 [[nodiscard]] std::error_code copyFile(const std::filesystem::path& from, const std::filesystem::path& to,
     const std::function<void(int percent)>& progress = nullptr);
 
@@ -27,14 +29,15 @@ struct ItemCopying {
     bool leavesOutLinks = false;
     bool isFile = false;          // fails if the item is something else, which somebody may have put in its place
     bool unlocks = false;         // let the owner change the copy, even if the original is read-only
-    bool getsUsualPermissions = false;  // a file is open to those who may read other new files there
-    // The copy replaces the original: see Permissions::giveToSuccessor().
+    // The copy replaces the original, so all who could use that can use it: see Permissions::giveToSuccessor().
+    // Otherwise Permissions::giveToCopy() decides.
     bool replacesOriginal = false;
     // Of a folder that several people may share: see Permissions::shareItem(). They could otherwise not remove a copied
     // folder.
     std::optional<Permissions> sharedIn = {};
     // skip what others do not let this user read
     bool leavesOutUnreadable = false;
+    std::vector<std::filesystem::path>* leftOut = nullptr;  // receives what was skipped
     // If the original is inside this folder: no link is followed on the way from there, as in packages of strangers.
     std::filesystem::path within = {};
     // Receives the percentages of copyFile() for each file that is so large that the user may have to wait.

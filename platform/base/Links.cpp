@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <climits>
 #include <cstdlib>
+#include <map>
 #include <mutex>
 #include <set>
 #include <string>
@@ -27,9 +28,21 @@ std::error_code errorOf(std::errc error) { return std::make_error_code(error); }
 
 // ---- Users ----
 
-// The owner that the disk shows for what this user creates in the folder; -1 if he cannot create anything there.
+// The owner that the disk shows for what this user creates in the folder; -1 if he cannot create anything there. Only
+// the first time on each disk, a file is created.
 uid_t ownerOfNewItems(const fs::path& folder)
 {
+    static std::mutex mutex;
+    static std::map<std::pair<dev_t, uid_t>, uid_t> known;
+    struct stat disk {};
+    if (::stat(folder.c_str(), &disk) != 0)
+        return uid_t(-1);
+    const std::pair key(disk.st_dev, ::geteuid());
+    {
+        const std::scoped_lock lock(mutex);
+        if (const auto owner = known.find(key); owner != known.end())
+            return owner->second;
+    }
     auto name = (folder / ".corvina-owner-XXXXXX").string();
     const Descriptor file(::mkostemp(name.data(), O_CLOEXEC));
     if (!file.isOpen())
@@ -37,7 +50,10 @@ uid_t ownerOfNewItems(const fs::path& folder)
     ::unlink(name.c_str());
     // Asks the open file: somebody else may already have put another one in its place.
     struct stat made {};
-    return ::fstat(file.get(), &made) == 0 ? made.st_uid : uid_t(-1);
+    if (::fstat(file.get(), &made) != 0)
+        return uid_t(-1);
+    const std::scoped_lock lock(mutex);
+    return known[key] = made.st_uid;
 }
 
 // Whether the owner that the disk shows for an item has created it. Windows shares show all as items of this user. On
@@ -141,6 +157,16 @@ bool isOtherName(const Link& link, const Descriptor& folder)
         && !(status.st_mode & S_ISVTX);
 }
 
+// The part of a path that leads into a HeldFolder in one step; empty if there is none.
+fs::path heldFolderIn(const fs::path& path)
+{
+    constexpr int parts = 5;  // of "/proc/self/fd/N"
+    fs::path held;
+    if (isPathOfDescriptor(path))
+        std::for_each_n(path.begin(), parts, [&](const fs::path& part) { held /= part; });
+    return held;
+}
+
 // Goes from folder to folder, as the system would not say whose links it has followed. `strangers` gets their owners.
 LinkedItem follow(const fs::path& path, LinkUse use, std::vector<Stranger>& strangers)
 {
@@ -150,13 +176,14 @@ LinkedItem follow(const fs::path& path, LinkUse use, std::vector<Stranger>& stra
         const std::vector<fs::path> parts(further.begin(), further.end());
         way.insert(way.end(), parts.rbegin(), parts.rend());
     };
-    go(path);
-    const auto start = [](const char* folder) {
-        LinkedItem top {Descriptor(::open(folder, asItem)), ".", Descriptor(::open(folder, asItem)), {}};
+    const auto start = [](const fs::path& folder, int flags = asItem) {
+        LinkedItem top {Descriptor(::open(folder.c_str(), flags)), ".", Descriptor(::open(folder.c_str(), flags)), {}};
         top.error = top.item.isOpen() ? std::error_code() : lastError();
         return top;
     };
-    auto found = start(".");
+    const auto held = use == LinkUse::Replace ? fs::path() : heldFolderIn(path);
+    auto found = held.empty() ? start(".") : start(held, O_PATH | O_CLOEXEC);
+    go(held.empty() ? path : path.lexically_relative(held));
     const auto fail = [&](std::error_code error) {
         found.folder.close();
         found.item.close();

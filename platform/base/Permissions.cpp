@@ -10,10 +10,13 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <cerrno>
+#include <cstdlib>
 #include <cstring>
 #include <mutex>
 #include <string>
+#include <string_view>
 
 #include "platform/base/Clock.h"
 #include "platform/base/Descriptor.h"
@@ -80,6 +83,19 @@ bool isMember(uid_t user, gid_t group)
         time = now;
     }
     return std::ranges::find(groups, group) != groups.end();
+}
+
+// The umask. The call of that name would change it for a moment, also for other threads.
+mode_t maskOfNewItems()
+{
+    constexpr std::string_view name = "\nUmask:";
+    std::array<char, 128> text {};
+    const Descriptor status(::open("/proc/self/status", O_RDONLY | O_CLOEXEC));
+    const auto length = ::read(status.get(), text.data(), text.size() - 1);
+    const auto place = std::string_view(text.data(), size_t(std::max<ssize_t>(0, length))).find(name);
+    constexpr mode_t usual = 022;
+    return place == std::string_view::npos ? usual
+                                           : mode_t(std::strtoul(text.data() + place + name.size(), nullptr, 8));
 }
 
 std::optional<Permissions> permissionsOf(const struct stat& status, const fs::path& path)
@@ -233,6 +249,30 @@ bool Permissions::giveToSuccessor(const Descriptor& fresh) const
             next.users[owner] = ofOwner;
     }
     return next == *made || next.giveTo(fresh);
+}
+
+bool Permissions::giveToCopy(const Descriptor& copy, const std::optional<Permissions>& folder) const
+{
+    const auto made = of(copy);
+    if (!made)
+        return false;
+    auto next = *this;
+    next.users.clear();
+    next.groups.clear();
+    next.listOfNewItems = made->listOfNewItems;
+    const auto usual = ~maskOfNewItems();
+    next.ofOthers &= usual;
+    const bool isForGroup = folder && (folder->ofGroup & Write) && made->group == group;
+    if (!isForGroup)
+        next.ofGroup &= usual >> 3;
+    // If the copy has got a list from its new folder, that decides who may use it, as far as the original was open to
+    // anybody but its owner.
+    const bool isGiven = made->hasList()
+        ? isSetIfPossible(::chmod(pathOf(copy).c_str(), next.mode() | mode_t(mostOfAnyMember() << 3)))
+        : next.giveTo(copy);
+    if (isGiven && folder)
+        folder->shareItem(copy);
+    return isGiven;
 }
 
 void Permissions::shareItem(const Descriptor& fresh) const

@@ -52,6 +52,10 @@ struct Permissions {
     // For a new item of this user that replaces the one with these permissions: whoever could use that one can use the
     // new one, and nobody else. This user can always change it.
     bool giveToSuccessor(const Descriptor& fresh) const;
+    // For a copy that stays beside the original: gives it these rights, as far as other new items there have them. Who
+    // may change the original, or all files of a stick, need not change what this user has elsewhere. `folder` is the
+    // one that contains the whole copy, if several people may share it.
+    bool giveToCopy(const Descriptor& copy, const std::optional<Permissions>& folder = {}) const;
     // For a folder in which several people work: lets all who may write into it change a new item in it, too, as far as
     // they may read that. The members of a band could otherwise not save a concert that one of them has put there.
     void shareItem(const Descriptor& fresh) const;

@@ -255,12 +255,14 @@ bool WorkFolder::putBack() const
     });
 }
 
+// Also waits for what other programs have written. But flushing a thousand files one by one takes seconds on some disks,
+// and no less than this while a disk is busy.
 bool WorkFolder::flushDisk() const { return ::syncfs(m_lock.get()) == 0; }
 
 std::error_code WorkFolder::putInPlace(const fs::path& name) const { return putInPlace(name, m_parent.item(name), {}); }
 
 std::error_code WorkFolder::putInPlace(
-    const fs::path& name, const Descriptor& former, const MayReplace& mayReplace) const
+    const fs::path& name, const Descriptor& former, const MayReplace& mayReplace, const TakeAlong& takeAlong) const
 {
     const auto isCanceled = std::make_error_code(std::errc::operation_canceled);
     if (!former.isOpen()) {
@@ -270,6 +272,7 @@ std::error_code WorkFolder::putInPlace(
         return error == std::errc::file_exists ? isCanceled : error;
     }
     const auto fresh = m_new.item(name);
+    const auto freshFolder = m_new.folder(name);
     auto error = m_new.exchangeWith(m_parent, name);
     const bool canExchange = error != std::errc::invalid_argument;
     if (!canExchange)
@@ -281,10 +284,15 @@ std::error_code WorkFolder::putInPlace(
         canExchange ? giveBack(name, fresh) : void(m_old.moveTo(m_parent, name));
         return isCanceled;
     }
-    if (canExchange)
+    // The old one must not be restored after a crash: it goes to where an exchange would have left it.
+    if (!canExchange && ((error = m_new.moveTo(m_parent, name)) || (error = m_old.moveTo(m_new, name))))
+        return error;
+    if (!takeAlong || !(error = takeAlong(m_new.folder(name), freshFolder)))
         return {};
-    if (!(error = m_new.moveTo(m_parent, name)))
-        return m_old.moveTo(m_new, name);  // to where an exchange would have left it: it must not be restored
+    if (canExchange)
+        giveBack(name, fresh);
+    else if (!m_parent.moveTo(m_old, name))
+        (void)m_new.moveTo(m_parent, name);
     return error;
 }
 

@@ -18,6 +18,10 @@
 // Receives the folder that is about to be replaced, which is not open if there is none.
 using MayReplace = std::function<bool(const HeldFolder& former)>;
 
+// Moves something out of the folder that is replaced, before that is deleted, into the new one. On failure nothing must
+// have been moved.
+using TakeAlong = std::function<std::error_code(const HeldFolder& former, const HeldFolder& fresh)>;
+
 class WorkFolder {
 public:
     // First calls recover(). If the folder cannot be created, the object is not open and errno has the reason.
@@ -34,9 +38,10 @@ public:
     // Puts the new item into its place. Replaces a symbolic link itself, not its target.
     [[nodiscard]] std::error_code putInPlace(const std::filesystem::path& name) const;
     // The same, but replaces only the item that `former` holds, or nothing if that is not open. If another item is in
-    // the place, or if `mayReplace` returns false, that is put back, and the error is std::errc::operation_canceled.
-    [[nodiscard]] std::error_code putInPlace(
-        const std::filesystem::path& name, const Descriptor& former, const MayReplace& mayReplace) const;
+    // the place, or if `mayReplace` returns false, that is put back, and the error is std::errc::operation_canceled. It
+    // is also put back if `takeAlong` fails.
+    [[nodiscard]] std::error_code putInPlace(const std::filesystem::path& name, const Descriptor& former,
+        const MayReplace& mayReplace, const TakeAlong& takeAlong = {}) const;
     // Moves an item away from its place to where no other user can change or exchange it, until it is copied to another
     // disk. It is put back when this object is destroyed, or after a crash, unless deleteTaken() has been called.
     [[nodiscard]] std::error_code take(const std::filesystem::path& name) const;

@@ -10,7 +10,7 @@
 #include <utility>
 
 #include "platform/model/application/UserSettings.h"
-#include "platform/model/files/FileNameLength.h"
+#include "platform/model/values/InOneLine.h"
 #include "platform/ui/stayAbove.h"
 
 namespace {

@@ -45,6 +45,8 @@ QString textForFailedWrite(std::error_code problem, const QString& failed)
         return tr("There is another folder of that name. Choose another name.");
     const auto reason = problem == std::errc::illegal_byte_sequence
         ? tr("The disk does not accept this name. Rename the file, or save the concert elsewhere.")
+        : problem == std::errc::permission_denied && !failed.isEmpty()
+        ? tr("Its owner has closed it. Ask them to open it or to move it away, or save the concert under another name.")
         : QString::fromStdString(problem.message());
     if (!failed.isEmpty())
         return tr("\"%1\" could not be copied: %2").arg(failed, reason);
@@ -54,9 +56,9 @@ QString textForFailedWrite(std::error_code problem, const QString& failed)
 std::optional<QString> writePackage(const QString& path, const std::function<std::shared_ptr<FileWrapper>()>& make)
 {
     try {
-        QString failed;
-        if (const auto problem = make()->write(path, &failed))
-            return textForFailedWrite(problem, failed);
+        FileWrapper::Untaken untaken;
+        if (const auto problem = make()->write(path, &untaken))
+            return textForFailedWrite(problem, untaken.failed);
     } catch (const ArchiveError& problem) {
         return problem.text();
     }

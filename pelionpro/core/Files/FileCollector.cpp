@@ -1,5 +1,7 @@
 #include "pelionpro/core/Files/FileCollector.h"
 
+#include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -15,6 +17,7 @@
 #include "platform/base/HangingDisks.h"
 #include "platform/base/Links.h"
 #include "platform/base/MovedFiles.h"
+#include "platform/base/Permissions.h"
 
 namespace fs = std::filesystem;
 
@@ -43,6 +46,16 @@ void removeWithResources(const fs::path& file)
 {
     ::unlink(file.c_str());
     ::unlink(sidecarPath(file).c_str());
+}
+
+// Whoever may open the project's folder can use what is copied into it, whatever this user's mask closes.
+void openLike(const HeldFolder& folder, const fs::path& fresh)
+{
+    const Descriptor item(::open(fresh.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+    const auto around = Permissions::of(folder.item("."));
+    const auto made = Permissions::of(item);
+    if (around && made && !(around->special & S_ISVTX))  // there, everybody has his own items
+        (made->isFolder ? *around : around->ofFileInside()).giveToSuccessor(item);
 }
 
 // Earlier versions copied files without their resources.
@@ -276,7 +289,9 @@ HeldFolder FileCollector::openFolder(const fs::path& folder, int32_t& status)
             break;
         path /= name;
         std::error_code error;
-        if (!held.make(name) && errno != EEXIST) {
+        if (held.make(name)) {
+            openLike(held, held.path() / name);
+        } else if (errno != EEXIST) {
             status = PosixErrorToOSErr();
             return {};
         }
@@ -401,8 +416,7 @@ fs::path FileCollector::writeCopy(
         return {};
     const auto showPart = [this, done = share()](
                               const fs::path&, int percent) { m_share = done + m_shareOfCopy * percent / 100; };
-    const auto error =
-        copyItem(source.path(), written, {.isFile = true, .getsUsualPermissions = true, .progress = showPart});
+    const auto error = copyItem(source.path(), written, {.isFile = true, .progress = showPart});
     status = error ? fileStatusFromErrno(error.value()) : copyResources(written, source.path());
     // Where the original lies, somebody may have put another item in its place since it was looked at. Nobody can do so
     // where the copy is.
@@ -435,6 +449,7 @@ fs::path FileCollector::publish(
         status = kFileUserCancelled;
         return {};
     }
+    openLike(place, written);
     do {
         const auto freeName = numbered(name, int(namesakesOf(place, folder, name).size()) + 1);
         status = moveItem(written, place.path() / freeName);

@@ -607,16 +607,19 @@ TEST_F(ProjectFolders, areNotCleanedUpWhileAMateSaves)
     EXPECT_EQ(filesIn(show), Files());
 }
 
-// The owner's disk may be closed to the others who play the project.
+// The owner's disk, and his mask, may close files to the others who play the project.
 TEST_F(ProjectFolders, haveCopiesForAllWhoMayReadTheFolder)
 {
     const fs::path song = makeSound(stage.folder, "library/Intro.wav", "synth 0.1 sine 330");
     fs::permissions(song, fs::perms(0600));
-    const mode_t usual = ::umask(0022);
+    fs::create_directories(show);
+    fs::permissions(show, fs::perms(0755));
+    const mode_t usual = ::umask(0077);
     pelion::FileCollector collector(pelion::ProjectFolder(concert), {true, true, true}, {});
     EXPECT_EQ(collector.run({.sounds = {song}}), kFileOk);
     ::umask(usual);
     EXPECT_EQ(fs::status(show / "Audio Files/Intro.wav").permissions(), fs::perms(0644));
+    EXPECT_EQ(fs::status(show / "Audio Files").permissions(), fs::perms(0755));
 }
 
 // He may need both for something else.

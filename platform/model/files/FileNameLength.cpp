@@ -9,12 +9,3 @@ QString shortened(QString name, qsizetype length)
         name.chop(name.back().isLowSurrogate() ? 2 : 1);
     return name;
 }
-
-QString inOneLine(QString name)
-{
-    for (auto& sign : name)
-        if (sign.category() == QChar::Other_Control || sign == QChar::LineSeparator
-            || sign == QChar::ParagraphSeparator)
-            sign = ' ';
-    return name;
-}

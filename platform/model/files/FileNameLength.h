@@ -1,4 +1,4 @@
-// The length of file names, which disks limit in bytes, and how names are shown.
+// The length of file names, which disks limit in bytes.
 #pragma once
 
 #include <QString>
@@ -7,6 +7,3 @@ constexpr qsizetype longestFileName = 255;  // in UTF-8
 
 // Cuts the name between two characters so that it has at most `length` bytes in UTF-8.
 QString shortened(QString name, qsizetype length);
-
-// The name for a text or title: line feeds, which file names can contain, and other control characters become spaces.
-QString inOneLine(QString name);

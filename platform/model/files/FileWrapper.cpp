@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <ctime>
 #include <filesystem>
 #include <optional>
 
@@ -29,17 +28,6 @@ const auto refusedSigns = QStringLiteral("/\\:*?\"<>|");
 QString comparable(const QString& name)
 {
     return name.normalized(QString::NormalizationForm_C).toCaseFolded();
-}
-
-std::error_code writeFile(const QByteArray& contents, const fs::path& path)
-{
-    Descriptor file(::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
-    if (!file.isOpen())
-        return lastError();
-    if (const auto error =
-            writeAll(file.get(), {reinterpret_cast<const uint8_t*>(contents.data()), size_t(contents.size())}))
-        return error;
-    return file.close() ? std::error_code() : lastError();  // some disks only say now that they are full
 }
 
 }  // namespace
@@ -202,7 +190,7 @@ bool FileWrapper::isLike(const HeldFolder& former) const
     const auto names = former.members(error);
     QSet<QString> own;
     for (const auto& [name, member] : m_members)
-        if (member->m_source.empty())
+        if (!member->isFromDisk())
             own.insert(plain(name));
     return !error && (names.empty() || std::ranges::any_of(names, [&](const auto& name) {
         return own.contains(plain(QString::fromStdString(name)));
@@ -220,6 +208,7 @@ public:
         m_copying.within = original;
         m_copying.leavesOutLinks = true;
         m_copying.leavesOutUnreadable = isCopy;
+        m_copying.leftOut = &m_leftOut;
         m_copying.replacesOriginal = !isCopy;
         m_copying.sharedIn = Permissions::of(isNew() ? folder : place);
         if (progress) {
@@ -240,61 +229,76 @@ public:
     std::error_code write(const FileWrapper& tree, const fs::path& path, const fs::path& former,
         std::optional<Permissions> ofFolder = std::nullopt)
     {
-        if (!tree.m_source.empty())
+        if (tree.isFromDisk())
             return takeAlong(tree.m_source, path);
         auto access = Permissions::of(former);
         if (!access || access->isFolder != tree.isDirectory())
             access = tree.isDirectory() || !ofFolder ? std::move(ofFolder) : ofFolder->ofFileInside();
         const auto error =
-            tree.isDirectory() ? writeMembers(tree, path, former, access) : writeFile(tree.contents(), path);
-        if (!error)
-            allow(access, path);
+            tree.isDirectory() ? writeFolder(tree, path, former, access) : writeFile(tree.contents(), path, access);
         struct stat status {};
         if (!error && ::lstat(path.c_str(), &status) == 0)
             tree.m_state = FileState(status);
         return error;
     }
 
-    const fs::path& failed() const { return m_failed; }
-
-    // Moves what could not be copied, or has changed since, from the replaced package into the new one.
-    void moveTheRest(const HeldFolder& former, const HeldFolder& fresh) const
+    // The path of an item as the user knows it: not through a HeldFolder.
+    static QString known(const fs::path& item)
     {
-        for (const auto& [item, folder] : m_rest) {
-            if (const auto error = former.folder(item.parent_path()).moveTo(fresh.folder(folder), item.filename()))
-                logMessage("%s could not be taken along: %s", item.c_str(), error.message().c_str());
+        std::error_code unknown;
+        const auto folder = fs::canonical(item.parent_path(), unknown);
+        return QString::fromStdString(unknown ? item.filename() : folder / item.filename());
+    }
+    QString failed() const { return m_failed.empty() ? QString() : known(m_failed); }
+    QStringList leftOut() const
+    {
+        QStringList items;
+        std::ranges::transform(m_leftOut, std::back_inserter(items), known);
+        return items;
+    }
+
+    // Moves what could not be copied from the replaced package into the new one. On failure nothing has been moved.
+    std::error_code moveTheRest(const HeldFolder& former, const HeldFolder& fresh)
+    {
+        const auto move = [](const HeldFolder& from, const fs::path& item, const HeldFolder& to,
+                              const fs::path& place) {
+            return from.folder(item.parent_path()).moveTo(to.folder(place.parent_path()), item.filename());
+        };
+        for (auto next = m_rest.begin(); next != m_rest.end(); ++next) {
+            const auto error = move(former, next->item, fresh, next->place);
+            if (!error)
+                continue;
+            m_failed = m_copying.within / next->item;
+            while (next != m_rest.begin()) {
+                --next;
+                (void)move(fresh, next->place, former, next->item);
+            }
+            return error;
         }
-        for (const auto& [item, copy] : m_taken)
-            moveChanged(
+        for (const auto& [item, copy] : m_copied)
+            moveOriginals(
                 former.folder(item.parent_path()), item.filename(), fresh.folder(copy.parent_path()), copy.filename());
+        return {};
     }
 
 private:
-    // Without hard links, the new package has copies of the user's files. Where somebody has written to the original
-    // since, or only a moment before, that takes the copy's place: he may go on writing.
-    static void moveChanged(
+    // Without hard links, the new package has copies of the user's files. The originals take their places, as somebody
+    // may go on writing to one. Who must not move one cannot delete it either.
+    static void moveOriginals(
         const HeldFolder& former, const fs::path& item, const HeldFolder& fresh, const fs::path& copy)
     {
         if (const auto inside = former.folder(item); inside.isOpen()) {
             const auto copies = fresh.folder(copy);
             std::error_code error;
             for (const auto& member : inside.members(error))
-                moveChanged(inside, member, copies, member);
+                moveOriginals(inside, member, copies, member);
             return;
         }
+        const auto original = former.fileAt(item), copied = fresh.fileAt(copy);
+        if (!original || !copied || original->number == copied->number)
+            return;
         const auto from = former.path() / item, to = fresh.path() / copy;
-        struct stat written {
-        }, copied {};
-        if (::lstat(from.c_str(), &written) != 0 || ::lstat(to.c_str(), &copied) != 0 || !S_ISREG(written.st_mode)
-            || !S_ISREG(copied.st_mode))
-            return;
-        constexpr time_t moment = 60;
-        const bool isSame = written.st_size == copied.st_size
-            && nanosecondsOf(written.st_mtim) == nanosecondsOf(copied.st_mtim)
-            && written.st_mtim.tv_sec + moment < ::time(nullptr);
-        if (isSame)
-            return;
-        if (::rename(from.c_str(), to.c_str()) != 0)
+        if (::rename(from.c_str(), to.c_str()) != 0 && original->size != copied->size)
             logMessage(
                 "What was added to %s could not be taken along: %s", item.c_str(), lastError().message().c_str());
     }
@@ -304,18 +308,32 @@ private:
     {
         m_copying.sharesContents = isReplaced(source);
         const auto error = copyItem(source, path, m_copying, &m_failed);
+        const Taken taken {source.lexically_relative(m_copying.within), path.lexically_relative(m_fresh)};
         if (!error && m_copying.sharesContents)
-            m_taken.push_back({source.lexically_relative(m_copying.within), path.lexically_relative(m_fresh)});
+            m_copied.push_back(taken);
         // A mate may have files in the package that nobody else can read.
         if (error != std::errc::permission_denied || !m_copying.sharesContents || source.filename() != path.filename()
             || !HeldFolder(source.parent_path()).mayMove(source.filename()))
             return error;
         m_failed.clear();
-        m_rest.push_back({source.lexically_relative(m_copying.within), path.parent_path().lexically_relative(m_fresh)});
+        m_rest.push_back(taken);
         return {};
     }
 
-    std::error_code writeMembers(const FileWrapper& folder, const fs::path& path, const fs::path& former,
+    std::error_code writeFile(
+        const QByteArray& contents, const fs::path& path, const std::optional<Permissions>& access) const
+    {
+        Descriptor file(::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+        if (!file.isOpen())
+            return lastError();
+        if (const auto error =
+                writeAll(file.get(), {reinterpret_cast<const uint8_t*>(contents.data()), size_t(contents.size())}))
+            return error;
+        allow(access, file);
+        return file.close() ? std::error_code() : lastError();  // some disks only say now that they are full
+    }
+
+    std::error_code writeFolder(const FileWrapper& folder, const fs::path& path, const fs::path& former,
         const std::optional<Permissions>& access)
     {
         std::error_code error;
@@ -326,38 +344,24 @@ private:
             const auto nameOnDisk = member->nameOnDisk(name);
             error = write(*member, path / nameOnDisk, former.empty() ? former : former / nameOnDisk, access);
         }
+        if (!error)
+            allow(access, Descriptor(::open(path.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC)));
         return error;
     }
 
     // Gives the new item the permissions of a former one, if there is any. Some disks have none.
-    void allow(const std::optional<Permissions>& former, const fs::path& path) const
+    void allow(const std::optional<Permissions>& former, const Descriptor& fresh) const
     {
-        const Descriptor fresh(::open(path.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-        if (former && m_isCopy)
-            giveToCopy(*former, fresh);
-        else if (former)
+        if (former && m_isCopy) {
+            auto access = *former;  // the original may belong to somebody else, and be closed to this user
+            access.ofOwner |= access.isFolder ? Permissions::All : Permissions::Read | Permissions::Write;
+            access.giveToCopy(fresh, m_copying.sharedIn);
+            return;
+        }
+        if (former)
             former->giveToSuccessor(fresh);
         if (isNew() && m_copying.sharedIn)
             m_copying.sharedIn->shareItem(fresh);
-    }
-
-    void giveToCopy(const Permissions& original, const Descriptor& fresh) const
-    {
-        const auto usual = Permissions::of(fresh);
-        if (!usual || usual->hasList())  // the folder has decided who may use what is created in it
-            return;
-        auto next = original;
-        next.users.clear();
-        next.groups.clear();
-        next.listOfNewItems = usual->listOfNewItems;
-        // Whoever may change the original, or all files of a stick, need not change what this user has elsewhere.
-        next.ofOthers &= usual->ofOthers;
-        const bool isInGroupsFolder = m_copying.sharedIn && (m_copying.sharedIn->ofGroup & Permissions::Write);
-        if (!isInGroupsFolder || usual->group != original.group)
-            next.ofGroup &= usual->ofGroup;
-        // The original may belong to somebody else, and be closed to this user.
-        next.ofOwner |= original.isFolder ? Permissions::All : Permissions::Read | Permissions::Write;
-        next.giveTo(fresh);
     }
 
     bool isNew() const { return m_isCopy || m_place.empty(); }
@@ -374,16 +378,13 @@ private:
     const bool m_isCopy;
     ItemCopying m_copying;
     fs::path m_fresh;  // the new package
-    struct Rest {
-        fs::path item;    // in the replaced package
-        fs::path folder;  // in the new one
-    };
-    std::vector<Rest> m_rest;
     struct Taken {
-        fs::path item;  // in the replaced package
-        fs::path copy;  // in the new one
+        fs::path item;   // in the replaced package
+        fs::path place;  // in the new one
     };
-    std::vector<Taken> m_taken;
+    std::vector<Taken> m_copied;
+    std::vector<Taken> m_rest;  // which has to be moved
+    std::vector<fs::path> m_leftOut;
     fs::path m_failed;
 };
 
@@ -394,7 +395,7 @@ fs::path FileWrapper::nameOnDisk(const QString& name) const
     return QString::fromStdString(source).toStdString() == source ? fs::path(name.toStdString()) : source;
 }
 
-std::error_code FileWrapper::write(const QString& path, QString* failed, const Progress& progress) const
+std::error_code FileWrapper::write(const QString& path, Untaken* untaken, const Progress& progress) const
 {
     qint64 room = largest::package;
     if (const auto error = checkLimits(room, 0))
@@ -411,11 +412,8 @@ std::error_code FileWrapper::write(const QString& path, QString* failed, const P
     Writing writing(place, folder, hasOriginal ? m_permissionsFrom : fs::path(path.toStdString()), isCopy, progress);
     const auto error = replaceFolder(
         path.toStdString(), [&](const fs::path& fresh) { return writing.writePackage(*this, fresh, former); },
-        m_mayReplace, [&](const HeldFolder& old, const HeldFolder& fresh) { writing.moveTheRest(old, fresh); });
-    if (failed) {
-        // The user does not know the path of a HeldFolder.
-        const auto folder = fs::canonical(writing.failed().parent_path(), unknown);
-        *failed = QString::fromStdString(unknown ? writing.failed().filename() : folder / writing.failed().filename());
-    }
+        m_mayReplace, [&](const HeldFolder& old, const HeldFolder& fresh) { return writing.moveTheRest(old, fresh); });
+    if (untaken)
+        *untaken = {writing.failed(), writing.leftOut()};
     return error;
 }

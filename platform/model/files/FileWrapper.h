@@ -12,6 +12,7 @@
 #include <QHash>
 #include <QSet>
 #include <QString>
+#include <QStringList>
 #include <filesystem>
 #include <functional>
 #include <map>
@@ -44,6 +45,8 @@ public:
     // is not UTF-8. It gets a new name only if another member has its own. write() copies it with permissions and
     // dates; symbolic links stay links.
     void addFromDisk(const std::filesystem::path& item);
+    // True for such a member.
+    bool isFromDisk() const { return !m_source.empty(); }
     // Makes the name valid on all file systems, including those of USB sticks.
     static QString fileName(const QString& name);
     // Adds a member that was read from disk, without changing its name, which must be unique.
@@ -67,15 +70,20 @@ public:
     // write() asks this last, when the new tree is on the disk: see replaceFolder().
     void setMayReplace(MayReplace mayReplace) { m_mayReplace = std::move(mayReplace); }
 
+    // Items from disk that are not in the package.
+    struct Untaken {
+        QString failed;       // which could not be copied, if write() has failed for that reason
+        QStringList leftOut;  // others have closed them to this user, or the disk cannot store such items
+    };
     // Writes the tree to a temporary place beside `path`, flushes it to disk, then replaces what is at `path`,
-    // including all files in an old folder. On failure nothing has changed; `failed` is the path that could not be
-    // copied, if that was the reason. `progress` receives the names of large files from disk, and percentages. If the
-    // program is killed meanwhile, the complete old or new tree remains; the next read or write there removes
-    // leftovers. Fails at once if read() would refuse the tree, and with std::errc::file_exists if a folder is there
-    // that is no such package: it could be one of the user's own, behind a link that he does not know.
+    // including all files in an old folder. On failure nothing has changed. `progress` receives the names of large
+    // files from disk, and percentages. If the program is killed meanwhile, the complete old or new tree remains; the
+    // next read or write there removes leftovers. Fails at once if read() would refuse the tree, and with
+    // std::errc::file_exists if a folder is there that is no such package: it could be one of the user's own, behind a
+    // link that he does not know.
     using Progress = std::function<void(const QString& file, int percent)>;
     [[nodiscard]] std::error_code write(
-        const QString& path, QString* failed = nullptr, const Progress& progress = {}) const;
+        const QString& path, Untaken* untaken = nullptr, const Progress& progress = {}) const;
 
 private:
     class Reading;

@@ -32,7 +32,7 @@ void removeInBackground(WorkFolder work)
 }  // namespace
 
 std::error_code replaceFolder(const fs::path& path, const std::function<std::error_code(const fs::path&)>& write,
-    const MayReplace& mayReplace, const DidReplace& didReplace)
+    const MayReplace& mayReplace, const TakeAlong& takeAlong)
 {
     std::error_code error;
     const auto target = behindLinks(path, error);
@@ -50,9 +50,7 @@ std::error_code replaceFolder(const fs::path& path, const std::function<std::err
         copyAttributes(target.path(), fresh);  // such as tags of the file manager
     if (!work.flushDisk())
         return lastError();
-    error = work.putInPlace(target.name, former, mayReplace);
-    if (!error && former.isOpen() && didReplace)
-        didReplace(HeldFolder(work.newPath(target.name)), target.folder.folder(target.name));
+    error = work.putInPlace(target.name, former, mayReplace, takeAlong);
     flushFolder(target.folder.path());
     if (!error && former.isOpen())
         removeInBackground(std::move(work));  // with the old one in it

@@ -16,11 +16,10 @@
 // `mayReplace` the caller decides about that: it is asked once, when the former folder is where nobody else can
 // exchange it.
 //
-// `didReplace` can move something out of the former folder before that is deleted.
-using DidReplace = std::function<void(const HeldFolder& former, const HeldFolder& fresh)>;
+// If `takeAlong` fails, that is the error.
 [[nodiscard]] std::error_code replaceFolder(const std::filesystem::path& path,
     const std::function<std::error_code(const std::filesystem::path&)>& write, const MayReplace& mayReplace = {},
-    const DidReplace& didReplace = {});
+    const TakeAlong& takeAlong = {});
 
 // Cleans up after programs of this user that were killed while replacing something in `folder`: removes leftovers, and
 // restores originals that had been moved away. replaceFolder() calls this first.

@@ -483,19 +483,23 @@ TEST_P(DiskWithoutLinksAndPermissions, takesTheFilesOfAPackage)
     EXPECT_EQ(videos->member("intro.mov")->contents(), "film");
 }
 
-// Somebody copies a video into the package, and edits a text there.
+// Somebody copies a video into the package, edits a text there, and has a third file open since long.
 TEST(Packages, takeAlongWhatIsWrittenMeanwhileOnADiskWithoutHardLinks)
 {
     const TemporaryFolder folder;
     const auto package = folder.path() / "Live.concert";
     const auto text = folder.write("Live.concert/set.txt", "old");
     std::ofstream video(folder.write("Live.concert/Videos/intro.mov", "film"), std::ios::app);
-    fs::last_write_time(text, fs::last_write_time(text) - std::chrono::hours(1));
+    const auto log = folder.write("Live.concert/log.txt", "1");
+    std::ofstream laterInLog(log, std::ios::app);
+    for (const auto& item : {text, log})
+        fs::last_write_time(item, fs::last_write_time(item) - std::chrono::hours(1));
     folder.write("Live.concert/0", "1");
     FileWrapper next;
     next.add("0", file("2"));
     next.addFromDisk(package / "Videos");
     next.addFromDisk(text);
+    next.addFromDisk(log);
     next.setMayReplace([&](const HeldFolder& former) {
         std::ofstream(former.path() / "set.txt") << "new";
         return bool(video << " goes on" << std::flush);
@@ -507,6 +511,8 @@ TEST(Packages, takeAlongWhatIsWrittenMeanwhileOnADiskWithoutHardLinks)
     video << " and ends" << std::flush;
     EXPECT_EQ(fs::file_size(package / "Videos/intro.mov"), size_t(video.tellp()));
     EXPECT_EQ(std::ifstream(package / "set.txt").get(), 'n');
+    laterInLog << "2" << std::flush;
+    EXPECT_EQ(fs::file_size(package / "log.txt"), 2U);
 }
 
 TEST(Packages, sayWhenTheDiskRefusesTheNameOfAFile)
@@ -603,8 +609,12 @@ TEST(Packages, keepThePermissionsThatTheUserHasSet)
     // As on a stick, or in a folder that all users share.
     for (const auto* each : {"", "folder", "folder/0"})
         ASSERT_EQ(chmod((package / each).c_str(), 0777), 0);
+    const fs::path song = folder.write("Live.concert/Samples/song.wav");
+    ASSERT_TRUE(chmod(song.c_str(), 0666) == 0 && chmod(song.parent_path().c_str(), 0777) == 0);
+    next.addFromDisk(song.parent_path());
     save(next, folder.path() / "Home.concert");
-    expectModes(folder.path() / "Home.concert", {{"", 0755}, {"folder", 0755}, {"folder/0", 0744}});
+    expectModes(folder.path() / "Home.concert",
+        {{"", 0755}, {"folder", 0755}, {"folder/0", 0755}, {"Samples", 0755}, {"Samples/song.wav", 0644}});
 }
 
 TEST(Packages, keepTheTagsThatTheUserHasGivenThem)
@@ -628,9 +638,9 @@ TEST(Packages, nameWhatCannotBeTakenAlong)
     ASSERT_FALSE(numberedPackage(1).write(path));
     auto next = numberedPackage(2);
     next.addFromDisk(gone);
-    QString failed;
-    EXPECT_EQ(next.write(path, &failed), std::errc::no_such_file_or_directory);
-    EXPECT_EQ(failed.toStdString(), gone);
+    FileWrapper::Untaken untaken;
+    EXPECT_EQ(next.write(path, &untaken), std::errc::no_such_file_or_directory);
+    EXPECT_EQ(untaken.failed.toStdString(), gone);
     EXPECT_EQ(numberOf(*readPackage(path.toStdString())), 1);
     EXPECT_EQ(numMembers(folder.path()), 1);
 }
@@ -1016,6 +1026,40 @@ TEST_F(Band, keepsWhatAMateHasClosed)
     EXPECT_EQ(readPackage(tour)->member("folder")->member("0")->contents().trimmed(), "4");
 }
 
+// There is already an item of that name in the new package.
+TEST_F(Band, isNotSavedWhenAClosedFileOfAMateWouldGetLost)
+{
+    ASSERT_TRUE(savesAs(ben, tour, 1));
+    const auto addClosed = [&](const char* name) {
+        std::ofstream(tour / name) << "secret";
+        return ::chmod((tour / name).c_str(), 0600) == 0;
+    };
+    ASSERT_TRUE(isDoneAs(ben, [&] { return addClosed("lyrics.txt") && addClosed("mine.txt"); }));
+    for (const bool canExchange : {true, false}) {
+        EXPECT_TRUE(isDoneAs(ann, [&] {
+            auto package = numberedPackage(2);
+            package.addFromDisk(tour / "lyrics.txt");
+            package.addFromDisk(tour / "mine.txt");
+            package.setMayReplace([&](const HeldFolder&) {
+                for (const auto& item : fs::recursive_directory_iterator(shared)) {
+                    const bool isNew =
+                        item.path().filename() == "Tour.concert" && !fs::exists(item.path() / "mine.txt");
+                    if (isNew)
+                        std::ofstream(item.path() / "mine.txt");
+                }
+                return true;
+            });
+            FileWrapper::Untaken untaken;
+            return (canExchange || forbidExchange())
+                && package.write(QString::fromStdString(tour), &untaken) == std::errc::file_exists
+                && untaken.failed.endsWith("/Tour.concert/mine.txt");
+        })) << canExchange;
+        EXPECT_EQ(readPackage(tour)->member("folder")->member("0")->contents().trimmed(), "1");
+        EXPECT_TRUE(isDoneAs(ben, [&] { return readFile(tour / "lyrics.txt") && readFile(tour / "mine.txt"); }));
+        EXPECT_EQ(numMembers(shared), 1);
+    }
+}
+
 TEST_F(Band, savesElsewhereWithoutWhatAMateHasClosed)
 {
     ASSERT_TRUE(savesAs(ben, tour, 1));
@@ -1031,7 +1075,9 @@ TEST_F(Band, savesElsewhereWithoutWhatAMateHasClosed)
         auto package = numberedPackage(2);
         package.copyPermissionsOf(tour);
         package.addFromDisk(tour / "Notes");
-        return !package.write(QString::fromStdString(copy));
+        FileWrapper::Untaken untaken;
+        return !package.write(QString::fromStdString(copy), &untaken) && untaken.leftOut.size() == 2
+            && untaken.leftOut.contains(QString::fromStdString(tour / "Notes/mine.txt"));
     }));
     EXPECT_EQ(numMembers(copy / "Notes"), 1);
     EXPECT_EQ(itemAt(copy).st_mode & 07777, 02775U) << "it is still the band's";

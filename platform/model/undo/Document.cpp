@@ -5,7 +5,7 @@
 #include <chrono>
 #include <cmath>
 
-#include "platform/model/files/FileNameLength.h"
+#include "platform/model/values/InOneLine.h"
 
 Document::Document(QObject* parent) : QObject(parent)
 {

@@ -4,6 +4,7 @@
 
 #include <QCryptographicHash>
 #include <QStringList>
+#include <ctime>
 #include <filesystem>
 
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
@@ -86,8 +87,15 @@ QByteArray checksumOf(const QString& path, const QByteArray& contents)
     return QCryptographicHash::hash(contents, QCryptographicHash::Blake2b_256);
 }
 
-// Some disks count whole seconds, in which a file can change twice.
-bool isExact(const FileState& state) { return state.changed % 1'000'000'000 != 0; }
+// For a file that has just been compared or written: whether each later change of it will show. Some disks count whole
+// seconds, in which it can change twice. The clocks of servers differ by some more.
+bool isSettled(const FileState& state)
+{
+    constexpr int64_t second = 1'000'000'000, moment = 60 * second;
+    timespec now {};
+    ::clock_gettime(CLOCK_REALTIME, &now);
+    return state.changed % second != 0 || state.changed + moment < nanosecondsOf(now);
+}
 
 }  // namespace
 
@@ -97,27 +105,10 @@ void ConcertVersion::add(const FileWrapper& folder, const QString& path)
 {
     for (const auto& [name, member] : folder.members()) {
         const auto place = concertPackage::comparable(path + name);
-        if (unimportant.contains(place))
-            continue;
-        File file;
-        if (!member->isDirectory())
-            file = {checksumOf(place, member->contents()), member->state()};
-        file.state.size = member->contents().size();
-        m_files.insert(place, file);
-        add(*member, place + '/');
-    }
-}
-
-void ConcertVersion::wasWritten(const FileWrapper& package) { takeStates(package, {}); }
-
-void ConcertVersion::takeStates(const FileWrapper& folder, const QString& path)
-{
-    for (const auto& [name, member] : folder.members()) {
-        const auto place = concertPackage::comparable(path + name);
-        const auto file = m_files.find(place);
-        if (file != m_files.end() && !member->isDirectory())
-            file->state = member->state();
-        takeStates(*member, place + '/');
+        if (member->isDirectory())
+            add(*member, place + '/');
+        else if (!member->isFromDisk() && !unimportant.contains(place))
+            m_files.insert(place, {checksumOf(place, member->contents()), member->state(), isSettled(member->state())});
     }
 }
 
@@ -129,7 +120,7 @@ bool ConcertVersion::isIn(const HeldFolder& concert, const std::vector<ItemOnDis
         const auto file = m_files.find(place);
         if (file == m_files.end())
             continue;
-        if (item.kind == ItemOnDisk::Kind::Folder ? !file->checksum.isEmpty() : !isSame(place, *file, concert, item))
+        if (!isSame(place, *file, concert, item))
             return false;
         ++count;
     }
@@ -138,9 +129,9 @@ bool ConcertVersion::isIn(const HeldFolder& concert, const std::vector<ItemOnDis
 
 bool ConcertVersion::isSame(const QString& place, File& file, const HeldFolder& concert, const ItemOnDisk& found)
 {
-    if (found.kind != ItemOnDisk::Kind::File || file.checksum.isEmpty())
+    if (found.kind != ItemOnDisk::Kind::File)
         return false;
-    if (found.state == file.state && isExact(found.state))
+    if (found.state == file.state && file.isSettled)
         return true;
     const auto size = found.state.size;
     if (isLayout(place) ? size > qint64(largest::archive) : size != file.state.size)
@@ -153,6 +144,7 @@ bool ConcertVersion::isSame(const QString& place, File& file, const HeldFolder& 
     if (!contents || checksumOf(place, *contents) != file.checksum)
         return false;
     file.state = FileState(present);
+    file.isSettled = isSettled(file.state);
     return true;
 }
 
@@ -164,9 +156,10 @@ ConcertVersion::ConcertVersion(const QVariantMap& stored)
             m_files.clear();
             return;
         }
-        File known {file[0].toByteArray(), {}};
+        File known {file[0].toByteArray(), {}, false};
         known.state.size = file[1].toLongLong();
-        m_files.insert(path, known);
+        if (!known.checksum.isEmpty())  // else it is a folder, from an older program
+            m_files.insert(path, known);
     }
 }
 

@@ -18,10 +18,8 @@ class HeldFolder;
 class ConcertVersion {
 public:
     ConcertVersion() = default;  // an unknown one, which lies nowhere
-    // Of a package that has been read, or is about to be written. Leave out the user's own files.
+    // Of a package that has been read or written.
     explicit ConcertVersion(const FileWrapper& package);
-    // Call it when that package has been written, so that isIn() need not read it.
-    void wasWritten(const FileWrapper& package);
 
     // Reads only files whose state on the disk has changed since it was read, written or compared. `items` are all
     // items in the concert's folder.
@@ -34,12 +32,12 @@ public:
 
 private:
     struct File {
-        QByteArray checksum;  // empty for folders
-        FileState state;      // only its size is always known
+        QByteArray checksum;
+        FileState state;         // only its size is always known
+        bool isSettled = false;  // as long as it has this state, it need not be read
     };
 
     void add(const FileWrapper& folder, const QString& path);
-    void takeStates(const FileWrapper& folder, const QString& path);
     static bool isSame(const QString& place, File& file, const HeldFolder& concert, const ItemOnDisk& found);
 
     QHash<QString, File> m_files;  // by their paths in the concert

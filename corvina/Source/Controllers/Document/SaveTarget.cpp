@@ -81,6 +81,14 @@ void SaveTarget::findConflict(const QString& path)
                                                 : Conflict::LeadsElsewhere;
 }
 
+bool SaveTarget::isInItsPlace() const
+{
+    std::error_code error;
+    const auto place = behindLinks(m_place.toStdString(), error);
+    const auto present = place.folder.folder(place.name);
+    return present.isOpen() ? present.isSameAs(m_replaced) : !m_replaced.isOpen();
+}
+
 bool SaveTarget::isStill(const HeldFolder& former)
 {
     if (!m_replaced.isOpen() || !former.isOpen())

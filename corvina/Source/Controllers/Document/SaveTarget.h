@@ -42,6 +42,8 @@ public:
     // Whether `former`, which a save is about to replace, is still what was found here, with the same files of the
     // user.
     bool isStill(const HeldFolder& former);
+    // The same for the folder that is in the place now, without a look into it.
+    bool isInItsPlace() const;
 
 private:
     void findOriginal(const QString& concertPath);

@@ -182,8 +182,9 @@ struct WsDocument::Saving {
         QString path;  // as the user knows it
         std::shared_ptr<SaveTarget> target;
         std::shared_ptr<FileWrapper> package;
-        ConcertPlace place;  // of the new package; when it is written, all of it is known
+        ConcertPlace place;  // of the new package, once it is written
         std::optional<QString> problem;
+        QStringList leftOut;       // files of the user that are not in a copy
         bool isOvertaken = false;  // somebody else has saved the concert meanwhile
 
         Guarded<CopyingProgress> progress;
@@ -225,7 +226,6 @@ std::optional<QString> WsDocument::Saving::obstacle(
 void WsDocument::Saving::makePackage(const WsDocument& document)
 {
     const auto& package = writing->package = document.fileWrapperForConcert();
-    writing->place.version = ConcertVersion(*package);  // before the user's files are added
     const auto& target = *writing->target;
     const auto folder = target.original().isOpen() ? target.original().path() / "." : std::filesystem::path();
     package->copyPermissionsOf(folder);
@@ -244,22 +244,23 @@ DiskWork WsDocument::Saving::Writing::start(const std::shared_ptr<Writing>& writ
 void WsDocument::Saving::Writing::run()
 {
     package->setMayReplace([this](const HeldFolder& former) { return target->isStill(former); });
-    QString failed;
-    const auto error = package->write(target->place(), &failed, [this](const QString& file, int percent) {
+    FileWrapper::Untaken untaken;
+    const auto error = package->write(target->place(), &untaken, [this](const QString& file, int percent) {
         progress = CopyingProgress {file, double(percent)};
     });
-    isOvertaken = error == std::errc::operation_canceled;
+    // The files that were to be taken along go with a folder that somebody else has replaced.
+    isOvertaken = error == std::errc::operation_canceled
+        || (error == std::errc::no_such_file_or_directory && !target->isInItsPlace());
     if (isOvertaken)
         problem = target->isInPlace() ? changedMeanwhile() : takenMeanwhile();
     else if (error)
-        problem = textForFailedWrite(error, failed);
+        problem = textForFailedWrite(error, untaken.failed);
+    leftOut = untaken.leftOut;
     if (!error) {
-        auto version = std::move(place.version);
-        version.wasWritten(*package);
         place = ConcertPlace::of(path);
         if (place.identity && place.identity->folder != package->state().number)
             place = {place.disk, {}, target->place(), {}};  // exchanged since it was written
-        place.version = std::move(version);
+        place.version = ConcertVersion(*package);
     }
     package.reset();
 }
@@ -384,6 +385,7 @@ bool WsDocument::saveAfterOthers(const Saving& saving, DocumentError* error)
 
 bool WsDocument::endSaving(const Saving& saving, DocumentError* error)
 {
+    constexpr qsizetype mostLeftOutShown = 10;
     const auto& path = saving.writing->path;
     const auto& problem = saving.writing->problem;
     if (problem && error)
@@ -393,6 +395,11 @@ bool WsDocument::endSaving(const Saving& saving, DocumentError* error)
             *error = errorOfSaving(path, status, saving.token);
         return false;
     }
+    if (const auto& leftOut = saving.writing->leftOut; !problem && !leftOut.isEmpty())
+        Alert(Alert::Warning, tr("\"%1\" was saved without some of your files.").arg(QFileInfo(path).fileName()),
+            tr("Others have closed them to you, or the disk cannot store them:") + '\n'
+                + shortList(leftOut, mostLeftOutShown).join('\n'))
+            .openFor(windowOf(m_mainWindowController), [](auto) {});
     if (problem || saving.operation == SaveOperation::SaveTo)
         return !problem;
 

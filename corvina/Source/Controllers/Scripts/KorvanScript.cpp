@@ -20,6 +20,7 @@
 #include "platform/model/files/FileContents.h"
 #include "platform/model/files/FileNameLength.h"
 #include "platform/model/scripting/ScriptInterpreter.h"
+#include "platform/model/values/InOneLine.h"
 #include "platform/ui/Alert.h"
 
 namespace {
