@@ -20,19 +20,31 @@ bool isType(int type) { return type >= 0 && type < int(presetFiles.size()); }
 constexpr quint64 grey = QRgba64::fromRgba(192, 192, 192, 255);
 std::array<std::atomic<quint64>, presetFiles.size()> defaultColors {grey, grey, grey};
 
-QVariantList presetsOfType(int type)
-{
-    if (!isType(type))
-        return {};
-    return readPropertyListFile(WsPreferences::getSupportFileWithDocument(presetFiles[size_t(type)], true)).toList();
-}
-
 // Anything but a list of four numbers is a separator.
 QColor colorOf(const QVariant& preset)
 {
     const auto parts = preset.toList();
     const auto part = [&](int index) { return std::clamp(parts[index].toFloat(), 0.0F, 1.0F); };
     return parts.size() < 4 ? QColor() : QColor::fromRgbF(part(0), part(1), part(2), part(3));
+}
+
+// Empty if the file has no color. Tags from customColorTag on have other meanings.
+QList<QColor> colorsIn(const QString& file)
+{
+    QList<QColor> colors;
+    for (const auto& preset : readSmallPropertyListFile(file).toList().mid(0, WsColorSource::customColorTag))
+        colors << colorOf(preset);
+    return std::ranges::any_of(colors, &QColor::isValid) ? colors : QList<QColor>();
+}
+
+// Those of the concert, or else the user's own, or those that come with the program.
+QList<QColor> findColors(const QString& fileName)
+{
+    for (const auto& file : WsPreferences::findSupportFileWithDocument(fileName, true))
+        if (const auto colors = colorsIn(file); !colors.isEmpty())
+            return colors;
+    logText("Color plist not opened");
+    return {QColor()};
 }
 
 }  // namespace
@@ -43,18 +55,12 @@ QList<QColor> WsColorSource::menuColorsForType(int type)
     static QString concert;
     if (const auto open = WsPreferences::concertFolder(); std::exchange(concert, open) != open)
         lists = {};
-    if (isType(type) && !lists[size_t(type)].isEmpty())
-        return lists[size_t(type)];
-    QList<QColor> colors;
-    for (const auto& preset : presetsOfType(type))
-        colors << colorOf(preset);
-    if (colors.size() > customColorTag)
-        colors.resize(customColorTag);  // higher tags have other meanings
-    if (colors.isEmpty()) {
-        logText("Color plist not opened");
-        return {QColor()};
-    }
-    return lists[size_t(type)] = colors;
+    if (!isType(type))
+        return findColors({});
+    auto& colors = lists[size_t(type)];
+    if (colors.isEmpty())
+        colors = findColors(presetFiles[size_t(type)]);
+    return colors;
 }
 
 int WsColorSource::tagForColorWithType(const QColor& color, int type)

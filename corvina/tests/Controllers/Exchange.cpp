@@ -31,6 +31,7 @@
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/registerClasses.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
+#include "pelionpro/core/Files/PnProjectFiles.h"
 #include "pelionpro/core/Strips/PnEvent.h"
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "platform/midi/MidiMessage.h"
@@ -373,6 +374,20 @@ TEST_F(Exchange, undoInAProjectsWindowTakesBackNoEditOfTheConcert)
     ASSERT_TRUE(eventually([&] { return settings->window()->isActiveWindow(); }));
     QTest::keyClick(settings->window()->focusWidget(), Qt::Key_Z, Qt::ControlModifier);
     EXPECT_EQ(patch->name(), "Lead");
+}
+
+// Or what is added later would stay where only this computer finds it.
+TEST_F(Exchange, aConcertThatBecomesAProjectGoesOnCopyingWhatItHasTaken)
+{
+    concert->setProject(false);
+    concert->setShouldCopyOVTFiles(false);
+    concert->setShouldCopyOVTSamples(false);
+    concert->setShouldCopyLoopPlaybackFiles(false);
+    ASSERT_TRUE(concert->saveToURLForSaveOperation(pathOf("Show.concert"), WsDocument::SaveOperation::SaveAs));
+    ASSERT_TRUE(concert->consolidateProjectWithOVTModeHalvernModeDrumwellModeDeleteUnusedFolders(
+        kPnCopyFiles, kPnLeaveFiles, kPnLeaveFiles, kPnLeaveFiles, false));
+    EXPECT_TRUE(concert->shouldCopyOVTFiles() && concert->shouldCopyOVTSamples());
+    EXPECT_FALSE(concert->shouldCopyLoopPlaybackFiles());
 }
 
 TEST_F(Exchange, renamesAndConsolidatesFromWindows)

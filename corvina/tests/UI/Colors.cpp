@@ -55,6 +55,20 @@ TEST(Colors, areThoseOfTheOpenConcert)
     WsPreferences::setConcertFolder({});
 }
 
+// A list of that length would also take half a minute to read.
+TEST(Colors, areTheUsualOnesWhereAConcertBringsNone)
+{
+    const auto usual = WsColorSource::menuColorsForType(0);
+    const TemporaryFolder folder;
+    for (const auto& list : {QVariantList(3, 0), QVariantList(500'000, QVariantList {1, 0, 0, 1})}) {
+        folder.write("DefaultObjectColors.plist", writePropertyList(list, PropertyListFormat::Binary).toStdString());
+        WsPreferences::setConcertFolder([&] { return QString::fromStdString(folder.path()); });
+        EXPECT_EQ(WsColorSource::menuColorsForType(0), usual) << list.size();
+        WsPreferences::setConcertFolder({});
+        EXPECT_EQ(WsColorSource::menuColorsForType(0), usual);
+    }
+}
+
 TEST(Colors, haveLighterAndDarkerShades)
 {
     const struct {

@@ -20,3 +20,8 @@ QVariant readPropertyListFile(const std::filesystem::path& path, QString* error)
 {
     return readPropertyListFile(QFile::decodeName(path.c_str()), error);
 }
+
+QVariant readSmallPropertyListFile(const QString& path)
+{
+    return readPropertyList(contentsOfFile(path, 1 << 20).value_or(QByteArray()));
+}

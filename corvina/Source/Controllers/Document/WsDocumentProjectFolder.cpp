@@ -168,6 +168,13 @@ bool WsDocument::consolidateProjectWithOVTModeHalvernModeDrumwellModeDeleteUnuse
         const fs::path place = folder.toStdString();
         const bool isNewFolder = !wasProject && HeldFolder(place.parent_path()).make(place.filename());
         setProject(true);
+        // A new project goes on copying the kinds of files that it takes now: sounds that are added later belong to it.
+        if (!wasProject && consolidation.instruments != kPnLeaveFiles) {
+            setShouldCopyOVTFiles(true);
+            setShouldCopyOVTSamples(true);
+        }
+        if (!wasProject && consolidation.loops != kPnLeaveFiles)
+            setShouldCopyLoopPlaybackFiles(true);
         if (saveToURLForSaveOperation(path, wasProject ? SaveOperation::Save : SaveOperation::SaveAs, error))
             return true;
         setProject(wasProject);

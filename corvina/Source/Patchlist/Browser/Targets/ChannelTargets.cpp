@@ -172,7 +172,7 @@ std::shared_ptr<WsBrowserItem> WsMappingPluginsItem::favoritesOf(const DfPlugIn&
     if (name.isEmpty() || name.contains('/'))
         return nullptr;
     const auto file = WsPreferences::getSupportFileInFolderWithDocument(name + ".plist", "Plug-In Parameters", true);
-    const auto favorites = file.isEmpty() ? QVariant() : readPropertyListFile(file);
+    const auto favorites = file.isEmpty() ? QVariant() : readSmallPropertyListFile(file);
     if (favorites.metaType() != QMetaType::fromType<QVariantMap>())
         return nullptr;
     return std::make_shared<WsBrowserDictionaryItem>(parent(), tr("Plug-in Parameter"), tag,
