@@ -396,7 +396,7 @@ bool WsDocument::endSaving(const Saving& saving, DocumentError* error)
         return false;
     }
     if (const auto& leftOut = saving.writing->leftOut; !problem && !leftOut.isEmpty())
-        Alert(Alert::Warning, tr("\"%1\" was saved without some of your files.").arg(QFileInfo(path).fileName()),
+        Alert(Alert::Warning, tr("\"%1\" was saved without some of its files.").arg(QFileInfo(path).fileName()),
             tr("Others have closed them to you, or the disk cannot store them:") + '\n'
                 + shortList(leftOut, mostLeftOutShown).join('\n'))
             .openFor(windowOf(m_mainWindowController), [](auto) {});
