@@ -1,12 +1,12 @@
 #include <QCoreApplication>
 #include <QDir>
 #include <QFileInfo>
-#include <QImageReader>
 #include <algorithm>
 #include <utility>
 
 #include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "corvina/Source/Models/WsPreferences.h"
+#include "platform/model/application/PictureFormats.h"
 
 namespace {
 
@@ -17,9 +17,9 @@ QString fileNameOf(const QString& path) { return QFileInfo(path).fileName(); }
 
 QStringList imagesIn(const QString& folder)
 {
-    const auto formats = QImageReader::supportedImageFormats();
     auto names = QDir(folder).entryList(QDir::Files);
-    names.removeIf([&](const QString& name) { return !formats.contains(QFileInfo(name).suffix().toLower().toUtf8()); });
+    names.removeIf(
+        [&](const QString& name) { return !pictureFormats().contains(QFileInfo(name).suffix().toLower().toUtf8()); });
     std::ranges::sort(names, [](const QString& a, const QString& b) { return numericCompare(a, b) < 0; });
     return names;
 }

@@ -126,7 +126,7 @@ WsNodes patchFile::read(
     const auto package = FileWrapper::read(path, error);
     if (!package)
         throw ArchiveError(QString::fromStdString(error.message()));
-    if (!isWithinLimits(*package))
+    if (!expandMembers(*package))
         throw ArchiveError(PatchFileVersion::tr("It is too large."));
     WsUnarchiverDelegate delegate(&document, WsUnarchiverDelegate::PatchFile);
     WsSplitKeyedUnarchiver unarchiver(*package);

@@ -37,7 +37,7 @@ struct Launch : testing::Test {
     }
     ~Launch() override
     {
-        for (const char* key : {"StartupAction", "RecoveringFromCrash", "RecentConcerts"})
+        for (const char* key : {"StartupAction", "RecoveringFromCrash", "ReopenedConcertIsUntried", "RecentConcerts"})
             UserSettings::standard().remove(key);
     }
 
@@ -154,6 +154,28 @@ TEST_F(Launch, reopensTheLastConcertUnlessThatHasFailedBefore)
     EXPECT_FALSE(UserSettings::standard().boolForKey("RecoveringFromCrash"));
     ASSERT_TRUE(shownChooser());
     shownChooser()->close();
+}
+
+// As one that freezes the program when it is drawn.
+TEST_F(Launch, reopensNoConcertWithWhichTheProgramHasEndedAtOnce)
+{
+    UserSettings::standard().setValue(1, "StartupAction");
+    addRecentConcert(makeConcert(QString::fromStdString((folder.path() / "Show.concert").string())));
+    const auto start = [&] {
+        documents.applicationDidFinishLaunching();
+        return documents.documents().size();
+    };
+    ASSERT_EQ(start(), 1U);
+    EXPECT_TRUE(UserSettings::standard().boolForKey("ReopenedConcertIsUntried"));
+    documents.documents().front()->close();
+    EXPECT_EQ(start(), 1U) << "it was closed in order";
+    documents.documents().front()->close();
+
+    UserSettings::standard().setValue(true, "ReopenedConcertIsUntried");
+    EXPECT_EQ(start(), 0U);
+    ASSERT_TRUE(shownChooser());
+    shownChooser()->close();
+    EXPECT_EQ(start(), 1U) << "the user had the choice";
 }
 
 TEST_F(Launch, offersTheChangesOfTheNextCrashThoughReopeningHadFailed)

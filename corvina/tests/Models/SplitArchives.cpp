@@ -327,10 +327,10 @@ TEST_F(SplitArchives, theLimitForExpandedFilesHoldsForAllOfThemTogether)
     const auto bomb = compressed(QByteArray(100 << 20, 'x'));
     for (int i = 0; i < 5; ++i)
         package.add(QString("%1.plistZ").arg(i), std::make_shared<FileWrapper>(bomb));
-    EXPECT_TRUE(isWithinLimits(package));
+    EXPECT_TRUE(expandMembers(package));
     large.add("Nodes", std::make_shared<FileWrapper>(package));
     large.add("mixer.plistZ", std::make_shared<FileWrapper>(bomb));
-    EXPECT_FALSE(isWithinLimits(large));
+    EXPECT_FALSE(expandMembers(large));
 }
 
 TEST_F(SplitArchives, renamingsHoldInEveryArchive)

@@ -1,5 +1,6 @@
 // Plates, pictures and texts.
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
 #include <QBuffer>
 #include <QClipboard>
@@ -183,6 +184,25 @@ TEST(DecodePicture, readsEveryAllowedFormatAndRefusesDamagedFiles)
         EXPECT_THAT(decoded.pixelColor(40, 35), controls::IsAbout({0, 0, 1}, 30));
         EXPECT_TRUE(decodePicture(file.left(30)).isNull());
     }
+    // Qt may have plug-ins for any others, and one for SVG opens the files that it names.
+    EXPECT_TRUE(decodePicture(fileOf(image, "ppm")).isNull());
+}
+
+// A JPEG 2000 picture of one kilobyte has 8190 × 8190 equal pixels with four channels.
+TEST(DecodePicture, takesNoMoreMemoryThanAllowedForAHugePicture)
+{
+    const auto file = qUncompress(QByteArray::fromBase64(
+        "AAAEGXjaY2Bg4MkKUFDg5WrnYmBgEEkrqSzIKjBSALIZoLQukM4A0mKZGSlFDAzy/8CYhZ0dpIaBPzk/p4gRzBRgYGA+A1Sc/N//"
+        "fyCDEUgIqhgO0Pgs7IyMcPQ/iIEHKMbIwMrCwsD4P4ZB2MHBwyMAGf1PYVBlYHQuSk0sSU1RSKpU8C9IzfMKcHVXKEstKs7Mz1Mw"
+        "0jPVM/g/gQHkGQZmJ6A5k7//YK1nWA8mHoj+YdrfEP6B67+DNlDggDaSaIBgQMj6//UvOxPqBydr1B+j/qAFqwEL+H8TAONo1Fk="));
+    const auto mostMegabytes = [] {
+        rusage usage {};
+        ::getrusage(RUSAGE_SELF, &usage);
+        return usage.ru_maxrss / 1024;
+    };
+    const auto before = mostMegabytes();
+    EXPECT_EQ(decodePicture(file, 1000).size(), QSize(1000, 1000));
+    EXPECT_LT(mostMegabytes(), before + 300);
 }
 
 TEST(DecodePicture, scalesDownWhatNoStageShowsWhole)

@@ -43,13 +43,11 @@ public:
     void setMaxValueForProgressBar(double value, uint32_t bar);
     void setProgressForProgressBarUpdateWindow(double value, uint32_t bar, bool updateWindow);
 
-    // Hides the window until the next call with `updateWindow`.
-    void hideWindow();
-
-    // ---- Offered: Corvina does not call these ----
-
     // Whether the user has pressed the bar's abort button. The first call enables the button.
     bool isProgressBarAborted(uint32_t bar);
+
+    // Hides the window until the next call with `updateWindow`.
+    void hideWindow();
 
 private:
     friend JxSingleton;

@@ -72,6 +72,10 @@ void SamplerInstruments::open(const std::string& path, bool looksAgain)
     const auto index = indexOf(path);
     const auto* known = index ? GetInstrumentAt(*index) : nullptr;
     const bool isComplete = known && !lacksSamples(*known) && !(looksAgain && hasEditedSamples(*known));
+    {
+        const std::lock_guard lock(m_progressMutex);
+        m_unneeded.erase(path);
+    }
     if (isComplete || std::ranges::find(m_onTheirWay, path) != m_onTheirWay.end())
         return;
     m_onTheirWay.push_back(path);
@@ -79,6 +83,21 @@ void SamplerInstruments::open(const std::string& path, bool looksAgain)
     if (!m_thread.joinable())
         m_thread = std::thread([this] { run(); });
     m_wake.post();
+}
+
+void SamplerInstruments::openOnly(const std::set<std::string>& paths)
+{
+    const std::lock_guard lock(m_progressMutex);
+    for (const auto& path : m_onTheirWay) {
+        if (!paths.contains(path) && !m_kept.contains(std::string(CFileRef(path.c_str()))))
+            m_unneeded.insert(path);
+    }
+}
+
+bool SamplerInstruments::isUnneeded(const std::string& path) const
+{
+    const std::lock_guard lock(m_progressMutex);
+    return m_unneeded.contains(path);
 }
 
 void SamplerInstruments::stopLoading()
@@ -92,6 +111,7 @@ void SamplerInstruments::stopLoading()
     while (m_wanted.take() || m_loaded.take()) {
     }
     m_onTheirWay.clear();
+    m_unneeded.clear();
     m_missing.clear();
 }
 
@@ -139,7 +159,18 @@ std::optional<std::string> SamplerInstruments::pathPlayedBy(CPlugIn& plugIn)
 void SamplerInstruments::idle(const std::function<void(const std::string& path)>& came)
 {
     while (auto loaded = m_loaded.take()) {
+        if (loaded->isLeftOut && !isUnneeded(loaded->path)) {  // it is needed again
+            m_wanted.add(loaded->path);
+            m_wake.post();
+            continue;
+        }
         std::erase(m_onTheirWay, loaded->path);
+        {
+            const std::lock_guard lock(m_progressMutex);
+            m_unneeded.erase(loaded->path);
+        }
+        if (loaded->isLeftOut)
+            continue;
         const auto index = indexOf(loaded->path);
         if (loaded->isReady && index) {
             takeNewSamples(*GetInstrumentAt(*index), *loaded->instrument);
@@ -208,7 +239,11 @@ std::optional<std::string> SamplerInstruments::instrumentWhoseSamplesAreBack()
 
 LoadedInstrument SamplerInstruments::load(const std::string& path)
 {
-    LoadedInstrument loaded {path, std::make_unique<CSamplerInst>(false), false};
+    LoadedInstrument loaded {path, std::make_unique<CSamplerInst>(false)};
+    m_loadingPath = path;
+    m_isLeftOut = loaded.isLeftOut = isUnneeded(path);
+    if (loaded.isLeftOut)
+        return loaded;
     const auto present = presentPath(path);
     m_missing.erase(path);
     if (!isThere(present)) {
@@ -228,6 +263,7 @@ LoadedInstrument SamplerInstruments::load(const std::string& path)
         m_missing[path] = {.files = {present}, .sizeTried = error ? 0 : size};
     }
     s_search = nullptr;
+    loaded.isLeftOut = m_isLeftOut;
     return loaded;
 }
 
@@ -242,7 +278,12 @@ void* SamplerInstruments::BeginLoadProgress(Long fileCount, const std::string& i
 
 void SamplerInstruments::SetLoadProgressValue(void*, Long index) { m_numFilesDone = index; }
 
-bool SamplerInstruments::IsLoadCancelled(void*) { return m_ends; }
+bool SamplerInstruments::IsLoadCancelled(void*)
+{
+    if (s_search)  // on the loading thread
+        m_isLeftOut = m_isLeftOut || isUnneeded(m_loadingPath);
+    return m_ends || (s_search && m_isLeftOut);
+}
 
 bool SamplerInstruments::RelocateFile(CSamplerFile* file)
 {
@@ -267,7 +308,7 @@ SamplerInstruments::Progress SamplerInstruments::progress() const
 {
     const std::lock_guard lock(m_progressMutex);
     const Long count = m_numFiles;
-    return { m_onTheirWay.size(), m_loadingName, count > 0 ? double(m_numFilesDone) / count : 0.0 };
+    return {m_onTheirWay.size() - m_unneeded.size(), m_loadingName, count > 0 ? double(m_numFilesDone) / count : 0.0};
 }
 
 // Instruments in different folders can have the same name.

@@ -29,6 +29,7 @@ struct LoadedInstrument {
     std::string path;
     std::unique_ptr<CSamplerInst> instrument;
     bool isReady = false;
+    bool isLeftOut = false;  // nobody needed it any more
 };
 
 class SamplerInstruments : public SamplerInstList {
@@ -39,6 +40,9 @@ public:
     // Starts loading an instrument file, unless it is already loaded with all its samples, or loading. With
     // `looksAgain` also loads samples whose files have been edited since.
     void open(const std::string& path, bool looksAgain = false);
+    // Gives up all others that are still to be loaded, unless they are kept: a concert was closed, or its opening was
+    // cancelled. Does not wait for the loading thread, whose disk may hang.
+    void openOnly(const std::set<std::string>& paths);
     // Stops the loading thread and drops pending files. Call it before the program exits.
     void stopLoading();
     // Keeps these instruments loaded (now or once they have been loaded) until the returned token is destroyed.
@@ -84,9 +88,11 @@ private:
     void watchMissingSamples(const std::string& path, const CSamplerInst& instrument);
     std::optional<std::string> instrumentWhoseSamplesAreBack();
     LoadedInstrument load(const std::string& path);
+    bool isUnneeded(const std::string& path) const;
 
     std::vector<std::unique_ptr<CSamplerInst>> m_open;
     std::vector<std::string> m_onTheirWay;
+    std::set<std::string> m_unneeded;  // of these; guarded by m_progressMutex
     bool m_areArriving = false;
     std::multiset<std::string> m_kept;  // paths of instruments that keep() protects
 
@@ -97,6 +103,8 @@ private:
 
     mutable std::mutex m_progressMutex;
     std::string m_loadingName;
+    std::string m_loadingPath;  // loading thread only
+    bool m_isLeftOut = false;   // the same
     std::atomic<Long> m_numFiles = 0;
     std::atomic<Long> m_numFilesDone = 0;
 

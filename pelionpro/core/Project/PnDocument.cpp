@@ -23,8 +23,22 @@ PNDOCUMENT PnDocumentCreate() { return new PnProject; }
 
 void PnDocumentClose(PNDOCUMENT document)
 {
-    if (document)
-        document->clear();
+    if (!document)
+        return;
+    document->clear();
+    auto& runtime = PnRuntime::shared();
+    if (runtime.instruments.progress().numWaiting == 0)
+        return;
+    std::set<std::string> needed;
+    for (const PnProject* project : runtime.projects) {
+        for (const auto& [instance, strip] : project->strips()) {
+            for (const auto& slot : strip->slots) {
+                if (slot)
+                    needed.insert({slot->identity().instrumentPath, slot->instrumentPath()});
+            }
+        }
+    }
+    runtime.instruments.openOnly(needed);
 }
 
 void PnDocumentDelete(PNDOCUMENT document) { delete document; }

@@ -433,8 +433,7 @@ TEST_F(ProjectFolders, keepTheInstrumentOfASampleThatFindsNoRoom)
     ASSERT_EQ(instrument.Load(file), kFileOk);
     addSample(instrument, film);
     ASSERT_EQ(instrument.Save(&file), kFileOk);
-    if (::unshare(CLONE_NEWNS) != 0 || ::mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0
-        || ::mount("tmpfs", show.c_str(), "tmpfs", 0, "size=1m") != 0)
+    if (!mountSmallDisk())
         GTEST_SKIP() << "only the administrator can mount a disk";
     pelion::FileCopies copies;
     for (const bool isFull : {false, true}) {

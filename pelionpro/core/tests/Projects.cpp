@@ -379,8 +379,12 @@ TEST(Projects, keepAnInstrumentThatIsStillLoading)
     ASSERT_EQ(PnRuntime::shared().instruments.progress().numWaiting, 1);
     const Bytes data = PnDocumentGetData(stage.document);
 
-    PnDocumentClose(stage.document);
-    ASSERT_EQ(PnDocumentOpen(data, "", stage.document), 0);
+    for (const uint64_t pause : {0, 200, 5000}) {
+        PnDocumentClose(stage.document);
+        EXPECT_EQ(PnRuntime::shared().instruments.progress().numWaiting, 0) << "the next concert would wait for it";
+        sleepMicroseconds(pause);
+        ASSERT_EQ(PnDocumentOpen(data, "", stage.document), 0);
+    }
     while (PnRuntime::shared().instruments.progress().numWaiting > 0)
         stage.play(0.05);
     stage.play(0.1);

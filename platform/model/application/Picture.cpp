@@ -1,7 +1,9 @@
 #include "platform/model/application/Picture.h"
 
+#include <QBuffer>
 #include <QFileInfo>
 #include <QHash>
+#include <QImageReader>
 #include <QMutex>
 #include <QPainter>
 #include <algorithm>
@@ -11,6 +13,7 @@
 #include <mutex>
 
 #include "platform/base/Folders.h"
+#include "platform/model/application/PictureFormats.h"
 #include "platform/model/files/FileContents.h"
 
 // The images of one picture. Each is made when a screen first needs it.
@@ -57,8 +60,12 @@ QImage imageIn(const QString& path)
 {
     constexpr qint64 mostBytes = 64 << 20;
     constexpr int largest = 512;
-    const auto image = QImage::fromData(contentsOfFile(path, mostBytes).value_or(QByteArray()))
-                           .convertToFormat(QImage::Format_ARGB32_Premultiplied);
+    QBuffer file;
+    file.setData(contentsOfFile(path, mostBytes).value_or(QByteArray()));
+    file.open(QIODevice::ReadOnly);
+    QImageReader reader(&file);
+    const auto image =
+        hasPictureFormat(reader) ? reader.read().convertToFormat(QImage::Format_ARGB32_Premultiplied) : QImage();
     return qint64(image.width()) * image.height() <= largest * largest
         ? image
         : image.scaled(largest, largest, Qt::KeepAspectRatio, Qt::SmoothTransformation);

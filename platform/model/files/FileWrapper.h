@@ -17,6 +17,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <system_error>
 
 #include "platform/base/FileState.h"
@@ -29,6 +30,9 @@ public:
 
     bool isDirectory() const { return m_isDirectory; }
     const QByteArray& contents() const { return m_contents; }
+    // What a compressed file expands to, if the reader of its package has stored that here.
+    const std::optional<QByteArray>& expanded() const { return m_expanded; }
+    void setExpanded(QByteArray expanded) { m_expanded = std::move(expanded); }
     // Of the file or folder on the disk, when it was read or the file was written; its number is 0 if it was not.
     const FileState& state() const { return m_state; }
 
@@ -95,6 +99,7 @@ private:
 
     bool m_isDirectory = true;
     QByteArray m_contents;
+    std::optional<QByteArray> m_expanded;
     mutable FileState m_state;
     std::map<QString, std::shared_ptr<FileWrapper>> m_members;
     QHash<QString, QString> m_equivalentNames;  // of members, by their normalised names

@@ -5,6 +5,7 @@
 #include <QRegularExpression>
 #include <QStandardPaths>
 #include <algorithm>
+#include <utility>
 
 #include "corvina/Source/Controllers/Document/ConcertIdentity.h"
 #include "corvina/Source/Models/Archives/CompressedData.h"
@@ -12,7 +13,6 @@
 #include "corvina/Source/Models/Archives/WsSplitKeyedUnarchiver.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
-#include "frameworks/KxCore/core/Compression.h"
 #include "platform/base/HangingDisks.h"
 #include "platform/base/LargestSizes.h"
 #include "platform/model/files/FileWrapper.h"
@@ -28,6 +28,14 @@ const QStringList programsMembers {concertPackage::autosaveMember, "base.plist",
     "pelionDataZ", "windowProperties.plist", "windowProperties.plistZ"};
 const QStringList layoutsMembers {"layoutPreview.jp2", "setup.layout", "setupZ.layout"};
 const QStringList archivesOfNode {"base.plist", "uidata.plist", "mappings.plist"};
+
+// The concert that mayOpen() has read last.
+struct Checked {
+    QString path;
+    std::optional<ConcertIdentity> identity;
+    std::shared_ptr<FileWrapper> package;
+};
+Checked g_checked;
 
 // Copies of channel strips have names such as "000 Piano.cst". Very long names are truncated.
 bool isFileOfNode(const QString& name)
@@ -72,16 +80,9 @@ FileFate concertPackage::fateOfVersion(int fileVersion)
 
 std::optional<QByteArray> concertPackage::pelionData(const FileWrapper& package)
 {
-    const auto expanded = [](const QByteArray& data) -> std::optional<QByteArray> {
-        const std::span bytes(reinterpret_cast<const uint8_t*>(data.data()), size_t(data.size()));
-        const auto project = decompressedData(bytes, largest::expanded);
-        if (!project)
-            return std::nullopt;
-        return QByteArray(reinterpret_cast<const char*>(project->data()), qsizetype(project->size()));
-    };
     for (const auto* name : {"pelionData", "documentData"}) {
         const auto compressed = package.member(name + QStringLiteral("Z"));
-        if (const auto data = compressed ? expanded(compressed->contents()) : std::nullopt)
+        if (auto data = compressed ? expandedContents(*compressed, largest::expanded) : std::nullopt)
             return data;
         if (const auto plain = package.member(name); plain && !plain->isDirectory())
             return plain->contents();
@@ -166,14 +167,30 @@ QString concertPackage::missingMember(const FileWrapper& package)
     return has("pelionData") || has("documentData") ? QString() : "pelionData";
 }
 
+std::shared_ptr<FileWrapper> concertPackage::readToOpen(const QString& path, std::error_code& error)
+{
+    const auto checked = std::exchange(g_checked, {});
+    if (checked.identity && checked.path == path && ConcertIdentity::of(path) == checked.identity)
+        return checked.package;
+    auto package = read(path, error);
+    if (!package || expandMembers(*package))
+        return package;
+    error = std::make_error_code(std::errc::file_too_large);
+    return nullptr;
+}
+
+void concertPackage::forgetWhatMayOpen() { g_checked = {}; }
+
 bool concertPackage::mayOpen(const QString& path)
 {
     if (!doesDiskAnswer(path.toStdString()))
         return true;
     std::error_code error;
-    const auto package = QFileInfo(path).isFile() ? nullptr : read(path, error);
+    const auto identity = ConcertIdentity::of(path);
+    const auto package = QFileInfo(path).isFile() ? nullptr : readToOpen(path, error);
     if (!package || !missingMember(*package).isEmpty())
         return false;
+    g_checked = {path, identity, package};
     if (!package->member("base.plist") && !package->member("base.plistZ"))
         return true;  // of an older program
     try {

@@ -50,6 +50,8 @@ std::optional<QByteArray> pelionDataOfConcert(const std::filesystem::path& path)
 
 // Reads the files that the program has written. The user's own files in the concert are not read, as they may be huge.
 std::shared_ptr<FileWrapper> read(const QString& path, std::error_code& error);
+// Reads a concert that is to be opened, with all its compressed files expanded. Main thread only, like mayOpen().
+std::shared_ptr<FileWrapper> readToOpen(const QString& path, std::error_code& error);
 // Whether the program writes a file of that name; `path` is relative to the concert.
 bool isWrittenByProgram(const QString& path);
 // For comparing such paths: some disks return accented letters in another Unicode normalisation than they were given.
@@ -63,6 +65,8 @@ QString missingMember(const FileWrapper& package);
 // False if it is certain that the program cannot open a concert there: the file is missing, is no concert, lacks a
 // member, or is too new. Reads all its files, but decodes only the version. True if the disk does not answer.
 bool mayOpen(const QString& path);
+// mayOpen() keeps what it has read for readToOpen(). Call this if the concert is not opened after all.
+void forgetWhatMayOpen();
 
 // Tells the user that a concert is damaged.
 DocumentError corruptionError();

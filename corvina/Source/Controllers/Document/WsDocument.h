@@ -200,8 +200,8 @@ public:
     // Without an open project, these have no effect and return nullopt, 0 or false.
 
     PNDOCUMENT pelionDocument() const override { return m_isPelionDocumentValid ? m_pelionDocument : nullptr; }
-    // Opens data from pelionSongData() for a concert at that path. If the data is damaged, returns false and changes
-    // nothing.
+    // Opens data from pelionSongData() for a concert at that path. Returns false if the data is damaged, and changes
+    // nothing; or if the user has cancelled.
     bool openPelionDocument(const QByteArray& data, const QString& path);
     // Starts a concert that has only a master and an output. Other new concerts are copies of a template.
     void openEmptyPelionDocument();
@@ -312,6 +312,7 @@ private:
     // Reading.
     class Loading;
     bool readPackage(const QString& package, const QString& path, DocumentError* error);
+    bool isLoadingCancelled() const;
     bool readFromFileWrapper(const FileWrapper& package, const QString& path, DocumentError& error);
     void readContents(Coder& coder, const FileWrapper& package);
     void warnOfSilence() const;

@@ -95,6 +95,7 @@ WsDocument* WsDocumentController::add(std::unique_ptr<WsDocument> made, bool dis
 
 void WsDocumentController::removeDocument(WsDocument* document)
 {
+    endTrial();
     if (document == m_currentDocument)
         setCurrentDocument(nullptr);
     const auto found = std::ranges::find(m_documents, document, &std::unique_ptr<WsDocument>::get);

@@ -94,6 +94,7 @@ private:
     void removeDocument(WsDocument* document);
     void lastDocumentDidClose();
     void reopenLastConcert();
+    void endTrial();
     void offerAutosavedConcerts();
     void reopenAutosavedConcert(const FoundConcert& found, bool isOutdated);
     void concertDidOpen();

@@ -30,6 +30,10 @@ enum StartupAction { ShowTemplates = 0, ReopenConcert = 1, ReopenToPerform = 2, 
 // Set while the program reopens a concert, until any concert has opened. If opening fails or crashes the program, the
 // next start does not reopen a concert.
 constexpr const char* recoveringKey = "RecoveringFromCrash";
+// Set for a minute after that, unless the concert is closed before. A concert that freezes the program or crashes it
+// when it is drawn or played would otherwise do so at every start.
+constexpr const char* untriedKey = "ReopenedConcertIsUntried";
+constexpr double secondsOfTrial = 60;
 constexpr const char* closeBehaviorKey = "DefaultCloseDocumentBehavior";
 
 UserSettings& settings() { return UserSettings::standard(); }
@@ -52,9 +56,11 @@ void WsDocumentController::applicationDidFinishLaunching()
         return showTemplates();
     const int action = startupAction();
     const bool isRecovering = settings().boolForKey(recoveringKey);
+    const bool hasFailed = isRecovering || settings().boolForKey(untriedKey);
+    endTrial();
     if (!isRecovering)
         offerAutosavedConcerts();
-    if (m_documents.empty() && !isRecovering && action >= ReopenConcert && action <= ReopenFullScreen)
+    if (m_documents.empty() && !hasFailed && action >= ReopenConcert && action <= ReopenFullScreen)
         reopenLastConcert();
     if (!m_documents.empty())
         return;
@@ -69,12 +75,20 @@ void WsDocumentController::reopenLastConcert()
     if (recent.isEmpty())
         return;
     settings().setValue(true, recoveringKey);
+    settings().setValue(true, untriedKey);
     settings().synchronize();
     DocumentError error;
     if (auto* document = openDocumentWithContentsOfURLDisplay(recent.first(), true, &error))
         showInStartupMode(*document);
     else
         presentError(error);
+    m_delayed.perform("endTrial", secondsOfTrial, [this] { endTrial(); });
+}
+
+void WsDocumentController::endTrial()
+{
+    if (settings().boolForKey(untriedKey))
+        settings().remove(untriedKey);
 }
 
 // Offers backup copies from a crash.
@@ -240,10 +254,14 @@ bool WsDocumentController::checkToCloseCurrentDocument(const QStringList& paths)
         const QEventLoopLocker keepsRunning;  // without a window, the program would quit
         const EndOfPerformanceIsConfirmed isConfirmed;
         const auto open = documents();
-        if (!std::ranges::all_of(open, &WsDocument::canClose))
+        if (!std::ranges::all_of(open, &WsDocument::canClose)) {
+            concertPackage::forgetWhatMayOpen();
             return false;  // the user keeps the open concerts
+        }
         for (auto* document : open)
             document->close();
     }
+    if (answer == Alert::Other)
+        concertPackage::forgetWhatMayOpen();
     return answer != Alert::Other;
 }

@@ -10,7 +10,7 @@
 bool WsDocument::openPelionDocument(const QByteArray& data, const QString& path)
 {
     const std::span bytes(reinterpret_cast<const uint8_t*>(data.data()), size_t(data.size()));
-    if (PnDocumentOpen(bytes, path.toStdString(), m_pelionDocument) != 0)
+    if (PnDocumentOpen(bytes, path.toStdString(), m_pelionDocument, [this] { return isLoadingCancelled(); }) != 0)
         return false;
     PnDocumentSetNSDocument(m_pelionDocument, this);
     m_isPelionDocumentValid = true;

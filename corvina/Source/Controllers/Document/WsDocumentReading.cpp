@@ -193,12 +193,10 @@ bool WsDocument::readPackage(const QString& packagePath, const QString& path, Do
     try {
         std::error_code cause;
         const QFileInfo file(packagePath);
-        const auto package = file.isFile() ? nullptr : concertPackage::read(packagePath, cause);
+        const auto package = file.isFile() ? nullptr : concertPackage::readToOpen(packagePath, cause);
         if (!package)
             problem =
                 couldNotBeOpened(file.isFile() ? tr("It is not a concert.") : QString::fromStdString(cause.message()));
-        else if (!isWithinLimits(*package))
-            problem = couldNotBeOpened(tr("It is too large."));
         else if (readFromFileWrapper(*package, path, problem))
             return true;
     } catch (const MissingMemberError& missing) {
@@ -215,6 +213,13 @@ bool WsDocument::readPackage(const QString& packagePath, const QString& path, Do
     if (error)
         *error = problem;
     return false;
+}
+
+// Whether the user has pressed the button beside "Loading Concert...". Nothing that cannot be undone has happened until
+// the concert becomes the current one.
+bool WsDocument::isLoadingCancelled() const
+{
+    return ProgressBarManager::sharedManager().isProgressBarAborted(m_loadingProgressBar);
 }
 
 bool WsDocument::readFromFileWrapper(const FileWrapper& package, const QString& path, DocumentError& error)
@@ -250,14 +255,22 @@ bool WsDocument::readFromFileWrapper(const FileWrapper& package, const QString& 
         if (m_place.identity && m_place.identity->folder != package.state().number)
             m_place.identity.reset();  // exchanged while it was read; or the package is a backup copy
         m_place.version = ConcertVersion(package);
-        if (!openPelionDocument(*project, path))
+        const auto isCancelled = [this] { return isLoadingCancelled(); };
+        if (!openPelionDocument(*project, path)) {
+            if (isCancelled())
+                error = {};
             return false;
+        }
         unarchiver.setVersion(version);
         if (version <= concertPackage::lastVersionWithFormerMappings)
             readFormerMappings(unarchiver);
         readContents(unarchiver, package);
         unarchiver.finishDecoding();
-        PnApplicationWaitForInstruments();  // so that the concert can be played at once when it is open
+        // So that the concert can be played at once when it is open.
+        if (!PnApplicationWaitForInstruments(isCancelled)) {
+            error = {};
+            return false;
+        }
         NotificationCenter::defaultCenter().post(willLoadNotification, this);
         useAcceptedSampleRate();
         if (auto* documents = WsDocumentController::sharedDocumentController())
@@ -358,7 +371,7 @@ bool WsDocument::openLayoutWithURL(const QString& path, DocumentError* error)
     const auto layout = FileWrapper::read(path, cause);
     QString problem = QString::fromStdString(cause.message());
     const auto node = currentNode();
-    const bool isTooLarge = layout && !isWithinLimits(*layout);
+    const bool isTooLarge = layout && !expandMembers(*layout);
     if (isTooLarge)
         problem = tr("It is too large.");
     if (!layout || isTooLarge || !m_workspaceManager->openLayoutWithFileWrapper(*layout, &problem)) {

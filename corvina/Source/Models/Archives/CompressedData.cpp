@@ -38,23 +38,37 @@ std::optional<QByteArray> decompressed(const QByteArray& data)
     return bytes ? std::optional(arrayOf(*bytes)) : std::nullopt;
 }
 
-bool isWithinLimits(const FileWrapper& package)
+bool expandMembers(FileWrapper& package)
 {
     size_t room = largest::expanded;
-    const std::function<bool(const FileWrapper&)> fits = [&](const FileWrapper& item) {
-        const auto size = decompressedSize(bytesOf(item.contents()), room);  // 0 for files that are not compressed
-        const bool isFitting = size <= room;
-        room -= isFitting ? size : 0;
-        return isFitting && std::ranges::all_of(item.members(), [&](const auto& entry) { return fits(*entry.second); });
+    const std::function<bool(FileWrapper&)> expand = [&](FileWrapper& item) {
+        const auto bytes = bytesOf(item.contents());
+        const auto data = decompressedData(bytes, room);
+        // Damaged files take as long. For files that are not compressed, it is 0.
+        const auto size = data ? data->size() : decompressedSize(bytes, room);
+        if (size > room)
+            return false;
+        room -= size;
+        if (data)
+            item.setExpanded(arrayOf(*data));
+        return std::ranges::all_of(item.members(), [&](const auto& entry) { return expand(*entry.second); });
     };
-    return fits(package);
+    return expand(package);
+}
+
+std::optional<QByteArray> expandedContents(const FileWrapper& file, size_t longest)
+{
+    if (const auto& known = file.expanded())
+        return size_t(known->size()) <= longest ? known : std::nullopt;
+    const auto bytes = decompressedData(bytesOf(file.contents()), longest);
+    return bytes ? std::optional(arrayOf(*bytes)) : std::nullopt;
 }
 
 std::optional<QByteArray> dataOfMember(
     const FileWrapper& package, const QString& compressedName, const QString& plainName)
 {
     if (const auto member = package.member(compressedName); member && !member->isDirectory())
-        if (auto data = decompressed(member->contents()))
+        if (auto data = expandedContents(*member))
             return data;
     if (const auto member = package.member(plainName); member && !member->isDirectory())
         return member->contents();

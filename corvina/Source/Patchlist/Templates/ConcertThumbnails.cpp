@@ -1,13 +1,12 @@
 #include "corvina/Source/Patchlist/Templates/ConcertThumbnails.h"
 
-#include <QCoreApplication>
 #include <QFileInfo>
 #include <QPainter>
-#include <QPointer>
-#include <QThreadPool>
+#include <memory>
 #include <utility>
 
 #include "corvina/Source/Workspace/Standard/Render/Texture/DecodePicture.h"
+#include "platform/model/files/DiskWork.h"
 #include "platform/model/files/FileContents.h"
 
 namespace {
@@ -17,7 +16,7 @@ constexpr QSize largestSize(1024, 1024);
 
 QImage readPicture(const QString& path)
 {
-    const auto picture = decodePicture(contentsOfFile(path, maxFileSize).value_or(QByteArray()));
+    const auto picture = decodePicture(contentsOfFile(path, maxFileSize).value_or(QByteArray()), largestSize.width());
     return picture.isNull() ? picture : picture.scaled(largestSize, Qt::KeepAspectRatio, Qt::SmoothTransformation);
 }
 
@@ -35,8 +34,9 @@ Picture ConcertThumbnails::pictureOf(const QString& concertPath)
     if (found == m_thumbnails.end())
         found = m_thumbnails.insert(concertPath, {Picture::named("ConcertDocument")});
     if (!std::exchange(found->isUpToDate, true))
-        read(concertPath, found->date);
-    return found->picture;
+        m_toRead.append(concertPath);
+    readNext();
+    return m_thumbnails[concertPath].picture;
 }
 
 void ConcertThumbnails::checkForChanges()
@@ -45,21 +45,34 @@ void ConcertThumbnails::checkForChanges()
         thumbnail.isUpToDate = false;
 }
 
-void ConcertThumbnails::read(const QString& concertPath, const QDateTime& knownDate)
+// Not in Qt's thread pool: some disks do not answer, and Qt's painting waits for a thread of that pool.
+void ConcertThumbnails::readNext()
 {
-    QThreadPool::globalInstance()->start([concertPath, knownDate, owner = QPointer(this)] {
-        const QFileInfo file(concertPath + "/workspace.layout/layoutPreview.jp2");
-        const auto date = file.lastModified();
-        if (date == knownDate)
-            return;
-        const auto image = readPicture(file.filePath());
-        QMetaObject::invokeMethod(qApp, [concertPath, date, image, owner] {
-            if (!owner)
-                return;
-            auto& thumbnail = owner->m_thumbnails[concertPath];
-            thumbnail.picture = image.isNull() ? Picture::named("ConcertDocument") : pictureOfImage(image);
-            thumbnail.date = date;
-            emit owner->changed();
+    constexpr int mostAtOnce = 4;
+    while (m_numReading < mostAtOnce && !m_toRead.isEmpty()) {
+        const auto concertPath = m_toRead.takeFirst();
+        struct Found {
+            QDateTime date;
+            QImage image;
+        };
+        const auto found = std::make_shared<Found>();
+        const auto knownDate = m_thumbnails[concertPath].date;
+        const DiskWork work([=] {
+            const QFileInfo file(concertPath + "/workspace.layout/layoutPreview.jp2");
+            found->date = doesDiskAnswer(concertPath) ? file.lastModified() : knownDate;
+            if (found->date != knownDate)
+                found->image = readPicture(file.filePath());
         });
-    });
+        ++m_numReading;
+        work.then(this, [=, this] {
+            --m_numReading;
+            if (found->date != knownDate) {
+                m_thumbnails[concertPath] = {
+                    found->image.isNull() ? Picture::named("ConcertDocument") : pictureOfImage(found->image),
+                    found->date, m_thumbnails[concertPath].isUpToDate};
+                emit changed();
+            }
+            readNext();
+        });
+    }
 }

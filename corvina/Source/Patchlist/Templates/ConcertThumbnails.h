@@ -1,5 +1,5 @@
 // Small pictures of concerts: the picture of the stage that is stored in each concert, or a generic document icon. They
-// are read on a worker thread. Main thread only.
+// are read on worker threads. Main thread only.
 //
 //     m_thumbnails.pictureOf(item->path()).draw(painter, frame);
 //     connect(&m_thumbnails, &ConcertThumbnails::changed, this, qOverload<>(&QWidget::update));
@@ -29,7 +29,9 @@ private:
         QDateTime date = {};  // of the file
         bool isUpToDate = false;
     };
-    void read(const QString& concertPath, const QDateTime& knownDate);
+    void readNext();
 
     QHash<QString, Thumbnail> m_thumbnails;
+    QStringList m_toRead;
+    int m_numReading = 0;
 };

@@ -8,6 +8,8 @@
 #include <memory>
 #include <span>
 
+#include "platform/model/application/PictureFormats.h"
+
 namespace {
 
 using Stream = std::unique_ptr<opj_stream_t, decltype(&opj_stream_destroy)>;
@@ -61,7 +63,30 @@ QImage imageOfComponents(std::span<const opj_image_comp_t> components, bool isYC
     return image;
 }
 
-QImage decodeJPEG2000(QBuffer& file)
+// How often to halve the picture while it is read, so that it takes no more memory than allowed, and is not much larger
+// than asked for. -1 if it would still be too large.
+int timesToHalve(opj_codec_t& codec, const opj_image_t& picture, int longestSide)
+{
+    auto* info = opj_get_cstr_info(&codec);
+    const auto* components = info ? info->m_default_tile_info.tccp_info : nullptr;
+    const int most = components ? int(components->numresolutions) - 1 : 0;
+    opj_destroy_cstr_info(&info);
+    constexpr double bytesOfSample = 12;  // it is held up to three times
+    double megabytes = 0;
+    int side = 0;
+    for (const auto& part : std::span(picture.comps, picture.numcomps)) {
+        megabytes += bytesOfSample * part.w * part.h / (1 << 20);
+        side = std::max({side, int(part.w), int(part.h)});
+    }
+    int times = 0;
+    for (; times < most && (megabytes > QImageReader::allocationLimit() || side / 2 >= longestSide); ++times) {
+        megabytes /= 4;
+        side /= 2;
+    }
+    return megabytes > QImageReader::allocationLimit() ? -1 : times;
+}
+
+QImage decodeJPEG2000(QBuffer& file, int longestSide)
 {
     const auto stream = streamFrom(file);
     const std::unique_ptr<opj_codec_t, decltype(&opj_destroy_codec)> codec(
@@ -74,8 +99,9 @@ QImage decodeJPEG2000(QBuffer& file)
     const std::unique_ptr<opj_image_t, decltype(&opj_image_destroy)> picture(header, opj_image_destroy);
     if (!hasHeader || !picture || picture->numcomps > 4)
         return {};
-    const double megabytes = 4.0 * (picture->x1 - picture->x0) * (picture->y1 - picture->y0) / (1 << 20);
-    if (megabytes > QImageReader::allocationLimit() || !opj_decode(codec.get(), stream.get(), picture.get()))
+    const int halvings = timesToHalve(*codec, *picture, longestSide);
+    if (halvings < 0 || !opj_set_decoded_resolution_factor(codec.get(), OPJ_UINT32(halvings))
+        || !opj_decode(codec.get(), stream.get(), picture.get()))
         return {};
     return imageOfComponents({picture->comps, picture->numcomps}, picture->color_space == OPJ_CLRSPC_SYCC);
 }
@@ -90,6 +116,8 @@ QSize fitted(const QSize& size, int longestSide)
 QImage decodeByQt(QBuffer& file, int longestSide)
 {
     QImageReader reader(&file);
+    if (!hasPictureFormat(reader))
+        return {};
     reader.setAutoTransform(true);
     const QSize size = reader.size();
     // That of a damaged file is invalid, and its format undefined.
@@ -117,7 +145,7 @@ QImage decodePicture(const QByteArray& data, int longestSide)
     QBuffer file;
     file.setData(data);
     file.open(QIODevice::ReadOnly);
-    const auto image = data.mid(4, 4) == "jP  " ? decodeJPEG2000(file) : decodeByQt(file, longestSide);
+    const auto image = data.mid(4, 4) == "jP  " ? decodeJPEG2000(file, longestSide) : decodeByQt(file, longestSide);
     const auto size = fitted(image.size(), longestSide);
     if (size == image.size())
         return image;

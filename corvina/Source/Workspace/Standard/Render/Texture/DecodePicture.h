@@ -4,7 +4,7 @@
 #include <QImage>
 #include <limits>
 
-// The first picture in the bytes of a file, turned as its camera has noted. Besides the formats of Qt it knows
+// The first picture in the bytes of a file, turned as its camera has noted. Besides pictureFormats() it knows
 // JPEG 2000. If one of its sides is longer than `longestSide`, it is scaled down, for most formats already while it is
 // read: a thumbnail of a photo takes a fraction of the time. Null when the bytes are damaged, or the picture is too
 // large to be decoded.

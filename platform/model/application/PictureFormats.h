@@ -1,0 +1,13 @@
+// The formats of picture files that are read. Qt's plug-ins can know others, such as SVG, which opens the files that it
+// names: a stranger's picture could have the program wait for a pipe for ever. Thread-safe.
+#pragma once
+
+#include <QByteArrayList>
+
+class QImageReader;
+
+// As Qt calls them, which are also their extensions in lower case.
+const QByteArrayList& pictureFormats();
+// Whether the reader's file has one of these formats, whatever its name is. Ask this first, as the reader's other
+// functions may already open what the file names.
+bool hasPictureFormat(const QImageReader& reader);
