@@ -50,6 +50,8 @@ public:
 
     ~Loading()
     {
+        if (m_document.isLoadingCancelled())  // its messages would hold up what the user wants to do instead
+            PnAlertCollector::sharedInstance().withdraw([](const QString&) { return true; });
         WsMIDIUnlock();
         ProgressBarManager::sharedManager().removeProgressBar(m_document.m_loadingProgressBar);
         if (auto* delegate = WsAppDelegate::sharedDelegate())
