@@ -60,6 +60,9 @@ struct AudioStreamSetup {
     // present device lacks are silent.
     std::array<uint32_t, 2> minimumChannels {};
     uint32_t frames = 0;
+    // If its output device disappears, a stream that can move continues on the default one at once, without waiting for
+    // the caller, who may be busy. The caller then confirms this, or decides otherwise, with moveTo().
+    bool replacesLostOutput = false;
     // Called on the device's real-time thread: no locks, no allocation, no system calls.
     std::function<void(const AudioBlock&)> procedure;
 };

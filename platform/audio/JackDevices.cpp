@@ -111,8 +111,12 @@ void JackDevices::portsChanged()
     }
     {
         std::lock_guard lock(m_mutex);
-        for (auto* stream : m_streams)
+        for (auto* stream : m_streams) {
+            // A new server lists some devices a little later.
+            if (first != clients.end() && !m_jack.isServerNew())
+                stream->replaceLostOutput(m_known[*first]);
             stream->connectNewPorts();
+        }
     }
     for (const auto& device : m_jack.isServerNew() ? played() : List()) {
         if (std::find(present.begin(), present.end(), device) == present.end())

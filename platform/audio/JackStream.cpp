@@ -50,6 +50,7 @@ JackStream::JackStream(JackDevices& owner, const std::shared_ptr<JackDevice>& de
     : m_owner(owner),
       m_devices {setup.hasOutputs ? device : nullptr, setup.hasInputs ? device : nullptr},
       m_frames(setup.frames),
+      m_replacesLostOutput(setup.replacesLostOutput),
       m_inputs(makeChannels(AudioSide::Input, setup)),
       m_outputs(makeChannels(AudioSide::Output, setup)),
       m_inputBuffers(m_inputs.size()),
@@ -95,19 +96,36 @@ JackStream::Channels JackStream::makeChannels(AudioSide side, const AudioStreamS
     return channels;
 }
 
-// Connections to other programs stay as they are.
+bool JackStream::hasChannelsFor(const JackDevice& device, AudioSide side)
+{
+    const auto format = device.format(side);
+    return !format || format->channels <= channelsOf(side).size();
+}
+
 bool JackStream::moveTo(AudioSide side, const std::shared_ptr<AudioDevice>& device)
 {
     const auto next = std::dynamic_pointer_cast<JackDevice>(device);
-    auto& channels = channelsOf(side);
-    const auto format = next ? next->format(side) : std::nullopt;
-    if ((device && !next && !dynamic_cast<NullDevice*>(device.get())) || (format && format->channels > channels.size()))
+    if ((device && !next && !dynamic_cast<NullDevice*>(device.get())) || (next && !hasChannelsFor(*next, side)))
         return false;
-
     std::lock_guard lock(m_owner.m_mutex);
+    connectTo(next, side);
+    return true;
+}
+
+void JackStream::replaceLostOutput(const std::shared_ptr<JackDevice>& next)
+{
+    const auto& device = m_devices[size_t(AudioSide::Output)];
+    if (m_replacesLostOutput && device && !device->isAlive() && hasChannelsFor(*next, AudioSide::Output))
+        connectTo(next, AudioSide::Output);
+}
+
+// Connections to other programs stay as they are.
+void JackStream::connectTo(const std::shared_ptr<JackDevice>& next, AudioSide side)
+{
+    auto& channels = channelsOf(side);
     const auto before = std::exchange(m_devices[size_t(side)], next);
     if (next == before)
-        return true;
+        return;
     const auto coming = next ? connectionsTo(*next, side, channels.size()) : Connections(channels.size());
     Connections going;
     for (size_t i = 0; i < channels.size(); ++i) {
@@ -125,7 +143,6 @@ bool JackStream::moveTo(AudioSide side, const std::shared_ptr<AudioDevice>& devi
     // back, it must be heard.
     if (before && std::ranges::any_of(going, [](const auto& others) { return !others.empty(); }))
         before->keepConnections(side, std::move(going));
-    return true;
 }
 
 void JackStream::connectNewPorts()

@@ -27,10 +27,12 @@ public:
     bool moveTo(AudioSide side, const std::shared_ptr<AudioDevice>& device) override;
     bool takeOverload() override;
 
-    // The caller of this and the next two holds the owner's mutex.
+    // The caller of this and the next three holds the owner's mutex.
     bool isOn(const JackDevice& device, AudioSide side) const { return m_devices[size_t(side)].get() == &device; }
     // Connects ports that a device in use has got since, as it does while it starts.
     void connectNewPorts();
+    // Moves to `next` if the output device has gone and AudioStreamSetup::replacesLostOutput is set.
+    void replaceLostOutput(const std::shared_ptr<JackDevice>& next);
     // True if the stream has outputs and none is connected.
     bool isOutputUnconnected() const;
 
@@ -49,6 +51,8 @@ private:
 
     JackStream(JackDevices& owner, const std::shared_ptr<JackDevice>& device, AudioStreamSetup setup);
     Channels makeChannels(AudioSide side, const AudioStreamSetup& setup) const;
+    bool hasChannelsFor(const JackDevice& device, AudioSide side);
+    void connectTo(const std::shared_ptr<JackDevice>& next, AudioSide side);
     Channels& channelsOf(AudioSide side) { return side == AudioSide::Input ? m_inputs : m_outputs; }
     void playOnClock();
 
@@ -56,6 +60,7 @@ private:
     std::array<size_t, 2> m_numConnected {};               // channels of these devices
     std::array<std::shared_ptr<JackDevice>, 2> m_devices;  // by AudioSide; null: none. Guarded by the owner's mutex
     const uint32_t m_frames;
+    const bool m_replacesLostOutput;
     Channels m_inputs;
     Channels m_outputs;
     std::vector<const float*> m_inputBuffers;

@@ -193,6 +193,9 @@ bool MDCoreAudioDriver::followDeviceList()
     if (!m_hasOtherDevices || (!isSettled && !(m_canMove && isOutputLost())))
         return false;
     m_hasOtherDevices = false;
+    // If the output was away for a moment only, the stream has moved on by itself.
+    if (m_canMove && !isOutputLost())
+        (void)moveStream();
     const auto* found = RescanCoreAudioDrivers();
     if (found && offerDevice(CoreAudioDriverInfo(*found)))
         return true;

@@ -210,6 +210,7 @@ std::unique_ptr<AudioStream> MDCoreAudioDriver::open(AudioDevice& device, bool h
     AudioStreamSetup setup {.hasInputs = hasInputs, .hasOutputs = hasOutputs, .frames = uint32_t(sizes.deviceBlock)};
     if (m_canMove)
         setup.minimumChannels = {uint32_t(sizes.numOutputs), uint32_t(sizes.numInputs)};
+    setup.replacesLostOutput = m_canMove;
     setup.procedure = procedure;
     return device.open(std::move(setup));
 }

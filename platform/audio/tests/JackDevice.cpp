@@ -131,6 +131,35 @@ TEST(JackDevice, aServerThatComesLaterIsAnnounced)
     EXPECT_EQ(devices.defaultDevice(AudioSide::Output)->name(), "JACK");
 }
 
+TEST(JackDevice, aStreamReplacesALostOutputWithoutItsOwner)
+{
+    const JackServer server;
+    JackClient jack("Corvina", server.name());
+    AudioDevices devices(&jack);
+    SoundCard headset(server.name(), "Headset", 2, 0);
+    std::shared_ptr<AudioDevice> device;
+    ASSERT_TRUE(eventually([&] { return (device = devices.findUniqueId("jack:Headset")) != nullptr; }));
+    Tone tone;
+    const auto stream = device->open({.hasOutputs = true,
+        .minimumChannels = {2, 0},
+        .frames = 1024,
+        .replacesLostOutput = true,
+        .procedure = std::ref(tone)});
+    ASSERT_TRUE(stream && stream->start());
+    ASSERT_TRUE(eventually([&] { return server.areConnected("Corvina:out 1", "Headset:playback_1"); }));
+    // It does not, while a new server may still be listing its devices.
+    ASSERT_TRUE(eventually([&] { return !jack.isServerNew(); }));
+    headset.unplug();
+    EXPECT_TRUE(eventually([&] { return server.areConnected("Corvina:out 1", "system:playback_1"); }));
+    EXPECT_TRUE(eventually([&] { return server.areConnected("Corvina:out 2", "system:playback_2"); }));
+
+    headset.plug();
+    ASSERT_TRUE(eventually([&] { return device->isAlive(); }));
+    EXPECT_TRUE(stream->moveTo(AudioSide::Output, device));
+    EXPECT_TRUE(eventually([&] { return server.areConnected("Corvina:out 1", "Headset:playback_1"); }));
+    EXPECT_FALSE(server.areConnected("Corvina:out 1", "system:playback_1"));
+}
+
 TEST(JackDevice, aStreamMovesToOtherDevicesAndKeepsItsOtherConnections)
 {
     const JackServer server;
