@@ -58,22 +58,30 @@ void PnAlertCollector::showCollected()
     m_isShowing = false;
 }
 
-void PnAlertCollector::showTogether(const std::vector<Message>& messages)
+Alert PnAlertCollector::alertAbout(const std::vector<Message>& messages)
 {
     constexpr qsizetype mostOnScreen = 12;
-    QStringList texts, sentences;
-    for (const auto& [text, subject] : messages) {
+    QStringList sentences;
+    for (const auto& message : messages)
+        sentences << message.sentence;
+    sentences.removeDuplicates();
+    return {Alert::Warning, shortList(sentences, mostOnScreen).join('\n')};
+}
+
+void PnAlertCollector::showTogether(std::vector<Message> messages)
+{
+    for (auto& [text, subject, sentence] : messages) {
         // Only now: a concert has no patches yet while its plug-ins are loaded.
         const auto patches = subject.empty() ? QString() : patchesThatUse(subject);
-        sentences << (patches.isEmpty() ? text : tr("%1 Used in: %2.").arg(text, patches));
-        texts << text;
+        sentence = patches.isEmpty() ? text : tr("%1 Used in: %2.").arg(text, patches);
     }
-    sentences.removeDuplicates();
-    const Alert alert(Alert::Warning, shortList(sentences, mostOnScreen).join('\n'));
+    const auto alert = alertAbout(messages);
+    const auto text = alert.text();
     // `show` does not repeat an alert that is still open.
-    auto& open = m_open->try_emplace(alert.text(), OpenAlert {alert, {}}).first->second;
-    open.messages = texts;
-    show(open.alert, [all = std::weak_ptr(m_open), text = alert.text()] {
+    auto& open = m_open->try_emplace(text, OpenAlert {alert, {}}).first->second;
+    open.alert.setTextsFrom(alert);
+    open.messages = std::move(messages);
+    show(open.alert, [all = std::weak_ptr(m_open), text] {
         if (const auto alerts = all.lock())
             alerts->erase(text);
     });
@@ -81,11 +89,17 @@ void PnAlertCollector::showTogether(const std::vector<Message>& messages)
 
 void PnAlertCollector::withdraw(const std::function<bool(const QString& message)>& which)
 {
-    std::erase_if(m_collected, [&](const Message& message) { return which(message.text); });
+    const auto isMeant = [&](const Message& message) { return which(message.text); };
+    std::erase_if(m_collected, isMeant);
     std::vector<Alert> settled;
-    for (auto& [text, open] : *m_open)
-        if (open.messages.removeIf(which) > 0 && open.messages.isEmpty())
+    for (auto& [text, open] : *m_open) {
+        if (std::erase_if(open.messages, isMeant) == 0)
+            continue;
+        if (open.messages.empty())
             settled.push_back(open.alert);
+        else
+            open.alert.setTextsFrom(alertAbout(open.messages));
+    }
     for (auto& alert : settled)
         alert.close();
 }

@@ -28,7 +28,7 @@ public:
 
     // Adds a message of the program to those of the engine framework.
     void add(const QString& message) { collect({message}); }
-    // Takes back messages that are no longer true. An alert closes when none of its messages is left.
+    // Takes back messages that are no longer true, also from an open alert, which closes when none is left.
     void withdraw(const std::function<bool(const QString& message)>& which);
 
     // Shows an alert and calls `end` when it has closed. May return before that. Default: modal.
@@ -48,20 +48,22 @@ private:
     struct Message {
         QString text;
         std::string subject {};
+        QString sentence {};  // the text with the patches that use the subject; set when the alert is shown
     };
     bool hear(const PnAlert& alert);
     void collect(Message message);
     void showCollected();
-    void showTogether(const std::vector<Message>& messages);
+    void showTogether(std::vector<Message> messages);
 
     int m_numCollecting = 0;
     std::vector<Message> m_collected;
     bool m_isShowing = false;
     struct OpenAlert {
         Alert alert;
-        QStringList messages;  // those that were not withdrawn
+        std::vector<Message> messages;  // those that were not withdrawn
     };
-    // By the alert's text. Shared with the alerts, which may close after this object has gone.
+    static Alert alertAbout(const std::vector<Message>& messages);
+    // By the text with which the alert was shown. Shared with the alerts, which may close after this object has gone.
     const std::shared_ptr<std::map<QString, OpenAlert>> m_open = std::make_shared<std::map<QString, OpenAlert>>();
     DelayedCalls m_delayed;
 };

@@ -150,6 +150,16 @@ Alert::Answer Alert::runModalAbove(QWidget* window)
     return answer;
 }
 
+void Alert::setTextsFrom(const Alert& other)
+{
+    m_message = other.m_message;
+    m_informativeText = other.m_informativeText;
+    if (auto* box = m_box->get()) {
+        box->setText(thatFits(m_message));
+        box->setInformativeText(thatFits(m_informativeText));
+    }
+}
+
 void Alert::close()
 {
     if (*m_box)

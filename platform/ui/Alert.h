@@ -43,6 +43,8 @@ public:
     // Shows the alert above this window, and above the active one if that stays above it. Null means the window in
     // front.
     Answer runModalAbove(QWidget* window);
+    // Takes the texts of another alert, also on the screen if this one or a copy of it was shown as for close().
+    void setTextsFrom(const Alert& other);
     // Closes the alert, or the one that a copy of this object has shown by runModal() or showBeside(), as Escape does.
     void close();
     // Shows the alert modal for one window only and calls `end` with the answer. Returns at once.

@@ -482,8 +482,8 @@ void WsAppDelegate::midiObjectRemovedWarning()
     m_missingPorts = ports;
     m_missingInputAlert = missingInputAlert(ports);
     const bool isUrgent = std::ranges::any_of(ports, [=](auto port) { return isMissedOnStage(*document, port); });
-    const auto end = [self = QPointer<WsAppDelegate>(this), ports](auto) {
-        if (self && self->m_missingPorts == ports)
+    const auto end = [self = QPointer<WsAppDelegate>(this), number = ++m_missingInputAlerts](auto) {
+        if (self && self->m_missingInputAlerts == number)
             self->m_missingPorts.clear();
     };
     if (m_connectionWatch)
@@ -494,8 +494,12 @@ void WsAppDelegate::midiObjectRemovedWarning()
 void WsAppDelegate::closeWarningOfReturnedInputs()
 {
     m_portsMissingAtOpening.removeIf([](auto port) { return !WsMIDIPortIsOffline(port); });
-    if (std::ranges::none_of(m_missingPorts, WsMIDIPortIsOffline))
+    if (m_missingPorts.removeIf([](auto port) { return !WsMIDIPortIsOffline(port); }) == 0)
+        return;
+    if (m_missingPorts.isEmpty())
         m_missingInputAlert.close();
+    else
+        m_missingInputAlert.setTextsFrom(missingInputAlert(m_missingPorts));
 }
 
 void WsAppDelegate::settingsNotSavedWarning()

@@ -108,6 +108,7 @@ private:
     QList<WsMIDIPortReference> m_removedPorts;  // the user still has to be warned about these
     QList<WsMIDIPortReference> m_missingPorts;  // the warning on the screen is about these
     Alert m_missingInputAlert;
+    int m_missingInputAlerts = 0;  // shown so far; one may end after the next was shown
     // Missing since the concert was opened, which has told the user so.
     QList<WsMIDIPortReference> m_portsMissingAtOpening;
 };

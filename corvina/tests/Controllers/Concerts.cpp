@@ -1013,6 +1013,14 @@ TEST_F(Concerts, saySoAsLongAsSomethingIsMissing)
     EXPECT_TRUE(eventually([&] { return !isTold(); }));
     playFrom(keys);
     EXPECT_TRUE(eventually(isTold)) << "missing again";
+
+    messages.withdraw([](const auto&) { return true; });
+    ASSERT_TRUE(eventually([&] { return !isTold(); }));
+    messages.add("No drums.");
+    messages.add("No bass.");
+    ASSERT_TRUE(eventually(isTold));
+    messages.withdraw([](const QString& message) { return message == "No drums."; });
+    EXPECT_EQ(stage.findChild<QMessageBox*>()->text(), "No bass.");
 }
 
 TEST_F(Concerts, askBeforeChangesAreLost)

@@ -221,21 +221,29 @@ TEST_F(LiveInput, theShowGoesOnUnderTheAlertOfAnUnpluggedKeyboard)
     EXPECT_TRUE(eventually([&] { return changes == 1; }));
 }
 
-TEST_F(LiveInput, theAlertOfAnUnpluggedKeyboardClosesWhenItIsPluggedInAgain)
+TEST_F(LiveInput, theAlertOfUnpluggedKeyboardsClosesWhenAllArePluggedInAgain)
 {
     const auto alert = [] { return qobject_cast<QMessageBox*>(QApplication::activeModalWidget()); };
+    const auto names = [&](const char* keyboard) { return alert()->informativeText().contains(keyboard); };
+    std::optional<TimedDesk> other(std::in_place, server.name());
+    ASSERT_TRUE(isHeard(*other, *piano, [] {}));
     bool hasClosed = false;
     QTimer underAlert;
     QObject::connect(&underAlert, &QTimer::timeout, [&] {
         if (!alert())
             return;
         underAlert.stop();
+        EXPECT_TRUE(names("Keys out") && names("Keys-01 out")) << alert()->informativeText().toStdString();
         desk.emplace(server.name());
+        EXPECT_TRUE(eventually([&] { return !alert() || !names("Keys out"); }));
+        EXPECT_TRUE(alert() && names("Keys-01 out")) << "still missing";
+        other.emplace(server.name());
         hasClosed = eventually([&] { return !alert(); });
         if (!hasClosed)
             alert()->reject();
     });
     underAlert.start(10);
+    other.reset();
     desk.reset();
     EXPECT_TRUE(eventually([&] { return hasClosed; }));
 }
