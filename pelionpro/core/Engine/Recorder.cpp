@@ -182,9 +182,9 @@ void Recorder::engineDidStart(CDriver* engine)
     m_engine = engine;
     Pause pause = std::move(*m_pause);
     m_pause.reset();
-    if (engine->GetSampleRate() != pause.sampleRate || m_output >= engine->DrvGetInfo(kDrvNumOutputs)
-        || !isThere(pause.file)) {
-        m_untold = PnRecordError::None;
+    const bool isDeleted = !isThere(pause.file);
+    if (isDeleted || engine->GetSampleRate() != pause.sampleRate || m_output >= engine->DrvGetInfo(kDrvNumOutputs)) {
+        m_untold = isDeleted ? PnRecordError::Deleted : PnRecordError::None;
         return;
     }
     m_held = std::move(pause.file);

@@ -129,6 +129,7 @@ TEST(Recording, endsInOrderWhenItsFileIsGoneBeforeTheNextEngineStarts)
     std::filesystem::remove(stage.folder.path() / "a.aif");
     PnRuntime::shared().audio.restart(pelion::AudioHost::Choice(PnRuntime::shared().audio.choice()));
     EXPECT_TRUE(eventually([&] { return ended.has_value(); }, [&] { PnApplicationIdle(stage.document); }));
+    EXPECT_EQ(ended, PnRecordError::Deleted);
     EXPECT_FALSE(PnRecordIsOn());
 }
 
