@@ -392,7 +392,8 @@ void ProjectSound::idle()
         const Place* place = placeOf(strip);
         if (!place)
             continue;
-        const bool mayRest = strip.fallsAsleepAt != 0 && now >= strip.fallsAsleepAt;
+        // A strip that sleeps gets no pedal or wheel, which would no longer shape the notes that are held.
+        const bool mayRest = strip.fallsAsleepAt != 0 && now >= strip.fallsAsleepAt && !strip.live.isHolding();
         if (mayRest && !strip.isInstrument() && isStillFed(strip))
             strip.fallsAsleepAt = now + 1000 * kTail;
         else if (mayRest && (isBusy || !strip.isInstrument()) && !strip.isPlaying() && !feedsStrip(strip))

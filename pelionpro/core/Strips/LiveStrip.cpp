@@ -432,7 +432,13 @@ Long LiveStrip::send(const MidiRegion& event, CDriver& engine)
 
 // ---- Notes before their strip is awake
 
-bool LiveStrip::isPedalDown() const { return (m_controllers[midi::Sustain] & 0x7F) >= midi::middleValue; }
+bool LiveStrip::isPedalDown(uint8_t pedal) const { return (m_controllers[pedal] & 0x7F) >= midi::middleValue; }
+
+bool LiveStrip::isHolding() const
+{
+    return isPedalDown() || isPedalDown(midi::Sostenuto)
+        || std::ranges::any_of(m_keys, [](const auto& key) { return key != 0; });
+}
 
 void LiveStrip::keepNote(const MidiRegion& event)
 {

@@ -114,6 +114,8 @@ public:
         const Held held = m_controllers[number];
         return held ? held & 0x7F : -1;
     }
+    // True while a key, or a pedal that sustains notes, is held.
+    bool isHolding() const;
     // Resets stored controllers and notes, for a new strip.
     void forgetEvents();
 
@@ -232,7 +234,7 @@ private:
     };
     static_assert(std::atomic<WaitingNote>::is_always_lock_free);
     bool isOutOfTime(const WaitingNote& note) const;
-    bool isPedalDown() const;
+    bool isPedalDown(uint8_t pedal = midi::Sustain) const;
 
     std::array<std::atomic<WaitingNote>, 128> m_waitingNotes {};
     std::atomic<uint32_t> m_pedalDownAt = 0;  // in the same unit

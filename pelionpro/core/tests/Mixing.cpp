@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "frameworks/KxDSP/Loops/Loopback.h"
+#include "kxaudioengine/Engine/Playing/KxAEProfile.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Project/PnProject.h"
 #include "pelionpro/core/Time/PnSong.h"
@@ -305,6 +306,29 @@ TEST_F(Mixing, aLoopPlaysOnThroughOtherPatches)
     EXPECT_NEAR(decibels(1), original, 3);
     PnStripSetParam(stage.document, aux, 0, Loopback::Play, 0);
     EXPECT_TRUE(eventually([&] { return !stage.document->find(aux)->live.isAwake; }, [&] { stage.play(0.1); }));
+}
+
+TEST_F(Mixing, anInstrumentSleepsOnABusyProcessorUnlessItIsHeld)
+{
+    const auto isAwake = [&](int32_t strip) { return stage.document->find(strip)->live.isAwake.get(); };
+    const auto playBusily = [&] {
+        constexpr int work = 7;
+        auto& load = gProcessLoad[0];
+        for (int i = 0; i < 2; ++i) {
+            load.open(work);
+            sleepMicroseconds(1000);
+            load.close(work);
+        }
+        stage.pass(0.05);
+    };
+    const int32_t other = stage.addSampler(1);
+    PnApplicationIdle(stage.document);
+    for (const int32_t strip : {tone, other})
+        PnStripSetActive(stage.document, strip, false, 0);
+    EXPECT_TRUE(eventually([&] { return !isAwake(other); }, playBusily));
+    EXPECT_TRUE(isAwake(tone)) << "it still follows pedals and wheels";
+    stage.release(tone, 69);
+    EXPECT_TRUE(eventually([&] { return !isAwake(tone); }, playBusily));
 }
 
 TEST_F(Mixing, aHeldNoteSoundsOnThroughTheAuxesOfItsPatch)
