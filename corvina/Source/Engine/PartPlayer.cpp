@@ -252,9 +252,8 @@ bool PartPlayer::isNewTo(const Part& part, const Position& position) const
         return false;
     const auto destination = part.destination(input.channel);
     return part.hears(input) && destination.exists() && !isFiltered(channel, event)
-        && std::ranges::none_of(m_movedChannels, [&](const MovedChannel& moved) {
-               return moved.destination == destination && moved.input == input && event.isController(moved.event.data1);
-           });
+        && std::ranges::none_of(
+            m_movedChannels, [&](const MovedChannel& moved) { return moved.isBy(event, input, destination); });
 }
 
 void PartPlayer::followPosition(const Part& part, const Position& position)
@@ -396,6 +395,15 @@ void PartPlayer::press(const MIDIInput& input, const CEv& event)
 {
     if (!m_performance)
         return;
+    // The same for all parts. Asked last, as it may look at all mappings.
+    std::optional<bool> drivesExpression, drivesModulation;
+    const auto drives = [&](std::optional<bool>& known, midi::Controller controller) {
+        if (!known)
+            known = !m_mappings
+                || MappingPlayer::drivesParts(
+                    *m_performance, input, eventFromMessage(ControlChange, controller).onChannel(input.channel));
+        return *known;
+    };
     for (const auto& part : m_performance->parts) {
         if (!part.hears(input))
             continue;
@@ -407,11 +415,9 @@ void PartPlayer::press(const MIDIInput& input, const CEv& event)
             continue;
         const auto& channel = *part.channel;
         const bool takesExpression = takes(channel, Expression)
-            && (!m_mappings || MappingPlayer::drivesExpression(*m_performance, input, destination.strip));
-        const bool takesModulation = takes(channel, Modulation)
-            && (!m_mappings
-                || MappingPlayer::drivesParts(
-                    *m_performance, input, eventFromMessage(ControlChange, Modulation).onChannel(input.channel)));
+            && (drives(drivesExpression, Expression)
+                || MappingPlayer::mapsExpressionTo(destination.strip, *m_performance, input));
+        const bool takesModulation = takes(channel, Modulation) && drives(drivesModulation, Modulation);
         m_notes.add({input, event.data1, destination, key, channel.number, !channel.shouldFilterAftertouch,
                         takes(channel, Breath), takesExpression, takesModulation},
             [&](const HeldNote& held) { endNote(held, noteOffAt(event.frame)); });
@@ -489,8 +495,7 @@ void PartPlayer::moveChannelOf(const HeldNote& note, const CEv& event)
     if (!(event.isController(Expression) ? note.takesExpression : note.takesModulation))
         return;
     const bool isTold = std::ranges::any_of(m_movedChannels, [&](const MovedChannel& moved) {
-        return moved.destination == note.destination && moved.input == note.input
-            && event.isController(moved.event.data1) && moved.lastMove == m_moves && !moved.isBehind;
+        return moved.isBy(event, note.input, note.destination) && moved.lastMove == m_moves && !moved.isBehind;
     });
     if (isTold)
         return;
@@ -574,8 +579,7 @@ void PartPlayer::rememberPosition(const MIDIInput& input, const CEv& event)
 void PartPlayer::rememberMovedChannel(const MovedChannel& channel)
 {
     const auto known = std::ranges::find_if(m_movedChannels, [&](const MovedChannel& moved) {
-        return moved.destination == channel.destination && moved.input == channel.input
-            && moved.event.data1 == channel.event.data1;
+        return moved.isBy(channel.event, channel.input, channel.destination);
     });
     if (known != m_movedChannels.end()) {
         const auto lastMove = known->lastMove;  // this may be an earlier one that is sent again

@@ -145,6 +145,11 @@ private:
 
         static constexpr int32_t atRest = -1;
         bool isOf(const Part& part) const;
+        // Whether the control of this event has moved the channel `other`.
+        bool isBy(const CEv& move, const MIDIInput& from, const PartDestination& other) const
+        {
+            return destination == other && input == from && move.isController(event.data1);
+        }
     };
     struct NumberedPerformance {
         std::unique_ptr<const Performance> performance;

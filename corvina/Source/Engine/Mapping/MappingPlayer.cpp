@@ -188,18 +188,18 @@ bool MappingPlayer::drivesParts(const Performance& performance, const MIDIInput&
     });
 }
 
-bool MappingPlayer::drivesExpression(const Performance& performance, const MIDIInput& input, int32_t strip)
+bool MappingPlayer::mapsExpressionTo(int32_t strip, const Performance& performance, const MIDIInput& input)
 {
-    const auto pedal = eventFromMessage(midi::ControlChange, midi::Expression).onChannel(input.channel);
-    if (drivesParts(performance, input, pedal))
-        return true;
-    const auto message = WsController::controllerWithPortMidiEvent(input.port, pedal);
+    const auto message = WsController::controllerWithPortMidiEvent(
+        input.port, eventFromMessage(midi::ControlChange, midi::Expression).onChannel(input.channel));
+    if (!performance.mappings || !message)
+        return false;
+    const auto moves = [strip](const Record& record) {
+        return record.target.isExpressionOfStrip() && record.target.destination.strip == strip;
+    };
     return std::ranges::any_of(
         performance.mappings->controlsForControllerID(midi::Expression), [&](const auto& control) {
-            return message && hears(*control->controller, *message)
-                && std::ranges::any_of(control->records, [&](const Record& record) {
-                       return record.target.isExpressionOfStrip() && record.target.destination.strip == strip;
-                   });
+            return hears(*control->controller, *message) && std::ranges::any_of(control->records, moves);
         });
 }
 

@@ -74,8 +74,8 @@ public:
     // Whether an event from there could reach the parts; mappings may use the control otherwise. For the input of
     // mappings: whether a control still sends this event.
     static bool drivesParts(const Performance& performance, const MIDIInput& input, const CEv& event);
-    // Whether the expression pedal there moves the expression of a strip, by itself or through a mapping.
-    static bool drivesExpression(const Performance& performance, const MIDIInput& input, int32_t strip);
+    // Whether a mapping lets the expression pedal there move the expression of a strip.
+    static bool mapsExpressionTo(int32_t strip, const Performance& performance, const MIDIInput& input);
     // Returns the event to pass on, or nullopt if a mapping consumed it. Then it has told the parts.
     std::optional<CEv> play(const Performance& performance, WsMIDIPortReference port, const CEv& event);
     void runRequests(const Performance* performance);
