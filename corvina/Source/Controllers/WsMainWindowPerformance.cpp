@@ -113,7 +113,7 @@ void WsMainWindowController::togglePlayStop(QObject*)
     const bool starts = !concertDocument()->canStopPlaying();
     concertDocument()->sequencerToggleStartStop();
     // A newcomer expects the song. On stage, nothing covers the screen.
-    if (const auto way = wayToPlaySong(); starts && m_windowMode == WsWindowMode::Edit && !way.isEmpty())
+    if (const auto way = starts && m_windowMode == WsWindowMode::Edit ? wayToPlaySong() : QString(); !way.isEmpty())
         QToolTip::showText(
             QCursor::pos(), tr("This starts the beat, for the metronome, loops and plug-ins.") + '\n' + way, window());
 }
@@ -122,7 +122,7 @@ void WsMainWindowController::togglePlayStop(QObject*)
 QString WsMainWindowController::wayToPlaySong() const
 {
     const auto node = concertDocument()->currentNode();
-    const auto channels = node->effectiveChannels();
+    const auto channels = node ? node->effectiveChannels() : WsChannels();
     const auto song = std::ranges::find_if(channels, &WsAbstractChannel::ignoresMIDIInput);
     if (song == channels.end())
         return {};
