@@ -2,7 +2,9 @@
 #include <lv2/core/lv2.h>
 
 #include <algorithm>
+#include <array>
 #include <cctype>
+#include <string_view>
 
 #include "frameworks/KxAudioUnitSupport/PlugInDescription.h"
 
@@ -75,14 +77,18 @@ constexpr Category kInstrumentNames[] = {
     {"sampler", "Sampler"},
 };
 
+// `word` is in lower case.
+bool contains(std::string name, std::string_view word)
+{
+    std::ranges::transform(name, name.begin(), [](unsigned char letter) { return char(std::tolower(letter)); });
+    return name.find(word) != std::string::npos;
+}
+
 }  // namespace
 
 std::string PlugIn::category() const
 {
-    std::string lowerCase = name;
-    std::ranges::transform(
-        lowerCase, lowerCase.begin(), [](unsigned char letter) { return char(std::tolower(letter)); });
-    const auto isInName = [&](const Category& category) { return lowerCase.find(category.first) != std::string::npos; };
+    const auto isInName = [&](const Category& category) { return contains(name, category.first); };
     if (kind() == Kind::Instrument) {
         const auto* found = std::ranges::find_if(kInstrumentNames, isInName);
         return found != std::end(kInstrumentNames) ? found->second : "Synthesiser";
@@ -92,6 +98,17 @@ std::string PlugIn::category() const
         return found->second;
     const auto* found = std::ranges::find_if(kEffectNames, isInName);
     return found != std::end(kEffectNames) ? found->second : "Other";
+}
+
+bool PlugIn::isForSends() const
+{
+    const auto mixesDrySound = [](const Port& port) {
+        return port.kind == Port::Kind::Control && port.isInput()
+            && std::ranges::any_of(
+                std::array {"mix", "dry", "wet", "blend"}, [&](const char* word) { return contains(port.name, word); });
+    };
+    const auto purpose = category();
+    return (purpose == "Reverb" || purpose == "Delay") && std::ranges::none_of(ports, mixesDrySound);
 }
 
 }  // namespace lv2

@@ -84,6 +84,8 @@ struct PlugIn {
     // What it does, in words that musicians use, such as "Reverb": from its classes, else from its name. "Other" if
     // neither tells.
     std::string category() const;
+    // True for a reverb or delay that returns none of the sound that goes in, as it is meant for sends.
+    bool isForSends() const;
     // Why this program cannot run the plug-in; empty if it can.
     std::string obstacle() const;
     // A code that identifies the plug-in in saved data: see PnPlugInRecord::typeCode.

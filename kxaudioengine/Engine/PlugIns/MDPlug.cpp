@@ -21,8 +21,11 @@ namespace {
 // faster than real time.
 constexpr int64_t kSilenceAfterTail = 4;
 constexpr int64_t kLongestTail = 20;
+constexpr int64_t kLongestForgottenTail = 120;  // after forgetSound()
 // A plug-in that is switched on again waits no longer for the end of its tail. In microseconds.
 constexpr uint64_t kLongestWait = 500'000;
+constexpr float kInaudible = 1e-5F;
+constexpr float kHum = 3e-3F;  // of a simulated amplifier without an input
 
 }  // namespace
 
@@ -139,6 +142,7 @@ Long MDPlug::SetControlValue(short control, Long value)
     Long result = 0;
     if (value) {
         flags |= kPlugBypassed;
+        endSilence();
     } else {
         if ((before & kPlugBypassed) && hasProcessed) {
             if (engine)
@@ -199,11 +203,19 @@ bool MDPlug::runOutTail(Long sampleRate)
     if (!use || isHeld || m_forgetting != Forgetting::RunsOut)
         return false;
     const Long frames = sampleRate / 10;
+    const float peak = playSilence(frames);
     m_tail.played += frames;
-    m_tail.silent = playSilence(frames) ? m_tail.silent + frames : 0;
+    m_tail.silent = peak <= kInaudible ? m_tail.silent + frames : 0;
+    m_tail.soft = peak <= kHum ? m_tail.soft + frames : 0;
+    const int64_t silence = kSilenceAfterTail * sampleRate;
+    const bool isTooLoud = m_mustBeSilent && m_tail.soft < silence;
     const bool isAwaited = flags == 0 && microsecondsNow() - m_tail.start > kLongestWait;
-    if (m_tail.silent >= kSilenceAfterTail * sampleRate || m_tail.played >= kLongestTail * sampleRate || isAwaited)
-        m_forgetting = Forgetting::No;
+    const int64_t longest = (isTooLoud ? kLongestForgottenTail : kLongestTail) * sampleRate;
+    if (m_tail.silent < silence && m_tail.played < longest && (isTooLoud || !isAwaited))
+        return true;
+    m_forgetting = isTooLoud ? Forgetting::SoundsByItself : Forgetting::No;
+    if (!m_mustBeSilent)
+        endSilence();  // it was called meanwhile
     return true;
 }
 
@@ -220,6 +232,7 @@ void MDPlug::SwitchBypass(bool bypasses)
     const Long before = bypasses ? flags.fetch_or(kPlugBypassed) : endBypass(kPlugBypassed);
     if (((before & kPlugBypassed) != 0) == bypasses)
         return;
+    endSilence();
     m_bypassWasSwitched = true;
     if (MD* engine = GetMD())
         engine->parts().state.countChange();
@@ -228,10 +241,20 @@ void MDPlug::SwitchBypass(bool bypasses)
 void MDPlug::forgetSound()
 {
     auto before = Forgetting::No;
-    if (hasProcessed && m_forgetting.compare_exchange_strong(before, Forgetting::Asked)) {
+    if (!hasProcessed)
+        return;
+    m_mustBeSilent = true;
+    if (m_forgetting.compare_exchange_strong(before, Forgetting::Asked)) {
         if (MD* engine = GetMD())
             engine->parts().state.countChange();
     }
+}
+
+void MDPlug::endSilence()
+{
+    m_mustBeSilent = false;
+    auto before = Forgetting::SoundsByItself;
+    (void)m_forgetting.compare_exchange_strong(before, Forgetting::No);
 }
 
 // Whether the node's stream sleeps. Its effects may then still hold a tail that was longer than the stream's.

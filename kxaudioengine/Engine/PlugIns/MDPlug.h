@@ -57,9 +57,9 @@ public:
     virtual Long Prime();
     // Whether old sound can survive Prime(), as in many plug-ins of other makers.
     virtual bool ringsAfterPrime() const { return false; }
-    // Processes `frames` frames of silence and discards the output. Returns true if that was silent, too. Called by
-    // TailRunner while no other thread processes the node.
-    virtual bool playSilence(Long) { return true; }
+    // Processes `frames` frames of silence and discards the output. Returns its loudest sample. Called by TailRunner
+    // while no other thread processes the node.
+    virtual float playSilence(Long) { return 0; }
     // Touches all memory pages in advance, to avoid page faults while processing.
     virtual void TouchMemory();
 
@@ -100,8 +100,11 @@ public:
     // These are real-time safe: they start a crossfade to the dry signal. The host thread must call settle() regularly:
     // it resets nodes that have faded out, so that none plays old sound when it is switched on again.
     void SwitchBypass(bool bypasses);
-    // Removes all sound that the node still holds, such as echoes. It fades in again after some hundredths of a second.
+    // Removes all sound that the node still holds, such as echoes. It fades in again when these have run out, usually
+    // after some hundredths of a second. One that sounds by itself, as a test tone does, stays bypassed until
+    // endSilence() is called, or it is switched off and on.
     void forgetSound();
+    void endSilence();
     void settle();
     // While this is true, the node is bypassed and its events stay queued. Thread-safe.
     bool isForgetting() const { return m_forgetting != Forgetting::No; }
@@ -179,7 +182,7 @@ public:
     virtual float HostQueryFloat(Long value);
 
 private:
-    enum class Forgetting { No, Asked, RunsOut };
+    enum class Forgetting { No, Asked, RunsOut, SoundsByItself };
 
     Long endBypass(Long flag);
     bool isAsleep() const;
@@ -189,11 +192,13 @@ private:
     Relaxed<MD*> m_engine = nullptr;
     std::atomic<bool> m_bypassWasSwitched = false;
     std::atomic<Forgetting> m_forgetting = Forgetting::No;
+    std::atomic<bool> m_mustBeSilent = false;  // from forgetSound() to endSilence()
     // The tail that runs out, in frames. Only used by the thread that runs it, and by reset().
     struct {
         uint64_t start = 0;  // in microseconds
         int64_t played = 0;
         int64_t silent = 0;  // at its end
+        int64_t soft = 0;    // the same, or no louder than hum
     } m_tail;
 };
 

@@ -27,25 +27,17 @@ void KeylessSound::play(const MidiRegion& event)
     }
 }
 
-void KeylessSound::hearInput(bool isSounding)
+// Two parts can also be alike at the climax of what leads into the next patch, as a cymbal does that is played
+// backwards.
+bool KeylessSound::Comparison::add(float peak, double time)
 {
-    m_hasInput = isSounding;
-    if (isSounding && std::exchange(m_isEnded, false) && !m_wasSounding)
-        m_gain = 1;
-}
-
-// Whether three parts of the rest time were equally loud. A part is longer than a beat. Two can also be alike at the
-// climax of what leads into the next patch, as a cymbal does that is played backwards.
-bool KeylessSound::goesOnAndOn(float peak, double time)
-{
-    constexpr double part = 4;  // seconds
     constexpr float softer = 0.95F;
     constexpr float louder = 1.05F;
     m_loudest = std::max(m_loudest, peak);
-    m_partTime += time;
-    if (m_partTime < part)
+    m_time += time;
+    if (m_time < m_length)
         return false;
-    m_partTime = 0;
+    m_time = 0;
     const float loudest = std::exchange(m_loudest, 0);
     if (loudest == 0)  // the next echo or beat is compared with the last one
         return false;
@@ -66,8 +58,8 @@ float KeylessSound::update(float peak, Long frames, Long rate)
     if (isPatchPlayed && !m_wasInPlay)
         m_isEnded = false;
     m_wasInPlay = isPatchPlayed;
-    const bool isHeld = m_keys.any() || m_pedals.any() || m_hasInput;
-    const bool isSounding = m_wasSounding = peak > audible;
+    const bool isHeld = m_keys.any() || m_pedals.any();
+    const bool isSounding = peak > audible;
     const bool wasPlayed = m_silentTime < longestGap;
     if (!isSounding) {
         m_silentTime += isHeld ? 0 : time;
@@ -77,13 +69,15 @@ float KeylessSound::update(float peak, Long frames, Long rate)
     } else if (!m_isEnded) {
         m_soundsByItself = true;
     }
-    if (isPatchPlayed || isHeld || !m_isOfInstrument) {
-        m_restTime = m_partTime = 0;
-        m_loudest = m_loudestBefore = 0;
-        m_wasAlike = m_isOver = false;
+    if (isPatchPlayed || isHeld) {
+        if (m_restTime > 0)
+            std::ranges::for_each(m_comparisons, &Comparison::restart);
+        m_restTime = 0;
+        m_isOver = false;
     } else {
         m_restTime += time;
-        m_isOver = m_isOver || goesOnAndOn(isSounding ? peak : 0, time);
+        for (auto& comparison : m_comparisons)
+            m_isOver |= comparison.add(isSounding ? peak : 0, time);
     }
     const bool fadesWithPatch = m_isOver || (m_soundsByItself && m_restTime > ringOut);
     const bool isOpen = !m_isEnded && !fadesWithPatch;

@@ -8,6 +8,7 @@
 #include "frameworks/KxDSP/CHost.h"
 #include "kxaudioengine/Engine/Host/HostText.h"
 #include "kxaudioengine/Engine/MD.h"
+#include "kxaudioengine/Engine/Playing/SampleLoops.h"
 #include "kxaudioengine/Engine/PlugIns/WorkAside.h"
 #include "kxfiles/Source/CFileRef.h"
 #include "pelionpro/core/PlugIns/Lv2PlugIns.h"
@@ -307,8 +308,6 @@ Long Lv2Node::Prime()
 {
     (void)restart();
     m_mustEndNotes = isGenerator;
-    endOwnSoundIfAsked();
-    m_keylessSound.skipFade();
     return 0;
 }
 
@@ -525,20 +524,6 @@ float Lv2Node::peak(Instance& instance, Long frames) const
     return largest;
 }
 
-bool Lv2Node::hasInput(Long frames) const
-{
-    constexpr float played = 1e-2F;  // a microphone that nobody sings into hisses
-    float largest = 0;
-    for (const auto& instance : m_instances) {
-        for (const size_t input : m_inputs) {
-            const float* heard = instance->audio(input);
-            for (Long frame = 0; frame < frames; ++frame)
-                largest = std::max(largest, std::abs(heard[frame]));
-        }
-    }
-    return largest > played;
-}
-
 // Some reverbs cut off their tail at digital silence, so a tiny DC offset is fed until the tail has decayed. The output
 // of an amplifier is then constant as well, which does not count as a tail.
 void Lv2Node::feedDcUntilSilent(Instance& instance, Long frames) const
@@ -559,14 +544,13 @@ void Lv2Node::feedDcUntilSilent(Instance& instance, Long frames) const
     }
 }
 
-bool Lv2Node::playSilence(Long frames)
+float Lv2Node::playSilence(Long frames)
 {
-    constexpr float inaudible = 1e-5F;
     if (m_instances.empty() || isStuck())
-        return true;
+        return 0;
     if (std::exchange(m_mustEndNotes, false))
         sendMidi(0, {.status = midi::EngineCommand});
-    bool isSilent = true;
+    float largest = 0;
     for (Long part = 0; frames > 0; frames -= part) {
         part = std::min(frames, m_longestBlock);
         for (const auto& instance : m_instances) {
@@ -580,12 +564,12 @@ bool Lv2Node::playSilence(Long frames)
         };
         if (!m_watch->call(run)) {
             flags |= kPlugStuck;
-            return true;
+            return 0;
         }
         for (const auto& instance : m_instances)
-            isSilent = isSilent && peak(*instance, part) <= inaudible;
+            largest = std::max(largest, peak(*instance, part));
     }
-    return isSilent;
+    return largest;
 }
 
 void Lv2Node::copyOutputs(const MDPlugOutputBusList& outputs, Long done, Long frames)
@@ -621,12 +605,6 @@ void Lv2Node::copyOutputs(const MDPlugOutputBusList& outputs, Long done, Long fr
     silence(outputs, done, frames);
 }
 
-void Lv2Node::endOwnSoundIfAsked()
-{
-    if (m_mustEndOwnSound && m_mustEndOwnSound.exchange(false))
-        m_keylessSound.play({.status = midi::EngineCommand});
-}
-
 void Lv2Node::endKeylessSound(const MDPlugOutputBusList& outputs, Long done, Long frames)
 {
     float largest = 0;
@@ -634,13 +612,9 @@ void Lv2Node::endKeylessSound(const MDPlugOutputBusList& outputs, Long done, Lon
         largest = std::max(largest, peak(*instance, frames));
     const float before = m_keylessSound.gain();
     const float after = m_keylessSound.update(largest, frames, m_rate);
-    if (before == 1 && after == 1)
-        return;
-    const float step = (after - before) / float(frames);
-    forEachOutput(outputs, done, [=](float* samples) {
-        for (Long i = 0; i < frames; ++i)
-            samples[i] *= before + step * float(i);
-    });
+    const GainRamp gain {before, (after - before) / float(frames)};
+    if (!gain.isUnity())
+        forEachOutput(outputs, done, [=](float* samples) { scale(samples, frames, gain); });
 }
 
 void Lv2Node::Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusList* outputs, Long position, Long frames,
@@ -655,7 +629,6 @@ void Lv2Node::Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusLis
     // Called a few more times while the engine crossfades to the bypassed signal.
     if (isStuck())
         return silence(*outputs, 0, frames);
-    endOwnSoundIfAsked();
     // Some plug-ins fail with blocks longer than the nominal length.
     for (Long done = 0; done < frames;) {
         const Long part = std::min(frames - done, m_longestBlock);
@@ -665,9 +638,6 @@ void Lv2Node::Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusLis
             sendPosition();
         sendEvents(advanced(position, done), part);
         fillInputs(inputs, done, part);
-        const bool mayEnd = !m_keylessSound.isAtRest();
-        if (mayEnd && !isGenerator)
-            m_keylessSound.hearInput(hasInput(part));
         const auto run = [&] {
             for (size_t copy = 0; copy < m_instances.size(); ++copy)
                 m_instances[copy]->run(part, copy == 0);
@@ -677,7 +647,7 @@ void Lv2Node::Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusLis
             return silence(*outputs, done, frames - done);
         }
         copyOutputs(*outputs, done, part);
-        if (mayEnd)
+        if (isGenerator)
             endKeylessSound(*outputs, done, part);
         done += part;
     }

@@ -38,8 +38,6 @@ public:
 
     // Tells the plug-in whether its patch is played. Thread-safe.
     void setInPlay(bool isInPlay) { m_keylessSound.isInPlay = isInPlay; }
-    // Ends what an effect sounds without an input, until it has one. Call it before forgetSound().
-    void endOwnSound() { m_mustEndOwnSound = true; }
 
     const lv2::PlugIn& about() const { return m_about; }
     // True if the plug-in has hung or thrown an exception while processing. It is then permanently bypassed, and its
@@ -87,7 +85,7 @@ public:
     Long UnLoad() override;
     Long Prime() override;
     bool ringsAfterPrime() const override { return !isStuck(); }
-    bool playSilence(Long frames) override;
+    float playSilence(Long frames) override;
     Long Idle() override;
     void SetTempo(float tempo) override { m_tempo = tempo; }
     void MidiEvent(const MidiRegion* event, bool live) override;
@@ -117,12 +115,10 @@ private:
     void sendEvents(Long begin, Long frames);
     void sendMidi(int32_t frame, const MidiRegion& event);
     void fillInputs(const MDPlugInputBusList* inputs, Long done, Long frames);
-    bool hasInput(Long frames) const;
     // The loudest sample in the outputs of the last run. A constant is no sound.
     float peak(lv2::Instance& instance, Long frames) const;
     void feedDcUntilSilent(lv2::Instance& instance, Long frames) const;
     void copyOutputs(const MDPlugOutputBusList& outputs, Long done, Long frames);
-    void endOwnSoundIfAsked();
     void endKeylessSound(const MDPlugOutputBusList& outputs, Long done, Long frames);
 
     const std::shared_ptr<const Lv2PlugIn> m_plugIn;
@@ -150,7 +146,6 @@ private:
     std::atomic<bool> m_mustSendPosition = true;
     std::atomic<bool> m_isBroken = false;      // its output was not finite: it must be restarted
     std::atomic<bool> m_hasOldEvents = false;  // m_events are from before a restart
-    std::atomic<bool> m_mustEndOwnSound = false;
     bool m_mustEndNotes = false;               // before a tail can run out
     uint64_t m_lastRepair = 0;
 
@@ -158,7 +153,7 @@ private:
     std::vector<MidiRegion> m_events;
     lv2::SongPosition m_sentPosition;
     uint32_t m_sentChange = 0;
-    KeylessSound m_keylessSound {m_about.kind() == lv2::Kind::Instrument};
+    KeylessSound m_keylessSound;  // of an instrument
     Long m_playedTo = 0;  // on the engine's timeline
 };
 

@@ -1,8 +1,6 @@
 #include "pelionpro/core/PlugIns/PnLv2PlugIns.h"
 
 #include <algorithm>
-#include <array>
-#include <cctype>
 
 #include "pelionpro/core/PlugIns/PnPlugIn.h"
 #include "pelionpro/core/PnRuntime.h"
@@ -47,17 +45,8 @@ std::vector<PnLv2PlugInRecord> PnLv2PlugInRecords()
 bool PnLv2PlugInIsForSends(int32_t catalogueIndex)
 {
     const auto* record = PnPlugInRecordAt(catalogueIndex);
-    if (!record || record->isOwn || (record->category != "Reverb" && record->category != "Delay"))
-        return false;
-    const auto mixesDrySound = [](const lv2::Port& port) {
-        std::string name = port.name;
-        std::ranges::transform(name, name.begin(), [](unsigned char letter) { return char(std::tolower(letter)); });
-        return port.kind == lv2::Port::Kind::Control && port.isInput()
-            && std::ranges::any_of(std::array {"mix", "dry", "wet", "blend"},
-                [&](const char* word) { return name.find(word) != std::string::npos; });
-    };
-    const auto about = plugIns().about(record->typeCode);
-    return about && std::ranges::none_of(about->ports, mixesDrySound);
+    const auto about = record && !record->isOwn ? plugIns().about(record->typeCode) : nullptr;
+    return about && about->isForSends();
 }
 
 void PnLv2PlugInSetHidden(const std::string& uri, bool hides) { Lv2PlugIns::setHidden(uri, hides); }

@@ -283,7 +283,10 @@ void LiveStrip::tellPlugIns(bool isInPlay)
 {
     for (const auto& slot : plugIns) {
         const LivePlugIn* plugIn = slot;
-        if (auto* node = plugIn ? dynamic_cast<Lv2Node*>(plugIn->plug) : nullptr)
+        MDPlug* plug = plugIn ? plugIn->plug : nullptr;
+        if (plug && isInPlay)
+            plug->endSilence();
+        if (auto* node = dynamic_cast<Lv2Node*>(plug))
             node->setInPlay(isInPlay);
     }
 }

@@ -123,11 +123,8 @@ void PnForgetEffectSounds(PNDOCUMENT document)
     for (const auto& [instance, strip] : document->strips()) {
         for (const auto& slot : strip->slots) {
             MDPlug* plug = slot && slot->live() ? slot->live()->plug : nullptr;
-            if (!plug || plug->isGenerator || !plug->ringsAfterPrime())
-                continue;
-            if (auto* node = dynamic_cast<Lv2Node*>(plug))
-                node->endOwnSound();
-            plug->forgetSound();
+            if (plug && !plug->isGenerator && plug->ringsAfterPrime())
+                plug->forgetSound();
         }
     }
 }

@@ -133,25 +133,26 @@ struct EffectsSwitched : testing::Test {
     Ear* ear = nullptr;
 };
 
-TEST_F(EffectsSwitched, thatSoundByThemselvesEndAtAPanicUntilTheyHaveAnInput)
+TEST_F(EffectsSwitched, thatSoundByThemselvesEndAtAPanicUntilTheirPatchIsBack)
 {
     (void)installedEffects();
     tone->amplitude = 0;
-    auto* effect = static_cast<Lv2Node*>(make("http://drobilla.net/plugins/mda/Shepard"));
+    auto* effect = make("http://drobilla.net/plugins/mda/Shepard");
     insert(effect, 1);
     play(2, effect);
     const float ownSound = ear->peak();
     EXPECT_GT(ownSound, 0.01F);
-    effect->endOwnSound();
     effect->forgetSound();
-    play(0.2, effect);
+    play(5, effect);
     EXPECT_TRUE(eventually([&] {
         play(0.1, effect);
-        return !effect->isForgetting();
+        return ear->peak() < 0.001F;
     }));
-    play(5, effect);
-    EXPECT_LT(ear->peak(), 0.001F);
-    tone->amplitude = 0.25F;
+    tone->amplitude = 0.003F;
+    play(0.5, effect);
+    EXPECT_NEAR(ear->peak(), tone->amplitude, 0.0001F) << "what is played is heard, however softly";
+    tone->amplitude = 0;
+    effect->endSilence();
     play(0.5, effect);
     EXPECT_GT(ear->peak(), 0.01F);
 }

@@ -3,14 +3,14 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <functional>
 
 namespace {
 
 using namespace pelion;
 
-class PlugInSound : public testing::Test {
+class Instrument : public testing::Test {
 protected:
-    explicit PlugInSound(bool isOfInstrument) : sound(isOfInstrument) {}
     // Returns its level after a while in which it sounds, or is silent. `fall`: how much softer it gets in each second.
     float pass(double seconds, float peak, float fall = 1)
     {
@@ -28,14 +28,6 @@ protected:
     void panic() { send(midi::EngineCommand, midi::killVoices, 127); }
 
     KeylessSound sound;
-};
-
-struct Instrument : PlugInSound {
-    Instrument() : PlugInSound(true) {}
-};
-
-struct Effect : PlugInSound {
-    Effect() : PlugInSound(false) {}
 };
 
 TEST_F(Instrument, thatSoundsByItselfEndsWithItsPatch)
@@ -146,20 +138,25 @@ TEST_F(Instrument, isSilentAfterAPanicUntilItIsPlayedAgain)
     EXPECT_EQ(sound.gain(), 1) << "the attack comes in full";
 }
 
-// As a looper does, or a reverb of a minute.
-TEST_F(Effect, soundsOnAfterItsPatchUntilAPanic)
+TEST_F(Instrument, thatSwellsOrBeatsSlowlyEndsWithItsPatch)
 {
-    EXPECT_EQ(pass(1, true), 1);
-    sound.isInPlay = false;
-    EXPECT_EQ(pass(30, true), 1);
-    panic();
-    EXPECT_EQ(pass(0.1, true), 0);
-    sound.isInPlay = true;
-    EXPECT_EQ(pass(0.1, true), 1) << "its patch is back";
-    panic();
-    EXPECT_EQ(pass(10, true), 0);
-    sound.hearInput(true);
-    EXPECT_EQ(pass(0.1, true), 1);
+    constexpr double pi = 3.14159265;
+    const auto swell = [](double time) { return float(0.1 + 0.07 * std::sin(2 * pi * time / 13)); };
+    const auto gong = [](double time) { return 0.1F * std::pow(0.2F, float(std::fmod(time, 6))); };
+    for (const auto& loudness : {std::function<float(double)>(swell), std::function<float(double)>(gong)}) {
+        sound.isInPlay = true;
+        pass(3, false);
+        send(0x90, 60, 100);
+        pass(0.1, 0.1F);
+        send(0x80, 60, 0);
+        sound.isInPlay = false;
+        float level = 1;
+        for (double time = 0; time < 100; time += 0.1) {
+            level = pass(0.1, loudness(time));
+            EXPECT_TRUE(time > 5 || level == 1) << "it may only ring out";
+        }
+        EXPECT_EQ(level, 0);
+    }
 }
 
 }  // namespace
