@@ -254,6 +254,7 @@ private:
         HardwareId owner;         // the device for which the port is kept; another one may use it meanwhile
         bool isExpected = false;  // the owner was named by add()
         bool hadOwner = false;    // the expected owner has been online
+        bool hasReturned = false;  // the owner was away since the program started
     };
     Link& linkOf(const MidiPort& port) { return m_links[static_cast<size_t>(port.number)]; }
     const Link& linkOf(const MidiPort& port) const { return m_links[static_cast<size_t>(port.number)]; }
@@ -340,6 +341,7 @@ private:
                 otherLink.owner = {};
         link.owner = id;
         link.isExpected = true;
+        link.hasReturned = false;
         link.hadOwner = port.isOnline && HardwareId {port.serialNumber, port.location} == id;
         if (link.hadOwner)
             port.isRecognized = true;
@@ -438,14 +440,15 @@ private:
     void bringOnline(MidiPort& port, const Device& device)
     {
         auto& link = linkOf(port);
+        link.hasReturned |= !link.port && port.numConnections > 0 && link.owner.isSameAs(device.id);
         if (link.owner.isEmpty())
             link.owner = device.id;
         port.isOnline = true;
         port.isHardware = !device.id.isEmpty() || (device.peer.isPhysical && !isPortOfProgram(device.peer));
         port.model = device.name.model;
         port.device = device.name.name;
-        port.isRecognized = link.isExpected && link.owner.isSameAs(device.id);
-        link.hadOwner = link.hadOwner || port.isRecognized;
+        port.isRecognized = (link.isExpected || link.hasReturned) && link.owner.isSameAs(device.id);
+        link.hadOwner = link.hadOwner || (link.isExpected && port.isRecognized);
         port.serialNumber = device.id.serialNumber;
         port.location = device.id.location;
         link.isNew = !link.port || link.peer != device.peer.name;

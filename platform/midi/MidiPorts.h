@@ -30,7 +30,7 @@ struct MidiPort {
     std::string location {};
     // The device that was online last, without the number that tells equal ones apart.
     std::string device {};
-    // Online, and known to be the device that add() has asked for.
+    // Online, and known to be the device that add() has asked for, or that was there before it was switched off.
     bool isRecognized = false;
 
     bool operator==(const MidiPort&) const = default;

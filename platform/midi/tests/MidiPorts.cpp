@@ -304,6 +304,25 @@ TEST_F(EqualKeyboards, keepTheirPortsInTheNextRunWhicheverIsThere)
     EXPECT_EQ(std::ranges::count(moved, true, &MidiPort::isRecognized), 3);
 }
 
+TEST_F(EqualKeyboards, areRecognizedWhenTheyHaveOnlyBeenSwitchedOff)
+{
+    plug(1, "1");
+    plug(2, "2");
+    JackClient jack("Corvina", server.name());
+    const MidiPorts midi(jack, sys);
+    const Places both {{"Keys MIDI 1", "1"}, {"Keys MIDI 1 2", "2"}};
+    ASSERT_TRUE(eventually([&] { return places(midi) == both; }));
+    const auto numRecognized = [&] { return std::ranges::count(midi.ports(), true, &MidiPort::isRecognized); };
+    EXPECT_EQ(numRecognized(), 0) << "only the server's order tells which is which";
+    unplug(1);
+    unplug(2);
+    ASSERT_TRUE(eventually([&] { return places(midi).empty(); }));
+    plug(1, "2");
+    plug(2, "1");
+    ASSERT_TRUE(eventually([&] { return places(midi) == both; }));
+    EXPECT_EQ(numRecognized(), 2);
+}
+
 TEST_F(EqualKeyboards, leaveThePlaceOfAMissingOneFreeUnlessTheyMayBeIt)
 {
     const MidiPort second {.isSource = true, .name = "Keys MIDI 1 2", .location = "usb-0000:00:14.0-2"};
