@@ -35,8 +35,10 @@ void storeActiveDriver(AudioSide side, const QString& preference)
 {
     const auto active = PnAudioGetActiveDriver(side);
     const auto name = active.followsSystem ? std::nullopt : PnAudioGetDriverNameCF(active.driver, side);
-    if (name)
-        UserSettings::standard().setValue(QString::fromStdString(*name), preference);
+    if (!name)
+        return;
+    UserSettings::standard().setValue(QString::fromStdString(*name), preference);
+    PnAudioRememberDriver(active.driver, side);  // the name may have been that of an equal device before
 }
 
 std::shared_ptr<WsParameterMapping> presetMapping(
