@@ -207,13 +207,15 @@ bool MDPlug::runOutTail(Long sampleRate)
     m_tail.played += frames;
     m_tail.silent = peak <= kInaudible ? m_tail.silent + frames : 0;
     m_tail.soft = peak <= kHum ? m_tail.soft + frames : 0;
-    const int64_t silence = kSilenceAfterTail * sampleRate;
-    const bool isTooLoud = m_mustBeSilent && m_tail.soft < silence;
+    const auto lasts = [=](int64_t time, int64_t seconds) { return time >= seconds * sampleRate; };
+    const bool mustBeSilent = m_mustBeSilent;
     const bool isAwaited = flags == 0 && microsecondsNow() - m_tail.start > kLongestWait;
-    const int64_t longest = (isTooLoud ? kLongestForgottenTail : kLongestTail) * sampleRate;
-    if (m_tail.silent < silence && m_tail.played < longest && (isTooLoud || !isAwaited))
+    const bool hasFaded = lasts(m_tail.silent, kSilenceAfterTail) || (mustBeSilent && lasts(m_tail.soft, kLongestTail));
+    const bool isLong =
+        mustBeSilent ? lasts(m_tail.played, kLongestForgottenTail) : lasts(m_tail.played, kLongestTail) || isAwaited;
+    if (!hasFaded && !isLong)
         return true;
-    m_forgetting = isTooLoud ? Forgetting::SoundsByItself : Forgetting::No;
+    m_forgetting = mustBeSilent && !hasFaded ? Forgetting::SoundsByItself : Forgetting::No;
     if (!m_mustBeSilent)
         endSilence();  // it was called meanwhile
     return true;
