@@ -15,6 +15,7 @@
 #include "pelionpro/ui/AudioFileProblem.h"
 #include "pelionpro/ui/PlugInControlRow.h"
 #include "pelionpro/ui/PlugInCurveView.h"
+#include "platform/base/Folders.h"
 #include "platform/base/HangingDisks.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/values/NoteFormatter.h"
@@ -33,13 +34,15 @@ QString nameOfFile(const std::string& path)
                         : QFileInfo(QString::fromStdString(path)).fileName().replace('&', "&&");
 }
 
-// Where the plug-in's file is, or the last one that was chosen for any plug-in.
+// Where the plug-in's file is, or the last one that was chosen for any plug-in. Users keep none among the program's
+// own.
 QString folderOfFile(const PlugInPlace& place, size_t index)
 {
     const auto files = place.call(PnPlugInFiles);
     const auto file = index < files.size() ? files[index].path : std::string();
-    return !file.empty() && isThere(file) ? QFileInfo(QString::fromStdString(file)).path()
-                                          : UserSettings::standard().stringForKey(lastSoundFolderKey);
+    return !file.empty() && !isOfInstallation(file) && isThere(file)
+        ? QFileInfo(QString::fromStdString(file)).path()
+        : UserSettings::standard().stringForKey(lastSoundFolderKey);
 }
 
 // As high as its contents. If the screen has no room for them, it scrolls.

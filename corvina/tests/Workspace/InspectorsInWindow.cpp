@@ -18,6 +18,7 @@
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserController.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
+#include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
@@ -649,6 +650,42 @@ TEST_F(InspectorsInWindow, anInheritedMappingCanOnlyBeOverridden)
     EXPECT_FALSE(learning().learnModeEnabled());
     pane().findChild<QCheckBox*>()->click();
     EXPECT_EQ(tabs(), "Attributes, Mappings, [Existing Parent Mapping]");
+}
+
+TEST_F(InspectorsInWindow, tellsInWhichPatchesAMappingWorks)
+{
+    const auto told = [this] {
+        settle();
+        QStringList notes;
+        for (const auto* label : pane().findChildren<QLabel*>())
+            if (label->isVisible() && (label->text().contains(" only. ") || label->text().contains("in all patches")))
+                notes.append(label->text());
+        return notes.join(' ').toStdString();
+    };
+    const auto mapToAction = [this](const std::shared_ptr<WsAbstractNode>& node) {
+        node->setMappingAtIndexForPluginIdentity(WsActionParameterMapping::actionMappingWithIndexReferenceDocument(
+                                                     int32_t(WsAction::NextPatch), {}, &document),
+            0, knob->identity());
+    };
+    patch->setName("Organ");
+    inspect(*knob);
+    EXPECT_EQ(told(), "") << "there is no other patch";
+    document.concert()->addPatch(make<WsPatch>(&document));
+    mapToAction(patch);
+    inspect(*keyboard);
+    inspect(*knob);
+    pane().selectTabAtIndexPerformAction(2, true);
+    EXPECT_THAT(told(), testing::StartsWith("Works in “Organ” only. For all patches, first click"));
+    map(*knob, {kPnVolume}, patch);
+    EXPECT_EQ(told(), "") << "the channel strip belongs to the patch, too";
+    patch->removeVirtualMappingAtIndexForPluginIdentity(0, knob->identity());
+    mapToAction(document.concert());
+    inspect(*keyboard);
+    inspect(*knob);
+    EXPECT_THAT(told(), testing::StartsWith("It does the same in all patches."));
+    select(document.concert());
+    inspect(*knob);
+    EXPECT_EQ(told(), "");
 }
 
 TEST_F(InspectorsInWindow, aTouchedParameterIsLearnedAndEscapeTakesItBack)

@@ -264,7 +264,7 @@ TEST_F(StageInWindow, aToolTipTellsWhatAClickInEditModeDoesNotDo)
     };
     setMode(Edit);
     EXPECT_TRUE(toolTipOf(*unmapped).startsWith("Moves nothing in this patch."));
-    EXPECT_TRUE(toolTipOf(*piano).endsWith("click Perform."));
+    EXPECT_TRUE(toolTipOf(*piano).contains("click Perform."));
     patch->setMappingAtIndexForPluginIdentity(
         WsActionParameterMapping::actionMappingWithIndexReferenceDocument(int32_t(WsAction::NextPatch), {}, &document),
         0, button->identity());

@@ -81,6 +81,9 @@ struct Backing : TemplateConcert {
             text->setShowParameterValue(true);
         }
         addList({2, 29, 26, 25.5}, 5, WsConcertListMapping::mappingWithEngine(document.corvinaEngine()));
+        // Beside the keyboard. They can learn a pedal, which the list cannot.
+        addButton("Previous", {2.2, 15.5, 10.2, 8.2}, WsAction::PreviousPatch, blue);
+        addButton("Next", {2.2, 4, 10.2, 8.2}, WsAction::NextPatch, blue);
     }
 
     void addTransport()

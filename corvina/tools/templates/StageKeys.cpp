@@ -65,13 +65,13 @@ struct StageKeys : TemplateConcert {
         }
     }
 
-    // The list of patches, the current one's name, and the tempo.
+    // The list of patches, the current one's name, and the tempo. Below the list is room for the user's own controls.
     void addHead()
     {
         const auto selector = WsPluginFactory::pluginWithRectInShelfStandardWorkspace<WsPSSPlugin>(
-            {2, 29, 29, 56.5}, stage().shelfManager()->backingShelf(), stage());
+            {2, 45.5, 29, 40}, stage().shelfManager()->backingShelf(), stage());
         stage().addViewItems({selector});
-        selector->setItemsToDisplay(14);
+        selector->setItemsToDisplay(10);
         selector->setSongDisplayMode(0);
         map(*selector, concert(), WsConcertListMapping::mappingWithEngine(document.corvinaEngine()));
 

@@ -419,6 +419,19 @@ TEST_F(PlugInWindows, playbackNamesTheFileThatItCannotPlay)
     EXPECT_EQ(window->findChildren<QFileDialog*>().last()->directory().path(), folder) << "where the last song was";
 }
 
+TEST_F(PlugInWindows, theUsersSongIsNotLookedForAmongThoseOfTheProgram)
+{
+    const auto folder = stage.folder.path() / "share/corvina/Backing Tracks";
+    std::filesystem::create_directories(folder);
+    const auto song = (folder / "Ferry.wav").string();
+    outputOf("sox -n -r 48000 '" + song + "' synth 0.1 sine 400");
+    ASSERT_TRUE(PnInsertSet(stage.document, strip, 0, plugInWithID(kPnPlayback)));
+    ASSERT_TRUE(PnPlugInSetFile(stage.document, strip, 0, 0, song));
+    open(0);
+    control<QPushButton>("Audio File").click();
+    EXPECT_NE(window->findChildren<QFileDialog*>().last()->directory().path().toStdString(), folder.string());
+}
+
 // Read as samples, anything would play as loud noise.
 TEST_F(PlugInWindows, noInstrumentIsMadeOfAFileThatIsNoSound)
 {

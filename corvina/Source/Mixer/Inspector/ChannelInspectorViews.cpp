@@ -211,14 +211,10 @@ public:
             row->addWidget(button);
             button->setFocusPolicy(Qt::TabFocus);  // a click leaves the keys to the mixer
         }
-        auto* onStage =
-            new QLabel(Controller::tr("To start it on stage, drag a button there in Layout mode. Then click that "
-                                      "button in Edit mode, and choose this song, Playback and Play. The song goes on "
-                                      "in other patches, until you press Space."));
-        onStage->setWordWrap(true);
-        onStage->setForegroundRole(QPalette::PlaceholderText);
+        m_onStage->setWordWrap(true);
+        m_onStage->setForegroundRole(QPalette::PlaceholderText);
         row->addSpacing(8);
-        row->addWidget(onStage, 1);
+        row->addWidget(m_onStage, 1);
         auto colors = m_play->palette();  // stands out, as newcomers look for it in the tool bar
         colors.setColor(QPalette::Button, colors.color(QPalette::Highlight));
         m_play->setPalette(colors);
@@ -236,11 +232,13 @@ private:
     void showSong()
     {
         setVisible(m_controller->hasSong());
+        m_onStage->setText(m_controller->songOnStageNote());
         m_play->setText(m_controller->isSongPlaying() ? Controller::tr("Stop Song") : Controller::tr("Play Song"));
     }
 
     const std::shared_ptr<WsChannelController> m_controller;
     QPushButton* const m_play = new QPushButton;
+    QLabel* const m_onStage = new QLabel;
     Observation m_observation;
 };
 

@@ -17,6 +17,7 @@
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsConcreteChannel.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
+#include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/UI/Views/EscapeKey.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "frameworks/KxDSP/Loops/LoopPlugIn.h"
@@ -180,6 +181,20 @@ void WsChannelController::returnSongToStart()
 {
     if (hasSong())
         PnStripSetParam(m_document->pelionDocument(), channel()->instID(), 0, LoopPlugIn::ReturnToStart, 1);
+}
+
+QString WsChannelController::songOnStageNote() const
+{
+    const auto concert = m_document->concert();
+    const auto owner = channel() ? channel()->parent() : nullptr;
+    if (owner && !owner->isConcert() && concert->patchCount() > 1) {
+        return tr(
+            "Only “%1” has this song. For a button on stage that works in all patches, first move the song: press "
+            "Ctrl+X, click “%2”, the top row of the Patch List, and press Ctrl+V.")
+            .arg(owner->name(), concert->name());
+    }
+    return tr("For a button on stage, click Layout, and drag a Button there. Then click Edit, that button, this song, "
+              "Playback and Play. Space stops the song in any patch.");
 }
 
 // ---- Keys of the channel and of its layer --------------------------------------------------------------------------

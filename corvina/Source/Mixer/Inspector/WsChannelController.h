@@ -76,6 +76,8 @@ public:
     bool isSongPlaying() const;
     void setSongPlaying(bool plays);
     void returnSongToStart();
+    // Tells how a button on the stage can play the song.
+    QString songOnStageNote() const;
 
     // ---- The keyboard ----
 

@@ -1,9 +1,11 @@
 #include "corvina/Source/Mixer/SplitPoints/WsSplitPointView.h"
 
 #include <QApplication>
+#include <QLabel>
 #include <QMouseEvent>
 #include <QScrollArea>
 #include <QScrollBar>
+#include <QVBoxLayout>
 #include <QWindow>
 #include <algorithm>
 #include <cmath>
@@ -367,5 +369,14 @@ std::unique_ptr<QWidget> newSplitPointInspector(std::unique_ptr<WsSplitPointView
         horizontal->setValue(start);
     });
     scrollView->setWidget(view.release());
-    return scrollView;
+
+    auto inspector = std::make_unique<QWidget>();
+    auto* rows = new QVBoxLayout(inspector.get());
+    rows->setContentsMargins({});
+    rows->setSpacing(0);
+    auto* hint = new QLabel(WsSplitPointView::tr("To give a sound its part of the keys, drag the ends of its bar."));
+    hint->setMargin(4);
+    rows->addWidget(hint);
+    rows->addWidget(scrollView.release(), 1);
+    return inspector;
 }

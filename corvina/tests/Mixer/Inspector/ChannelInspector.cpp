@@ -487,6 +487,20 @@ TEST_F(ChannelInspectorTabs, aSongIsPlayedAndStoppedAboveWhatItShowsOfItsStrip)
     EXPECT_EQ(play->text(), "Play Song");
 }
 
+TEST_F(ChannelInspectorTabs, aSongOfOnePatchTellsHowItsButtonWorksInAll)
+{
+    const auto noteFor = [this](const std::shared_ptr<WsAbstractNode>& owner) {
+        const auto song = add(WsChannelType::Instrument, owner);
+        EXPECT_TRUE(song->setCurrentPlugInIndexForSlot(plugInWithID(kPnPlayback), 0));
+        const auto controller = std::make_shared<WsChannelController>(&document);
+        controller->setChannels({song});
+        return withSong(controller, std::make_unique<QWidget>())->findChild<QLabel*>()->text().toStdString();
+    };
+    document.concert()->addPatch(make<WsPatch>(&document));
+    EXPECT_THAT(noteFor(patch), testing::HasSubstr("first move the song"));
+    EXPECT_THAT(noteFor(document.concert()), testing::HasSubstr("drag a Button there"));
+}
+
 TEST_F(ChannelInspectorTabs, aSongWithoutAFileIsShownAsStopped)
 {
     const auto piano = add(WsChannelType::Instrument, patch);

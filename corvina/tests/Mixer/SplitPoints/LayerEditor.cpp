@@ -245,7 +245,7 @@ TEST_F(LayerEditor, aLostReleaseEndsTheEdit)
 
 TEST_F(LayerEditor, showsTheMiddleOfAPianoUntilItIsScrolled)
 {
-    auto* bar = qobject_cast<QScrollArea*>(inspector.get())->horizontalScrollBar();
+    auto* bar = inspector->findChild<QScrollArea*>()->horizontalScrollBar();
     for (const int width : {400, 1000, 600}) {
         inspector->resize(width, 260);
         settle();
@@ -263,7 +263,7 @@ TEST_F(LayerEditor, scrollsOnWhileTheMouseRestsOutside)
 {
     inspector->resize(500, 200);
     settle();
-    auto* bar = qobject_cast<QScrollArea*>(inspector.get())->horizontalScrollBar();
+    auto* bar = inspector->findChild<QScrollArea*>()->horizontalScrollBar();
     bar->setValue(400);
     settle();
     mouse().press(at(48, low));

@@ -54,6 +54,12 @@ protected:
     std::unique_ptr<QWidget> view;
 };
 
+TEST_F(Assignment, theLayoutDoesNotSendTheUserToTheLayout)
+{
+    for (const auto* label : view->findChildren<QLabel*>())
+        EXPECT_FALSE(label->text().contains("click Layout")) << label->text().toStdString();
+}
+
 TEST_F(Assignment, aControlIsAssignedByMenus)
 {
     EXPECT_FALSE(inspector().isHardwareAssigned());

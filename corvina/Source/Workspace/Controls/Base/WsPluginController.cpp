@@ -75,12 +75,13 @@ void WsPluginController::addOverrideRow(Form& form)
 std::unique_ptr<QWidget> WsPluginController::layoutInspectorView()
 {
     auto view = m_plugin ? newLayoutView() : nullptr;
-    fillNewForms();
     if (view) {
         destroyViews();
-        m_mode = Mode::Layout;
-        awakeLayoutInspector();
+        m_mode = Mode::Layout;  // some values depend on it
     }
+    fillNewForms();
+    if (view)
+        awakeLayoutInspector();
     return view;
 }
 

@@ -191,11 +191,13 @@ QString WsPAssignmentController::hardwareNote() const
 {
     const bool isInLayout = mode() == Mode::Layout;
     if (!isHardwareAssigned())
-        return isInLayout || isDisplayOnly()
-            ? QString()
-            : tr("No pedal, button or knob of yours moves this control. To connect one, click Layout, and then Learn.");
+        return isInLayout || isDisplayOnly() ? QString()
+                                             : tr("To use this control, click Perform. To connect a pedal, button or "
+                                                  "knob, click Layout, and then Learn.");
     if (!WsMIDIPortIsOffline(midiPort()))
-        return {};
+        return isInLayout ? QString()
+                          : tr("To use this control, click Perform. To connect another pedal, button or knob, click "
+                               "Layout, and then Learn.");
     const auto text = isInLayout
         ? tr("“%1” moves this control, but is not connected. To use another device, click Learn.")
         : tr("“%1” moves this control, but is not connected. To use another device, click Layout, and then Learn.");

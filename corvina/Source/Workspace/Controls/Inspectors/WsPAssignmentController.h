@@ -53,7 +53,8 @@ public:
     bool hasMessageMenus() const { return !isDisplayOnly() && !hasNoteField(); }
 
     bool isHardwareAssigned() const { return hasController(); }
-    // Tells how to connect the control with hardware, if it has none or that is not there. Otherwise empty.
+    // In edit mode, tells where to use the control and how to connect it with hardware. In layout mode, empty unless
+    // the hardware is not there.
     QString hardwareNote() const;
     // Notes have another menu of numbers than all other messages.
     bool isAssignedToNote() const;

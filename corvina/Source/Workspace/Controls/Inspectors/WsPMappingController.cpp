@@ -5,11 +5,14 @@
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mappings/WsChannelBasedParameterMapping.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Mixer/Graph/WsGraphPanelController.h"
+#include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Patchlist/Browser/Targets/WsMappingParentItem.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserController.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
+#include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerModel.h"
 #include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
@@ -103,6 +106,34 @@ QString WsPMappingController::mappingText() const
     }
     const auto target = driving->targetName();
     return target.isEmpty() || target == driving->name() ? driving->name() : target + ": " + driving->name();
+}
+
+QString WsPMappingController::reachNote() const
+{
+    const auto current = node();
+    const auto concert = document() ? document()->concert() : nullptr;
+    if (!current || !concert || current->isConcert() || concert->patchCount() < 2)
+        return {};
+    const auto inherited = parametersActive() ? nullptr : overriddenNode();
+    if (inherited && inherited->isConcert())
+        return tr(
+            "It does the same in all patches. To change that, first click “%1”, the top row, and then this control.")
+            .arg(concert->name());
+    if (inherited)
+        return tr(
+            "It does the same in all patches of “%1”. To change that, first click “%1” in the Patch List, and then "
+            "this control.")
+            .arg(inherited->name());
+    const auto mapping = std::dynamic_pointer_cast<WsChannelBasedParameterMapping>(currentParameterMapping());
+    const auto channel = mapping ? mapping->channel() : nullptr;
+    if (const auto owner = channel ? channel->parent() : nullptr; owner && !owner->isConcert()) {
+        return channel->ignoresMIDIInput()
+            ? tr("Works in “%1” only, as the song is there. To have it in all patches, click its channel strip.")
+                  .arg(owner->name())
+            : QString();
+    }
+    return tr("Works in “%1” only. For all patches, first click “%2”, the top row, and then this control.")
+        .arg(current->name(), concert->name());
 }
 
 // Null when nothing is inherited.

@@ -21,6 +21,7 @@ class WsPMappingController : public WsPAttributesController, public WsLearnableO
     Q_GADGET
     Q_PROPERTY(bool isLearning READ isLearning WRITE setIsLearning)
     Q_PROPERTY(QString mappingText READ mappingText)
+    Q_PROPERTY(QString reachNote READ reachNote)
     Q_PROPERTY(QString overrideMappingText READ overrideMappingText)
     Q_PROPERTY(QString overrideMappingTooltip READ overrideMappingTooltip)
     Q_PROPERTY(int minRange READ lowestValue)
@@ -66,6 +67,8 @@ public:
 
     // Texts that say what the current mapping drives, and whose mappings the node would override.
     QString mappingText() const;
+    // Tells in which patches the mapping works, and how to change it for all. Empty if there is no choice.
+    QString reachNote() const;
     QString overrideMappingText() const;
     QString overrideMappingTooltip() const;
 

@@ -65,7 +65,8 @@ QString WsPMIDIChannelController::mouseText()
 
 QString WsPMIDIChannelController::keyRangeText()
 {
-    return tr("To give a sound its part of the keys, click its channel strip, and then MIDI Input.");
+    return tr("To give a sound its part of the keys, click its bar over the keys, and drag the ends of the bar that "
+              "appears below.");
 }
 
 void WsPMIDIChannelController::setMidiPort(WsMIDIPortReference port)

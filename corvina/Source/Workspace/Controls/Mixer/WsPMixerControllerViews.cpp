@@ -88,6 +88,7 @@ std::unique_ptr<Form> WsPMixerController::newLooksForm()
     auto form = newForm();
     form->note("hardwareNote").shown("hardwareNote");
     addOverrideMappingRow(*form);
+    form->note("reachNote").shown("reachNote").shown("!parametersActive");
     form->title(tr("Label and Color"));
     auto& uses = form->checkBox(tr("Custom Label"), "useCustomLabel").enabled("parametersActive");
     typeWhenChecked(
@@ -132,6 +133,7 @@ std::unique_ptr<Form> WsPMixerController::newMappingForm()
 {
     auto form = newForm();
     form->note("mappingText");
+    form->note("reachNote").shown("reachNote");
     const auto addRangeRows = [&](const QString& name, const QString& key) -> Scrubber& {
         auto* field = new MappingValueField;
         field->setAccessibleName(name);

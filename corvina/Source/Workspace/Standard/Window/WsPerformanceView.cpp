@@ -61,7 +61,7 @@ std::shared_ptr<WsPluginFactory> controlOf(const WsEvent::Target& target)
 QString hintFor(const WsPluginFactory& control, const WsHardwareSetup& hardware)
 {
     if (dynamic_cast<const WsPKBPlugin*>(&control))
-        return WsPMIDIChannelController::mouseText();
+        return WsPMIDIChannelController::mouseText() + '\n' + WsPMIDIChannelController::keyRangeText();
     if (!control.isMappedToParameter())
         return WsPerformanceView::tr("Moves nothing in this patch. Click it, then choose what it moves");
     const auto* mixerControl = dynamic_cast<const WsPMixerPlugin*>(&control);
