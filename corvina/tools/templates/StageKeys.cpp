@@ -143,7 +143,7 @@ struct StageKeys : TemplateConcert {
     {
         addEffect("Delay", delay, "MDA Delay",
             {{"L Delay", 0.8}, {"R Delay", 0.27}, {"Feedback", 0.45}, {"Fb Tone", 0.35}, {"FX Mix", 1}});
-        addEffect("Reverb", reverb, "MDA Ambience", {{"Size", 0.8}, {"HF Damp", 0.6}, {"Mix", 1}});
+        addEffect("Reverb", reverb, "MVerb", {{"Decay", 0.5}, {"Damping", 0.5}, {"Mix", 1}});
     }
 
     // A fader for each sound; the knobs shape the last one, which is played by the right hand.
@@ -157,7 +157,7 @@ struct StageKeys : TemplateConcert {
             last = addInstrument(*patch, sound.instrument, sound.lowNote, sound.highNote);
             last->setColor(sound.color);
             send(last, delay, 0);
-            send(last, reverb, 0.25F);
+            send(last, reverb, 0.4F);
             const auto& fader = faders.at(index++);
             map(*fader, *patch, channelParameter(last, BaseplateParameter::Volume));
             look(fader, sound.color, sound.label);

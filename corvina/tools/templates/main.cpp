@@ -44,12 +44,13 @@ class Effects {
 public:
     Effects()
     {
-        const std::filesystem::path bundle = "mda.lv2";
-        for (const auto& folder : lv2::PlugInScanner::folders()) {
-            if (exists(folder / bundle)) {
-                m_installed = folder;
-                create_directory_symlink(folder / bundle, m_folder / bundle);
-                break;
+        for (const std::filesystem::path bundle : {"mda.lv2", "MVerb.lv2"}) {
+            for (const auto& folder : lv2::PlugInScanner::folders()) {
+                if (exists(folder / bundle)) {
+                    m_installed[bundle] = folder / bundle;
+                    create_directory_symlink(folder / bundle, m_folder / bundle);
+                    break;
+                }
             }
         }
         setenv("LV2_PATH", m_folder.c_str(), 1);
@@ -79,7 +80,7 @@ public:
 private:
     lv2::Bundle asInstalled(lv2::Bundle bundle) const
     {
-        const auto place = m_installed / bundle.path.filename();
+        const auto place = m_installed.at(bundle.path.filename());
         bundle.path = place;
         for (auto& plugIn : bundle.plugIns)
             plugIn.about.bundle = place;
@@ -90,7 +91,7 @@ private:
 
     const QTemporaryDir m_home;
     const std::filesystem::path m_folder = m_home.path().toStdString();
-    std::filesystem::path m_installed;
+    std::map<std::filesystem::path, std::filesystem::path> m_installed;
 };
 
 }  // namespace

@@ -41,7 +41,7 @@ qint32 firstVolumeWith(const std::shared_ptr<DfPlugIn>& instrument)
 }
 
 // A new send is heard at once, at the level that the templates' reverbs have.
-constexpr float firstSendLevel = 0.25F;
+constexpr float firstSendLevel = 0.4F;
 
 constexpr int headingTag = -2;
 // Items in the menu of a send that are not buses.
