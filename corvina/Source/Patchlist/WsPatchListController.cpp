@@ -398,7 +398,9 @@ void WsPatchListController::processQuickSearchWithStringRestrictToPatches(const 
     const auto hasName = [&](const WsAbstractNode& node) {
         return plain(titleOf(node)).startsWith(plain(text), Qt::CaseInsensitive);
     };
-    if (!isNumber || !select(hasNumber))
+    // In a musical, patches are called after the numbers of the score, which are not those of the list.
+    const auto isCalledSo = [&](const WsAbstractNode& node) { return plain(titleOf(node)) == plain(text); };
+    if (!isNumber || !(select(isCalledSo) || select(hasNumber)))
         select(hasName);
 }
 

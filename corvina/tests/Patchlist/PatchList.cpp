@@ -242,6 +242,8 @@ TEST_F(PatchList, aPerformerFindsCuesThatBeginWithANumberAlsoInClosedSets)
         {"9C", "Piano"}, {"99", "Piano"}, {"second", "Piano"}};
     for (const auto& [text, found] : cases)
         EXPECT_EQ(find(text), found) << text.toStdString();
+    organ->setName("7");
+    EXPECT_EQ(find("7"), "7") << "the cue, not the seventh patch";
     piano->setName("25 Finale");
     click(organ);
     EXPECT_EQ(find("25"), "25 Finale") << "no patch has this number";

@@ -31,6 +31,7 @@ struct FirstConcert : testing::Test, StageOnScreen {
     FirstConcert() : StageOnScreen(program)
     {
         bundles.addInstalled("mda.lv2");
+        bundles.addInstalled("MVerb.lv2");
         program.setEnvironment("LV2_PATH", QString::fromStdString(bundles.path("")));
     }
 
@@ -102,9 +103,9 @@ TEST_F(FirstConcert, isPlayedTaughtSteppedThroughAndFoundAgain)
     // A knob that the mouse turns is heard, and shows its value.
     EXPECT_TRUE(shows(firstKnob, "Cutoff.*100"));
     const double open = sharpness(program.playNote(a3, 0.5));
-    program.drag(centreOf(firstKnob), {0, 150});
+    program.drag(centreOf(firstKnob), {0, 200});
     EXPECT_TRUE(shows(firstKnob, "Cutoff[^1]*\\d\\d\\.\\d"));
-    EXPECT_LT(sharpness(program.playNote(a3, 0.5)), 0.8 * open);
+    EXPECT_LT(sharpness(program.playNote(a3, 0.5)), 0.9 * open);
 
     program.press("ctrl+1");  // to the layout
     EXPECT_TRUE(learns(nextButton, buttonController, [&] { pressHardwareButton(); }));

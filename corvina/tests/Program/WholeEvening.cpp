@@ -53,6 +53,7 @@ struct WholeEvening : testing::Test {
     WholeEvening()
     {
         bundles.addInstalled("mda.lv2");
+        bundles.addInstalled("MVerb.lv2");
         bundles.add("stuck", TestBundles::Sound);
         program.setEnvironment("LV2_PATH", QString::fromStdString(bundles.path("")));
         const auto concert = program.pathOf("Evening.concert");

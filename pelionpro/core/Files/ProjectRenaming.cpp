@@ -6,6 +6,7 @@
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Project/PnDocument.h"
 #include "pelionpro/core/Project/PnProject.h"
+#include "platform/base/HeldFolder.h"
 #include "platform/base/MovedFiles.h"
 
 namespace fs = std::filesystem;
@@ -43,9 +44,9 @@ void takeOverMove(const fs::path& from, const fs::path& to)
     }
 }
 
-int32_t giveName(const fs::path& from, const fs::path& to)
+int32_t giveName(const HeldFolder& folder, const fs::path& name, const fs::path& newName)
 {
-    return from == to ? int32_t(kFileOk) : moveItem(from, to);
+    return name == newName ? int32_t(kFileOk) : moveItem(folder.path() / name, folder.path() / newName);
 }
 
 }  // namespace
@@ -73,12 +74,16 @@ int32_t PnDocumentRenameProject(PNDOCUMENT document, const std::string& name, in
     if (renamesFolder && (!PnDocumentGetFlag(document, kPnIsProject) || isHomeOrAboveIt(folder)))
         return kFileAccessDenied;
 
+    // Somebody else may have put a link in the folder's place, which leads to another concert of that name.
+    const HeldFolder held(folder), around(folder.parent_path());
+    if (!held.isOpen() || !around.isOpen())
+        return errno == EPERM ? int32_t(kFileAccessDenied) : fileStatusFromErrno(errno);
     const auto newFolder = renamesFolder ? folder.parent_path() / name : folder;
     const auto newName = mode == kPnRenameFolder ? concert.filename() : fs::path(name + concert.extension().string());
-    if (const int32_t status = giveName(concert, folder / newName); status != kFileOk)
+    if (const int32_t status = giveName(held, concert.filename(), newName); status != kFileOk)
         return status;
-    if (const int32_t status = giveName(folder, newFolder); status != kFileOk) {
-        giveName(folder / newName, concert);
+    if (const int32_t status = giveName(around, folder.filename(), newFolder.filename()); status != kFileOk) {
+        giveName(held, newName, concert.filename());
         return status;
     }
     takeOverMove(concert, folder / newName);

@@ -662,6 +662,22 @@ TEST_F(ProjectFolders, takeNoPrivateSongToWhichTheLinkOfSomebodyElseLeads)
     EXPECT_EQ(filesIn(show), Files());
 }
 
+TEST_F(ProjectFolders, areNotRenamedThroughTheLinkOfSomebodyElse)
+{
+    ASSERT_TRUE(save(concert));
+    std::ofstream(concert) << "concert";
+    const auto own = stage.folder.path() / "own";
+    fs::rename(show, own);
+    fs::permissions(own, fs::perms(0700));
+    fs::create_directory_symlink(own, show);
+    EXPECT_EQ(PnDocumentRenameProject(stage.document, "Tour", kPnRenameConcert), 1) << "the user's own link";
+    EXPECT_EQ(PnDocumentRenameProject(stage.document, "Show", kPnRenameConcert), 1);
+    if (!giveToStranger(show))
+        GTEST_SKIP() << "only the administrator can make links for others";
+    EXPECT_LT(PnDocumentRenameProject(stage.document, "Tour", kPnRenameConcert), 1);
+    EXPECT_TRUE(fs::exists(own / concert.filename()));
+}
+
 TEST_F(ProjectFolders, areNotLeftThroughLinks)
 {
     const auto autostart = stage.folder.path() / "autostart";

@@ -8,6 +8,7 @@
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "corvina/Source/Foundation/ShortList.h"
 #include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mixer/Models/DeviceRoutes.h"
@@ -39,20 +40,12 @@ void add(PatchesByThing& things, const QString& thing, const QStringList& patche
     found->second += patches;
 }
 
-QString listOf(QStringList names)
-{
-    constexpr qsizetype most = 3;
-    names.removeDuplicates();
-    const auto rest = names.size() - most;
-    return rest > 1 ? tr("%1 and %2 more").arg(names.first(most).join(", ")).arg(rest) : names.join(", ");
-}
-
 // Sentences such as "Output 5-6 does not exist here: Piano, Organ." `text` has a place for the thing.
 QStringList sentences(const PatchesByThing& things, const QString& text)
 {
     QStringList result;
     for (const auto& [thing, patches] : things)
-        result << text.arg(thing) + (patches.isEmpty() ? "." : ": " + listOf(patches) + ".");
+        result << text.arg(thing) + (patches.isEmpty() ? "." : ": " + shortListOf(patches) + ".");
     return result;
 }
 
@@ -203,5 +196,5 @@ QString missingThings::patchesThatUse(const WsDocument& document, const std::str
         for (const auto& channel : node->channels())
             if (std::ranges::find(strips, channel->instID()) != strips.end())
                 names << WsPatchListController::titleOf(*node);
-    return listOf(names);
+    return shortListOf(names);
 }

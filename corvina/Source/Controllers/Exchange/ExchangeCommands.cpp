@@ -21,6 +21,7 @@
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
+#include "platform/base/HeldFolder.h"
 #include "platform/model/archives/Coder.h"
 #include "platform/model/files/FileWrapper.h"
 #include "platform/ui/Alert.h"
@@ -254,7 +255,7 @@ bool ExchangeCommands::saveTemplateToURL(const QString& path, DocumentError* err
         return false;
     // The name in it is that of the template that the concert was made from.
     if (QFileInfo(path).canonicalFilePath() != QFileInfo(document().filePath()).canonicalFilePath())
-        QFile::remove(path + "/template.plist");
+        HeldFolder(path.toStdString()).remove("template.plist");  // follows no link of somebody else
     const auto place = document().isProject() ? QFileInfo(path).absolutePath() : path;
     rememberFolderOf(place, "concertTemplate");
     return true;

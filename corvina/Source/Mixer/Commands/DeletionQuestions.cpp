@@ -3,13 +3,15 @@
 #include <QSet>
 #include <algorithm>
 
+#include "corvina/Source/Foundation/ShortList.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
+#include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "platform/ui/Alert.h"
 
 namespace {
 
-// The channels with aliases in other nodes, and the number of these aliases.
-QList<std::pair<std::shared_ptr<WsAbstractChannel>, qsizetype>> sharedChannels(const WsNodes& tops)
+// The channels with aliases in other nodes, and these aliases.
+QList<std::pair<std::shared_ptr<WsAbstractChannel>, WsChannels>> sharedChannels(const WsNodes& tops)
 {
     WsNodes nodes;
     for (const auto& top : tops)
@@ -22,32 +24,44 @@ QList<std::pair<std::shared_ptr<WsAbstractChannel>, qsizetype>> sharedChannels(c
         const auto node = alias->parent();
         return (node->isConcert() || node->parent()) && !going.contains(node.get());
     };
-    QList<std::pair<std::shared_ptr<WsAbstractChannel>, qsizetype>> shared;
+    QList<std::pair<std::shared_ptr<WsAbstractChannel>, WsChannels>> shared;
     for (const auto& node : std::as_const(nodes)) {
         for (const auto& channel : node->channels()) {
-            const auto aliases = channel->isAlias() ? WsChannels() : channel->aliases();
-            if (const auto count = std::ranges::count_if(aliases, stays))
-                shared.append({channel, count});
+            auto aliases = channel->isAlias() ? WsChannels() : channel->aliases();
+            aliases.removeIf([&](const auto& alias) { return !stays(alias); });
+            if (!aliases.isEmpty())
+                shared.append({channel, aliases});
         }
     }
     return shared;
 }
 
+// Where the sound would be missing.
+QString patchesOf(const WsChannels& aliases)
+{
+    QStringList names;
+    for (const auto& alias : aliases)
+        names << WsPatchListController::titleOf(*alias->parent());
+    return shortListOf(names);
+}
+
 }  // namespace
 
-bool DeletionQuestions::confirmDeletion(const WsAbstractChannel& channel, qsizetype mappings, qsizetype aliases)
+bool DeletionQuestions::confirmDeletion(
+    const WsAbstractChannel& channel, qsizetype mappings, const WsChannels& aliases)
 {
     const auto isConfirmed = [&](bool& isGivenForAll, const char* key, qsizetype count, const QString& one,
-                                 const QString& many) {
+                                 const QString& many, const QString& rest = {}) {
         return count == 0
-            || ask(isGivenForAll, key, (count == 1 ? one : many).arg(channel.name(), QString::number(count)));
+            || ask(isGivenForAll, key, (count == 1 ? one : many).arg(channel.name(), QString::number(count)) + rest);
     };
     return isConfirmed(m_mappingsMayGo, "dontWarnAgain_deleteChannelMappings", mappings,
                tr("Channel \"%1\" has %2 parameter mapping.  Are you sure you want to delete it?"),
                tr("Channel \"%1\" has %2 parameter mappings.  Are you sure you want to delete it?"))
-        && isConfirmed(m_aliasesMayGo, aliasesKey, aliases,
+        && isConfirmed(m_aliasesMayGo, aliasesKey, aliases.size(),
             tr("Channel \"%1\" has %2 alias.  Are you sure you want to delete it?"),
-            tr("Channel \"%1\" has %2 aliases.  Are you sure you want to delete it?"));
+            tr("Channel \"%1\" has %2 aliases.  Are you sure you want to delete it?"),
+            ' ' + tr("These lose this sound, too: %1.").arg(patchesOf(aliases)));
 }
 
 bool DeletionQuestions::ask(bool& isGivenForAll, const char* dontWarnKey, const QString& text) const

@@ -20,8 +20,8 @@ public:
 
     explicit DeletionQuestions(bool offersAll) : m_offersAll(offersAll) {}
 
-    // `mappings` and `aliases` are the numbers of screen controls mapped to the channel, and of its aliases.
-    bool confirmDeletion(const WsAbstractChannel& channel, qsizetype mappings, qsizetype aliases);
+    // `mappings` is the number of screen controls mapped to the channel. `aliases` would be deleted with it.
+    bool confirmDeletion(const WsAbstractChannel& channel, qsizetype mappings, const WsChannels& aliases);
 
     // For deleting nodes with their channels. areShared() tells whether other nodes share strips with them,
     // confirmDeletion() whether the user agrees to lose these. A single "No" applies to all.

@@ -332,7 +332,7 @@ bool WsMixerViewController::deleteChannels(const WsChannels& channels)
             continue;
         }
         const auto mappings = node->activeParameterMappingsForChannel(*channel).size();
-        const auto aliases = channel->isAlias() ? 0 : channel->countOfAliases();
+        const auto aliases = channel->isAlias() ? WsChannels() : channel->aliases();
         if (questions.confirmDeletion(*channel, mappings, aliases))
             deleted.append(channel);
     }

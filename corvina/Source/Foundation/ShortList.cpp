@@ -1,0 +1,12 @@
+#include "corvina/Source/Foundation/ShortList.h"
+
+#include <QCoreApplication>
+
+QString shortListOf(QStringList names)
+{
+    constexpr qsizetype most = 3;
+    names.removeDuplicates();
+    const auto rest = names.size() - most;
+    return rest > 1 ? QCoreApplication::translate("ShortList", "%1 and %2 more").arg(names.first(most).join(", ")).arg(rest)
+                    : names.join(", ");
+}
