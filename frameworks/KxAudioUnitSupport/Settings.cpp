@@ -110,15 +110,19 @@ bool areSettingsOf(const void* settings, const std::string& uri)
 
 std::optional<std::string> findFile(const UsedFile& file, const std::filesystem::path& concertFolder)
 {
-    std::error_code error;
+    // A plug-in would wait for a pipe for ever.
+    const auto isThere = [](const std::filesystem::path& path) {
+        std::error_code error;
+        return std::filesystem::is_regular_file(path, error) || std::filesystem::is_directory(path, error);
+    };
     const auto fromConcert = [&](const std::filesystem::path& relative) -> std::optional<std::string> {
         const auto place = (concertFolder / relative).lexically_normal();
-        const bool isThere = !concertFolder.empty() && !relative.empty() && std::filesystem::exists(place, error);
-        return isThere ? std::optional(place.string()) : std::nullopt;
+        const bool isUsable = !concertFolder.empty() && !relative.empty() && isThere(place);
+        return isUsable ? std::optional(place.string()) : std::nullopt;
     };
     if (auto moved = fromConcert(file.relative))
         return moved;
-    if (std::filesystem::exists(file.path, error))
+    if (isThere(file.path))
         return file.path;
     const auto name = std::filesystem::path(file.path).filename();
     return name.empty() ? std::nullopt : fromConcert(".." / name);

@@ -333,6 +333,8 @@ void WsMainWindowController::computeKorvanScriptMinMax(const MappingCommand& com
     };
     const auto min = ask("minValue");
     const auto max = min.error.isEmpty() ? ask("maxValue") : min;
+    if (max.error.endsWith("timeout"))
+        korvanScript::showError(max.error);
     if (!max.error.isEmpty() || min.value.toInt() == max.value.toInt())
         return;
     mapping->setMinLongValueMaxLongValue(min.value.toInt(), max.value.toInt());

@@ -188,6 +188,31 @@ TEST_F(Scripts, thatWouldNeverEndAreRefused)
     }
 }
 
+// A concert can have a script on each of thousands of controls.
+TEST_F(Scripts, keepTheWindowBusyForSomeSecondsTogether)
+{
+    const korvanScript::Script endless {"a.lua", "while true do end", {}}, quick {"b.lua", "function action() end", {}};
+    OpenConcert concert;
+    korvanScript::askForEventScripts(concert.document);
+    int calls = 0;
+    while (korvanScript::executeHandlerWithName("action", endless).error.endsWith("timeout"))
+        ASSERT_LT(++calls, 10);
+    EXPECT_GT(calls, 1);
+    EXPECT_NE(korvanScript::executeHandlerWithName("action", quick).error, "");
+    korvanScript::askForEventScripts(concert.document);
+    EXPECT_EQ(korvanScript::executeHandlerWithName("action", quick).error, "") << "another concert";
+}
+
+TEST_F(Scripts, ofAPackOfConcertsAskLikeThoseOfAConcert)
+{
+    OpenConcert concert;
+    const AlertAnswer answer("Don't Run");
+    const auto support = WsPreferences::userApplicationSupportFolder();
+    for (const auto* place : {"/Corvina Concerts/Pack/a.lua", "/Corvina Callbacks/Pack.Concert/a.lua"})
+        EXPECT_FALSE(korvanScript::allowedScript(write(support + place, "function action() end"), &concert.document))
+            << place;
+}
+
 TEST_F(Scripts, thatFailAgainUnderTheMessageShowNoOther)
 {
     const AlertAnswer answer("Stop");

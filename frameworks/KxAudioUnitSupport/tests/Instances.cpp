@@ -2,12 +2,15 @@
 #include "frameworks/KxAudioUnitSupport/Instance.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include "frameworks/KxAudioUnitSupport/PlugInWorld.h"
+#include "frameworks/KxAudioUnitSupport/Settings.h"
 #include "frameworks/KxAudioUnitSupport/UriMap.h"
 #include "frameworks/KxAudioUnitSupport/tests/TestBundles.h"
 #include "platform/base/Clock.h"
 #include "platform/testing/Eventually.h"
+#include "platform/testing/TemporaryFolder.h"
 
 using namespace lv2;
 
@@ -132,6 +135,18 @@ TEST_F(Instances, takeTheEndsOfNotesHoweverMuchTheirWindowSends)
         ++numSentAgain;
     EXPECT_GE(numSentAgain, numSent - 1) << "all have found their way";
     EXPECT_FALSE(instance->sendMessage(events, std::vector<uint8_t>(100))) << "no atom";
+}
+
+// They would wait for a pipe for ever, which a stranger's archive can contain.
+TEST(FilesOfInstances, areFilesAndFolders)
+{
+    const TemporaryFolder folder;
+    const auto sample = folder.path() / "ir.wav";
+    ASSERT_EQ(mkfifo(sample.c_str(), 0600), 0);
+    EXPECT_FALSE(findFile({sample, "ir.wav"}, folder.path()));
+    std::filesystem::remove(sample);
+    folder.write("ir.wav", "sound");
+    EXPECT_EQ(findFile({sample, {}}, {}), sample);
 }
 
 }  // namespace

@@ -8,10 +8,12 @@
 #include "corvina/Source/Controllers/Scripts/ScriptsMenu.h"
 #include "corvina/Source/Controllers/Window/StageMessage.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Engine/Scripts/ControllerScripts.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
+#include "platform/base/Clock.h"
 #include "platform/base/Folders.h"
 #include "platform/base/HangingDisks.h"
 #include "platform/base/Log.h"
@@ -38,17 +40,47 @@ QString errorOf(const ScriptInterpreter& interpreter)
     return interpreter.error().isEmpty() ? tr("The script has failed.") : interpreter.error();
 }
 
-// Whether the script belongs to the user, the administrator or the program, and not to a concert. `place` is its path
-// without links.
+// All scripts run while the window waits. Each call has a limit, but a concert can have thousands of controls with a
+// script, and would still keep the window busy for hours. So all together get a share of each half minute.
+class BusyTime {
+public:
+    BusyTime() : m_start(microsecondsNow()) {}
+    ~BusyTime() { s_spent += microsecondsNow() - m_start; }
+    BusyTime(const BusyTime&) = delete;
+    BusyTime& operator=(const BusyTime&) = delete;
+
+    static bool isOver()
+    {
+        constexpr uint64_t period = 30'000'000, most = 5'000'000;
+        if (microsecondsNow() - s_begin > period)
+            beginAnew();
+        return s_spent > most;
+    }
+    static void beginAnew()
+    {
+        s_begin = microsecondsNow();
+        s_spent = 0;
+    }
+    static QString text() { return tr("Scripts have kept the program busy for too long. They can run again in half a minute."); }
+
+private:
+    static inline uint64_t s_begin = 0, s_spent = 0;
+    const uint64_t m_start;
+};
+
+// Whether the script belongs to the user, the administrator or the program, and not to a concert or a pack of them,
+// which may lie beside the folders for scripts. `place` is its path without links.
 bool isUsersOwn(const QString& place)
 {
-    const QStringList folders {WsPreferences::userApplicationSupportFolder(),
-        WsPreferences::localApplicationSupportFolder(), QString::fromStdString(resourceFolder().string()),
-        ScriptsMenu::userFolder(), ScriptsMenu::localFolder()};
+    QStringList folders {
+        QString::fromStdString(resourceFolder().string()), ScriptsMenu::userFolder(), ScriptsMenu::localFolder()};
+    for (const auto& support :
+        {WsPreferences::userApplicationSupportFolder(), WsPreferences::localApplicationSupportFolder()})
+        folders << support + '/' + callbackFolder << support + '/' + ControllerScripts::folderName;
     return !place.isEmpty() && std::ranges::any_of(folders, [&](const QString& folder) {
         const auto whole = QFileInfo(folder).canonicalFilePath();
         return !whole.isEmpty() && place.startsWith(whole + '/');
-    }) && !place.contains(".concert/");
+    }) && !place.contains(".concert/", Qt::CaseInsensitive);
 }
 
 // The concert's own script for an event, or else the general one. Empty for none.
@@ -116,6 +148,9 @@ korvanScript::Result korvanScript::executeHandlerWithName(
 {
     if (!script.error.isEmpty())
         return {{}, script.error};
+    if (BusyTime::isOver())
+        return {{}, BusyTime::text()};
+    const BusyTime time;
     ScriptInterpreter interpreter;
     if (!interpreter.run(script.text, script.name))
         return {{}, errorOf(interpreter)};
@@ -175,6 +210,7 @@ void korvanScript::concertDidMove(const QString& from, const QString& to)
 
 void korvanScript::askForEventScripts(const WsDocument& document)
 {
+    BusyTime::beginAnew();
     for (const auto* fileName : {"open.scpt", "changePatch.scpt", "close.scpt"}) {
         if (const auto path = pathOfEventScript(fileName, document); !path.isEmpty())
             allowedScript(path, &document);
