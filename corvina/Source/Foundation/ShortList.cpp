@@ -7,6 +7,7 @@ QString shortListOf(QStringList names)
     constexpr qsizetype most = 3;
     names.removeDuplicates();
     const auto rest = names.size() - most;
-    return rest > 1 ? QCoreApplication::translate("ShortList", "%1 and %2 more").arg(names.first(most).join(", ")).arg(rest)
-                    : names.join(", ");
+    return rest > 1
+        ? QCoreApplication::translate("ShortList", "%1 and %2 more").arg(names.first(most).join(", ")).arg(rest)
+        : names.join(", ");
 }

@@ -61,7 +61,10 @@ public:
         s_begin = microsecondsNow();
         s_spent = 0;
     }
-    static QString text() { return tr("Scripts have kept the program busy for too long. They can run again in half a minute."); }
+    static QString text()
+    {
+        return tr("Scripts have kept the program busy for too long. They can run again in half a minute.");
+    }
 
 private:
     static inline uint64_t s_begin = 0, s_spent = 0;

@@ -47,8 +47,7 @@ QString patchesOf(const WsChannels& aliases)
 
 }  // namespace
 
-bool DeletionQuestions::confirmDeletion(
-    const WsAbstractChannel& channel, qsizetype mappings, const WsChannels& aliases)
+bool DeletionQuestions::confirmDeletion(const WsAbstractChannel& channel, qsizetype mappings, const WsChannels& aliases)
 {
     const auto isConfirmed = [&](bool& isGivenForAll, const char* key, qsizetype count, const QString& one,
                                  const QString& many, const QString& rest = {}) {
