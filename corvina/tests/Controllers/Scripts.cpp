@@ -191,11 +191,17 @@ TEST_F(Scripts, thatWouldNeverEndAreRefused)
 // A concert can have a script on each of thousands of controls.
 TEST_F(Scripts, keepTheWindowBusyForSomeSecondsTogether)
 {
-    const korvanScript::Script endless {"a.lua", "while true do end", {}}, quick {"b.lua", "function action() end", {}};
+    const korvanScript::Script quick {"b.lua", "function action() end", {}};
+    const auto isEndless = [](int number) {
+        const korvanScript::Script script {"a.lua", "while true do end --" + QByteArray::number(number), {}};
+        return korvanScript::executeHandlerWithName("action", script).error.endsWith("timeout");
+    };
     OpenConcert concert;
     korvanScript::askForEventScripts(concert.document);
-    int calls = 0;
-    while (korvanScript::executeHandlerWithName("action", endless).error.endsWith("timeout"))
+    EXPECT_TRUE(isEndless(0));
+    EXPECT_FALSE(isEndless(0)) << "it does not run again";
+    int calls = 1;
+    while (isEndless(calls))
         ASSERT_LT(++calls, 10);
     EXPECT_GT(calls, 1);
     EXPECT_NE(korvanScript::executeHandlerWithName("action", quick).error, "");

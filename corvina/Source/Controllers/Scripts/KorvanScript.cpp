@@ -2,6 +2,7 @@
 
 #include <QCryptographicHash>
 #include <QFileInfo>
+#include <QSet>
 #include <algorithm>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
@@ -61,6 +62,8 @@ public:
         s_begin = microsecondsNow();
         s_spent = 0;
     }
+    // Scripts that have exceeded their own limit since a concert was opened.
+    static inline QSet<QByteArray> tooSlow;
     static QString text()
     {
         return tr("Scripts have kept the program busy for too long. They can run again in half a minute.");
@@ -153,14 +156,22 @@ korvanScript::Result korvanScript::executeHandlerWithName(
         return {{}, script.error};
     if (BusyTime::isOver())
         return {{}, BusyTime::text()};
+    if (BusyTime::tooSlow.contains(script.text))
+        return {{}, tr("%1 has taken too long, and does not run again until a concert is opened.").arg(script.name)};
     const BusyTime time;
     ScriptInterpreter interpreter;
+    const auto fail = [&]() -> Result {
+        const auto error = errorOf(interpreter);
+        if (error.endsWith("timeout"))
+            BusyTime::tooSlow.insert(script.text);
+        return {{}, error};
+    };
     if (!interpreter.run(script.text, script.name))
-        return {{}, errorOf(interpreter)};
+        return fail();
     const auto function = interpreter.hasFunction(name.toUtf8()) ? name : name.toLower();
     const auto value =
         interpreter.call(function.toUtf8(), argument.isValid() ? QVariantList {argument} : QVariantList());
-    return value ? Result {*value, {}} : Result {{}, errorOf(interpreter)};
+    return value ? Result {*value, {}} : fail();
 }
 
 korvanScript::Result korvanScript::run(const Script& script)
@@ -214,6 +225,7 @@ void korvanScript::concertDidMove(const QString& from, const QString& to)
 void korvanScript::askForEventScripts(const WsDocument& document)
 {
     BusyTime::beginAnew();
+    BusyTime::tooSlow.clear();
     for (const auto* fileName : {"open.scpt", "changePatch.scpt", "close.scpt"}) {
         if (const auto path = pathOfEventScript(fileName, document); !path.isEmpty())
             allowedScript(path, &document);
