@@ -61,6 +61,9 @@ PnActiveDriver PnAudioGetActiveDriver(AudioSide side)
 
 void PnAudioSetActiveDrivers(int input, int output)
 {
+    // They are looked for by name, which may have been that of an equal device before.
+    PnAudioRememberDriver(input, AudioSide::Input);
+    PnAudioRememberDriver(output, AudioSide::Output);
     auto choice = audio().choice();
     choice.drivers = { nameOf(output, AudioSide::Output), nameOf(input, AudioSide::Input) };
     audio().use(choice);

@@ -3,6 +3,7 @@
 
 #include <cmath>
 
+#include "kxaudioengine/Engine/Devices/CoreAudioDriverList.h"
 #include "kxaudioengine/Engine/Host/Selectors.h"
 #include "kxaudioengine/tests/EngineHost.h"
 #include "kxaudioengine/tests/TestDevice.h"
@@ -287,6 +288,27 @@ TEST_F(Devices, aMissingDeviceDoesNotKeepTheProgramFromStarting)
     begin("Box at Home", "Microphone at Home");
     EXPECT_EQ(active(AudioSide::Output), "No Audio Device");
     EXPECT_EQ(PnAudioGetNumOutputs(), 2);
+}
+
+TEST_F(Devices, theChosenOneOfEqualDevicesPlaysThoughAnotherHadItsName)
+{
+    const auto one = std::make_shared<TestDevice>("Interface", 2, 2);
+    const auto other = std::make_shared<TestDevice>("Interface-2", 2, 2);
+    one->hardware = "S1";
+    other->hardware = "S2";
+    devices.add(one);
+    devices.add(other);
+    begin("Stage Box", "None");
+    std::swap(one->deviceName, other->deviceName);
+    ScanCoreAudioDrivers();
+    for (const auto& chosen : {one, other}) {
+        int driver = 0;
+        while (driver < PnAudioGetNumDrivers(AudioSide::Output)
+            && PnAudioGetDeviceID(driver, AudioSide::Output) != chosen->id())
+            ++driver;
+        PnAudioSetActiveDrivers(kPnDriverNone, driver);
+        EXPECT_EQ(active(AudioSide::Output), chosen->name());
+    }
 }
 
 TEST_F(Devices, ratesAndLatencies)
