@@ -15,7 +15,9 @@ namespace {
 QStringList missing()
 {
     const auto* document = WsApplication::currentDocument();
-    return document && document->concert() ? missingThings::connectionsOf(*document) : QStringList();
+    if (!document || !document->concert())
+        return {};
+    return missingThings::connectionsOf(*document) + missingThings::metronomeOf(*document, 0);
 }
 
 // What is missing, without the patches that use it: those can change.

@@ -1,18 +1,23 @@
 // A keyboard on a JACK server plays the whole program: when notes sound, and what a bad cable or a lost server does.
 #include <gtest/gtest.h>
 
+#include <QScopeGuard>
+
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/SoundOutputLabel.h"
 #include "corvina/Source/Controllers/WsAppDelegate.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/LiveMIDI.h"
 #include "corvina/Source/Engine/PartPlayer.h"
+#include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "corvina/tests/Engine/TimedDesk.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "pelionpro/core/Engine/PnAudio.h"
 #include "platform/base/MainThread.h"
 #include "platform/model/application/EngineServices.h"
+#include "platform/model/application/UserSettings.h"
+#include "platform/model/observing/NotificationCenter.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
@@ -246,6 +251,18 @@ TEST_F(LiveInput, theAlertOfUnpluggedKeyboardsClosesWhenAllArePluggedInAgain)
     other.reset();
     desk.reset();
     EXPECT_TRUE(eventually([&] { return hasClosed; }));
+}
+
+// As when an interface with two outputs takes the place of one with four.
+TEST_F(LiveInput, theDrummerIsToldOnceTheClicksOutputIsGone)
+{
+    const AlertAnswer answer("OK");
+    auto& settings = UserSettings::standard();
+    const auto end = qScopeGuard([&] { settings.remove("metronomeOutputIndex"); });
+    settings.setValue(99, "metronomeOutputIndex");
+    NotificationCenter::defaultCenter().post(MIDIConfChangedNotification);
+    EXPECT_TRUE(eventually(
+        [&] { return answer.messages().join('\n').contains("The metronome's output 199-200 does not exist here."); }));
 }
 
 TEST_F(LiveInput, aGuestsKeyboardMayGoInFullScreen)
