@@ -37,6 +37,10 @@ struct MidiInput {
     bool didReceive(uint64_t time, uint32_t numSent);
     LoopWatch::Returns returns;  // MIDI thread only
 
+    // MIDI thread only. For devices that keep saying that they are there ("active sensing"): when the last message
+    // came, in the time of the played sound.
+    std::optional<uint64_t> heardAt;
+
 private:
     int m_packets = 0;
     uint64_t m_firstPacket = 0;

@@ -244,6 +244,8 @@ void MidiLayer::receive(const MidiPacket& packet)
         source->hasEnded = true;
     endIfAsked(slot, *source);
     m_timeOfInput = playedTimeOf(packet.frame);
+    if (source->heardAt)
+        source->heardAt = m_timeOfInput;
     if (source->didReceive(m_timeOfInput, m_loopWatch.numSent()))
         return cutOff(*source);
     t_timeOfEvent = packet.time;
@@ -253,6 +255,8 @@ void MidiLayer::receive(const MidiPacket& packet)
         if (!event)
             continue;
         event->frame = packet.frame;
+        if (event->status == midi::ActiveSensing)
+            source->heardAt = m_timeOfInput;
         if (m_loopWatch.didReceive(source->returns, *event, m_timeOfInput, uint64_t(m_periodTime)))
             cutOff(*source);
         if (!source->isSuspended)
@@ -280,9 +284,22 @@ void MidiLayer::runRequests()
     const auto* inputs = m_inputs.played();
     if (!engine || !inputs)
         return;
-    for (size_t slot = 0; slot < inputs->size(); ++slot)
+    for (size_t slot = 0; slot < inputs->size(); ++slot) {
+        endIfLost(*(*inputs)[slot]);
         endIfAsked(int32_t(slot), *(*inputs)[slot]);
+    }
     engine->partPlayer().runRequests();
+}
+
+// A keyboard behind an interface can lose its power or cable while the port stays. If it says three times a second that
+// it is there, its silence tells. It gets more time than the standard's, as some are late.
+void MidiLayer::endIfLost(MidiInput& source) const
+{
+    constexpr uint64_t longestSilence = 1'000'000;  // microseconds
+    if (!source.heardAt || m_playedTime < double(*source.heardAt + longestSilence))
+        return;
+    source.heardAt.reset();
+    source.hasEnded = true;
 }
 
 void MidiLayer::endIfAsked(int32_t slot, MidiInput& source)

@@ -101,6 +101,7 @@ private:
     // In microseconds since the first period, for a frame of the present one.
     uint64_t playedTimeOf(uint32_t frame) const;
     void runRequests();
+    void endIfLost(MidiInput& source) const;
     void endIfAsked(int32_t slot, MidiInput& source);
     // Returns whether anything was held there.
     bool endPort(WsMIDIPortReference port);

@@ -154,6 +154,38 @@ TEST(MIDILayer, bringsAKeyboardBackToItsSlot)
     }
 }
 
+// It may stand behind an interface, whose port stays when the keyboard loses its cable.
+TEST(MIDILayer, aKeyboardLetsGoOnceItSaysNoMoreThatItIsThere)
+{
+    constexpr auto longerThanAnySilence = std::chrono::milliseconds(1500);
+    const JackServer server;
+    ManualMainThread mainThread;
+    const Layer layer(server.name());
+    MappedConcert concert;
+    WsMIDISetActiveDocument(&concert.document);
+    std::atomic<bool> isHeld = false;
+    WsMIDIRegisterInputActivityHandler(&concert.document, [&](WsMIDIPortReference, const CEv& event) {
+        if (event.isNoteOn() || event.isNoteOff())
+            isHeld = event.isNoteOn();
+    });
+    JackClient client("Keyboard", server.name());
+    Desk keys(client);
+    const auto hold = [&] {
+        keys.play({0x90, 60, 100});
+        return isHeld.load();
+    };
+    EXPECT_TRUE(eventually(hold, running(mainThread)));
+    EXPECT_TRUE(staysTrue([&] { return isHeld.load(); }, longerThanAnySilence)) << "it has never said so";
+    const auto isThere = [&] {
+        keys.play({0xFE});
+        return isHeld.load();
+    };
+    EXPECT_TRUE(staysTrue(isThere, longerThanAnySilence));
+    EXPECT_TRUE(eventually([&] { return !isHeld; }, running(mainThread)));
+    EXPECT_TRUE(eventually(hold, running(mainThread)));
+    WsMIDISetActiveDocument(nullptr);
+}
+
 // Real and injected messages take one road: each is recognised, and leaves as it came.
 TEST(MIDILayer, passesEveryKindOfMessageOn)
 {
