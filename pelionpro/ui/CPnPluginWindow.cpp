@@ -183,7 +183,8 @@ void CPnPluginWindow::replaceForm(const PnInsert& insert)
     if (isUsable)
         showMessage({});
     else if (insert.isLoaded)
-        showMessage(tr("This plug-in does not respond. All else plays on without it. Its settings are kept."));
+        showMessage(tr("This plug-in does not respond. All else plays on without it. To load it anew with its "
+                       "settings, choose it again."));
     else
         showMessage(tr("This plug-in is not available. Its settings are kept."));
     if (isUsable && PlugInOwnView::isPossibleFor(m_place)) {

@@ -144,4 +144,22 @@ TEST_F(InstalledPlugIns, oneThatHangsWhilePlayingIsLeftOut)
     EXPECT_EQ(program.quit(), 0);
 }
 
+#if !CORVINA_THREAD_SANITIZER  // which may hold the signal back that ends the hanging
+TEST_F(InstalledPlugIns, oneThatHasHungComesBackOnceItIsChosenAgain)
+{
+    bundles.add("late", TestBundles::Midi);
+    openConcertWith("1 plug-ins");
+    const QStringList late {"Synthesiser: Test late: 1/2"};
+    choose("Instrument", late);
+    EXPECT_TRUE(program.showsValue("Instrument", "Test late: 1/2"));
+    program.press("alt+F4");  // its window
+    program.keyboard.play({0x90, 69, 100});
+    program.click("OK");  // to the message that tells of it
+    program.keyboard.play({0x80, 69, 0});
+    EXPECT_TRUE(program.isSilent());
+    choose("Instrument", late);
+    EXPECT_TRUE(program.sounds());
+}
+#endif
+
 }  // namespace

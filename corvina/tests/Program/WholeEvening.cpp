@@ -212,7 +212,8 @@ TEST_F(WholeEvening, DISABLED_endsAsItBegan)
     EXPECT_LT(megabytes() - memory, 50);
     clock.reset();  // JACK's server hangs when a client leaves it in freewheel mode
     program.press("ctrl+2");
-    program.find("The plug-in \"Test stuck: 1/2\" does not respond. All else plays on without it.");
+    program.find("The plug-in \"Test stuck: 1/2\" does not respond. All else plays on without it. To load it anew, "
+                 "choose it again.");
     program.click("OK");
     program.press("ctrl+s");
     EXPECT_EQ(program.quit(), 0);

@@ -12,6 +12,7 @@
 //     busy       has its worker begin something whenever the control changes; a test decides how long that takes, and
 //                which of the plug-in's functions throws an exception
 //     stuck      never returns from its run once it has heard something
+//     late       never returns from the first note in its process, as if its disk slept, and sounds all the time after
 //     names      has classes that are called like some of the program's, and passes its input on as long as it gets
 //                its own
 //
@@ -162,6 +163,21 @@ void getStuck(LV2_Handle handle, uint32_t frames)
     passOn(handle, frames);
 }
 
+void comeLate(LV2_Handle handle, uint32_t frames)
+{
+    static std::atomic<bool> hasHung = false;
+    const auto& plugIn = *static_cast<PlugIn*>(handle);
+    LV2_ATOM_SEQUENCE_FOREACH (static_cast<const LV2_Atom_Sequence*>(plugIn.ports[Events]), event) {
+        const bool isNote = event->body.size == 3 && *reinterpret_cast<const uint8_t*>(event + 1) == 0x90;
+        if (isNote && !hasHung.exchange(true))
+            hang(handle, frames);
+    }
+    if (hasHung)
+        drone(handle, frames);
+    else
+        std::fill_n(plugIn.samples(Output), frames, 0.0F);
+}
+
 void haveWorkDone(LV2_Handle handle, uint32_t frames)
 {
     throwIfAsked(TestProbe::Run);
@@ -221,6 +237,7 @@ const LV2_Descriptor plugIns[] = {
     {"urn:corvina:test:window", make, connect, nullptr, playControl, nullptr, end, nullptr},
     {"urn:corvina:test:busy", make, connect, noteOverlap, haveWorkDone, noteOverlap, end, extensionOfBusy},
     {"urn:corvina:test:stuck", make, connect, nullptr, getStuck, nullptr, end, extensionOfBusy},
+    {"urn:corvina:test:late", make, connect, nullptr, comeLate, nullptr, end, nullptr},
     {"urn:corvina:test:names", make, connect, nullptr, useNames, nullptr, end, nullptr},
 };
 

@@ -315,7 +315,9 @@ Long Lv2Node::Idle()
 {
     // In live mode no alerts are shown.
     if (isStuck() && !PnRuntime::shared().isLive && !std::exchange(m_hasReportedStuck, true))
-        showAlert("The plug-in \"%@\" does not respond. All else plays on without it.", {about().name});
+        showAlert(
+            "The plug-in \"%@\" does not respond. All else plays on without it. To load it anew, choose it again.",
+            {about().name});
     if (m_isBroken && microsecondsNow() - m_lastRepair > kRepairInterval) {
         m_lastRepair = microsecondsNow();
         workAside(*this, [this] { m_isBroken = !restart(); });

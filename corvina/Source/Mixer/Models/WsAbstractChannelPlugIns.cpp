@@ -102,19 +102,19 @@ bool WsAbstractChannel::setCurrentPlugInIndexForSlot(qint32 plugIn, int slot, qi
     if (plugIn < 0 && (old.empty() || isOnlyCompared))
         return true;
     const bool wasBypassed = parameter(kPnBypass + slot);
-    // If only the outputs are different, keep the settings and the mappings.
+    // If only the outputs are different, or it has hung and is loaded anew, keep the settings and the mappings.
     const auto former = currentPlugInForSlot(slot);
-    const bool hasOtherOutputs =
-        former && plugIn >= 0 && former->catalogueIndex() == plugIn && former->configuration() != configuration;
+    const bool keepsSettings = former && plugIn >= 0 && former->catalogueIndex() == plugIn
+        && (former->configuration() != configuration || PnPlugInIsStuck(pelionDocument(), instID(), slot));
     const QScopedValueRollback changing(m_shared->isChangingPlugIns, true);
-    const bool isSet = hasOtherOutputs ? PnInsertSetConfiguration(pelionDocument(), instID(), slot, configuration)
-                                       : PnInsertSet(pelionDocument(), instID(), slot, plugIn, configuration);
+    const bool isSet = keepsSettings ? PnInsertSetConfiguration(pelionDocument(), instID(), slot, configuration)
+                                     : PnInsertSet(pelionDocument(), instID(), slot, plugIn, configuration);
     if (!isSet) {
         PnInsertSetData(pelionDocument(), instID(), slot, old);
         PnStripSetParam(pelionDocument(), instID(), -1, kPnBypass + slot, wasBypassed);
         return false;
     }
-    if (!hasOtherOutputs)
+    if (!keepsSettings)
         plugInMappings::remove(self(this), slot);
     willEditStrip();
     registerPlugInUndo(slot, old, wasBypassed);

@@ -23,6 +23,7 @@
 #include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
 #include "corvina/Source/UI/Menus/MenuItems.h"
 #include "corvina/Source/UI/Menus/WsRadioMenu.h"
+#include "pelionpro/core/PlugIns/PnPlugInEditor.h"
 #include "pelionpro/core/Strips/PnEvent.h"
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "pelionpro/ui/AudioFileProblem.h"
@@ -176,9 +177,10 @@ std::unique_ptr<QMenu> WsChannelStripEditor::plugInMenuForSlot(int slot)
 
 bool WsChannelStripEditor::setCurrentPlugInForSlot(const std::shared_ptr<DfPlugIn>& plugIn, int slot)
 {
-    // Choosing the current plug-in again keeps its values.
+    // Choosing the current plug-in again changes nothing, unless it has hung.
     const auto current = m_currentChannel->currentPlugInForSlot(slot);
-    if (plugIn && current && current->isSameChoice(*plugIn))
+    if (plugIn && current && current->isSameChoice(*plugIn)
+        && !PnPlugInIsStuck(m_document->pelionDocument(), m_currentChannel->instID(), slot))
         return true;
     const bool hasFirstVolume =
         slot < m_currentChannel->plugInSlotBase() && m_currentChannel->longVolume() == firstVolumeWith(current);
