@@ -85,13 +85,17 @@ TEST_F(ConcertSound, isTheSameWhenTheProgramHasBeenQuit)
     EXPECT_NEAR(after.peak, before.peak, before.peak / 50);
 }
 
-TEST_F(ConcertSound, beginsWithoutTheSongThatPlayedWhenItWasSaved)
+// A song or a loop.
+class SoundOfSongs : public ConcertSound, public testing::WithParamInterface<int32_t> {};
+
+TEST_P(SoundOfSongs, beginsWithItsPatchButNotWithTheConcert)
 {
     const auto file = (folder.path() / "song.wav").string();
     outputOf("sox -n " + file + " synth 300 sine 440 gain -20");
-    const auto isOn = [](const WsDocument& concert) {
+    const int slot = GetParam() == kPnLoopback ? 1 : 0;  // an effect
+    const auto isOn = [slot](const WsDocument& concert) {
         const auto song = concert.currentNode()->channels().last();
-        return PnStripGetParam(concert.pelionDocument(), song->instID(), 0, LoopPlugIn::Play) == 1;
+        return PnStripGetParam(concert.pelionDocument(), song->instID(), slot, LoopPlugIn::Play) == 1;
     };
     {
         WsDocumentController documents;
@@ -102,14 +106,15 @@ TEST_F(ConcertSound, beginsWithoutTheSongThatPlayedWhenItWasSaved)
         const auto patch = concert.currentNode();
         const auto song = concert.mixerModel()->createChannelWithType(WsChannelType::Instrument);
         patch->addChannelInteractively(song, false);
-        ASSERT_TRUE(song->setCurrentPlugInIndexForSlot(plugInWithID(kPnPlayback), 0));
-        ASSERT_EQ(PnPlugInLoadFile(concert.pelionDocument(), song->instID(), 0, file), 0);
+        ASSERT_TRUE(song->setCurrentPlugInIndexForSlot(plugInWithID(GetParam()), slot));
+        if (GetParam() == kPnPlayback)
+            ASSERT_EQ(PnPlugInLoadFile(concert.pelionDocument(), song->instID(), slot, file), 0);
         const auto button =
             addMixerControl(*concert.workspaceManager()->standardWorkspace(), "Button", {20, 60, 12, 12});
         addMapping(*patch, button->identity(),
-            WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(song, 0, LoopPlugIn::Play))
+            WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(song, slot, LoopPlugIn::Play))
             ->setSavedValue(1);
-        PnStripSetParam(concert.pelionDocument(), song->instID(), 0, LoopPlugIn::Play, 1);
+        PnStripSetParam(concert.pelionDocument(), song->instID(), slot, LoopPlugIn::Play, 1);
         EXPECT_TRUE(isOn(concert));
         ASSERT_TRUE(concert.saveToURLForSaveOperation(path, WsDocument::SaveOperation::SaveAs));
     }
@@ -125,6 +130,8 @@ TEST_F(ConcertSound, beginsWithoutTheSongThatPlayedWhenItWasSaved)
     }
     EXPECT_TRUE(eventually([&] { return isOn(concert); })) << "it begins with its patch";
 }
+
+INSTANTIATE_TEST_SUITE_P(All, SoundOfSongs, testing::Values(kPnPlayback, kPnLoopback));
 
 TEST_F(ConcertSound, hasItsInstrumentsWhenTheConcertHasOpened)
 {

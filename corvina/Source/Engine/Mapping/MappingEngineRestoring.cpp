@@ -164,6 +164,12 @@ struct Restoring {
     std::vector<std::shared_ptr<WsParameterMapping>> savedIn {};
 };
 
+// Whether this is the Play or Record button of a loop or song.
+bool isButtonOfLoop(const Record& record)
+{
+    return record.target.kind == Target::Kind::Parameter && (record.parameter->controlFlags() & ControlFlag::NotSaved);
+}
+
 // Controls that belong to the concert or the set keep their values when patches change, unless the patch has its own.
 std::optional<Restoring> restoringOf(
     const Control& control, const ExpressionPedals& pedals, WsNodeEngine& node, const Nodes& entered, bool isOpening)
@@ -177,8 +183,9 @@ std::optional<Restoring> restoringOf(
     restoring.savedIn.reserve(control.records.size());
     for (const auto& record : control.records) {
         Source source;
-        // A song that plays goes on when its patch comes back, and none begins by itself while a concert opens.
-        if (canBeRestored(record) && !(playOfSong(record) && (isOpening || record.parameter->longValue() > 0)))
+        // A song that plays goes on when its patch comes back. No song or loop begins by itself while a concert opens.
+        const bool goesOn = playOfSong(record) && record.parameter->longValue() > 0;
+        if (canBeRestored(record) && !goesOn && !(isOpening && isButtonOfLoop(record)))
             source = isChosen ? Source {chooser, record.parameter} : sourceOf(control, record, around);
         restoring.savedIn.push_back(contains(entered, source.owner) ? source.mapping : nullptr);
     }
@@ -188,8 +195,8 @@ std::optional<Restoring> restoringOf(
 // Whether the record is a Play or Record button of a loop or song that is on, in one of these strips.
 bool playsIn(const std::set<int32_t>& strips, const Record& record)
 {
-    return record.target.kind == Target::Kind::Parameter && strips.contains(record.target.destination.strip)
-        && (record.parameter->controlFlags() & ControlFlag::NotSaved) && record.parameter->longValue() > 0;
+    return isButtonOfLoop(record) && strips.contains(record.target.destination.strip)
+        && record.parameter->longValue() > 0;
 }
 
 // The parameters that controls of certain nodes drive. Made once for a patch change, which looks up each value that it
