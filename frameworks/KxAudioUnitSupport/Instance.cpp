@@ -516,9 +516,12 @@ private:
         auto& self = *static_cast<Paths*>(paths);
         const auto file = std::ranges::find(self.files, path, &UsedFile::path);
         const auto found = findFile(file == self.files.end() ? UsedFile {path, {}} : *file, self.m_folder);
-        if (!found)
-            self.missing.emplace_back(path);
-        return strdup(found ? found->c_str() : path);
+        if (found)
+            return strdup(found->c_str());
+        self.missing.emplace_back(path);
+        std::error_code error;
+        const bool isSomethingElse = std::filesystem::exists(path, error);  // such as a pipe: keep the plug-in off it
+        return strdup(isSomethingElse ? "" : path);
     }
 
     const std::filesystem::path m_folder;
