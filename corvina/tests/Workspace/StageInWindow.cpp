@@ -318,9 +318,11 @@ TEST_F(StageInWindow, aClickOnTheBarOfASoundShowsWhichKeysPlayIt)
     setMode(Edit);
     const auto& bars = piano->drawKeyboard().layerZones().keyZoneArray();
     ASSERT_TRUE(eventually([&] { return (stage().calculate(), bars.size() == 2); }));
+    QPoint place;
     for (const auto& bar : bars) {
         const auto bounds = bar->viewBoundsRect();
         const auto front = QPointF(bounds.center().x(), view().height() - bounds.top() - 2).toPoint();
+        place = front;
         Mouse mouse {view()};
         mouse.press(front);
         mouse.release(front);
@@ -330,6 +332,9 @@ TEST_F(StageInWindow, aClickOnTheBarOfASoundShowsWhichKeysPlayIt)
         const auto& inspector = *window().focusController().inspectorView();
         EXPECT_TRUE(eventually([&] { return inspector.selectedTab()->title() == "Layer Editor"; }));
     }
+    QHelpEvent rest(QEvent::ToolTip, place, view().mapToGlobal(place));
+    QCoreApplication::sendEvent(&view(), &rest);
+    EXPECT_THAT(QToolTip::text().toStdString(), testing::HasSubstr("drag the ends of the bar"));
 }
 
 TEST_F(StageInWindow, slidingOverTheKeyboardPlaysEachKeyByMouseAndByFinger)

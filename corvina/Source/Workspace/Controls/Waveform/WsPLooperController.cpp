@@ -2,8 +2,12 @@
 
 #include <QBoxLayout>
 
+#include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Mappings/WsChannelBasedParameterMapping.h"
+#include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowser.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserController.h"
+#include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Workspace/Controls/Waveform/WsLooperBox.h"
 #include "corvina/Source/Workspace/Controls/Waveform/WsPLooperPlugin.h"
 #include "platform/ui/Form.h"
@@ -45,6 +49,20 @@ QString WsPLooperController::localizedLooperStatusString() const
             "will display the audio waveform of the plug-in.");
 }
 
+QString WsPLooperController::ownSongNote() const
+{
+    const auto node = document()->currentNode();
+    const auto shown = node ? node->effectiveParameterMappingsForPluginIdentity(plugin()->identity()) : WsMappings();
+    const auto mapping = std::dynamic_pointer_cast<WsChannelBasedParameterMapping>(shown.value(0));
+    const auto channel = mapping ? mapping->channel() : nullptr;
+    const auto owner = channel && channel->ignoresMIDIInput() ? channel->parent() : nullptr;
+    return owner
+        ? tr("To play a song of your own here, click “%1” in the Patch List, double-click Playback in the channel "
+             "strip “%2”, and choose the Audio File.")
+              .arg(owner->name(), channel->name())
+        : QString();
+}
+
 // ---- The panes ----
 
 std::unique_ptr<QWidget> WsPLooperController::newLayoutView()
@@ -60,6 +78,7 @@ std::unique_ptr<QWidget> WsPLooperController::newLayoutView()
 WsPluginController::Views WsPLooperController::newEditViews()
 {
     auto form = newForm();
+    form->note("ownSongNote").shown("ownSongNote");
     addOverrideRow(*form);
     addNodeColorRows(*form);
     form->checkBox(tr("Hide Ruler"), "hideRuler");

@@ -13,6 +13,7 @@ class WsPLooperController : public WsPMappingController {
     Q_PROPERTY(bool patchContainsLooper READ patchContainsLooper)
     Q_PROPERTY(bool browserActive READ browserActive)
     Q_PROPERTY(QString localizedLooperStatusString READ localizedLooperStatusString)
+    Q_PROPERTY(QString ownSongNote READ ownSongNote)
     Q_DECLARE_TR_FUNCTIONS(WsPLooperController)
 public:
     using WsPMappingController::WsPMappingController;
@@ -28,6 +29,8 @@ public:
     // True if a plug-in can be chosen on the current node; if not, the status says why.
     bool browserActive() const;
     QString localizedLooperStatusString() const;
+    // Tells how to choose another file for the song that is shown. Empty if none is.
+    QString ownSongNote() const;
 
     // Learning is impossible, because no parameter of a channel is a sound.
     WsLearnSupport canEnableLearnMode() const override { return WsLearnSupport::None; }

@@ -58,14 +58,21 @@ auto handOver(void (WsStandardWorkspaceController::*set)(const WsTrackingRects&)
 void showKeyRangeAt(const WsStandardWorkspace& workspace, const QPointF& pixel)
 {
     auto* window = workspace.workspaceManager().document()->mainWindowController();
-    for (const auto& control : workspace.viewObjects()) {
-        const auto keyboard = std::dynamic_pointer_cast<WsPKBPlugin>(control);
-        if (const auto layer = keyboard && window ? keyboard->layerAt(pixel) : nullptr)
-            return window->mixerViewController()->showKeyRange(*layer);
-    }
+    if (const auto layer = window ? workspace.keyboardLayerAt(pixel) : nullptr)
+        window->mixerViewController()->showKeyRange(*layer);
 }
 
 }  // namespace
+
+std::shared_ptr<WsKeyboardLayer> WsStandardWorkspace::keyboardLayerAt(const QPointF& pixel) const
+{
+    for (const auto& control : viewObjects()) {
+        const auto keyboard = std::dynamic_pointer_cast<WsPKBPlugin>(control);
+        if (auto layer = keyboard ? keyboard->layerAt(pixel) : nullptr)
+            return layer;
+    }
+    return nullptr;
+}
 
 // In the order in which the mouse tries them. The caller has the view items locked.
 Targets WsStandardWorkspace::_mouseCandidates(const WsMouseEvent& event) const

@@ -508,15 +508,16 @@ void WsPerformanceView::updateCursor(const QPointF& position)
 
 void WsPerformanceView::showToolTip(const QHelpEvent& help)
 {
-    std::shared_ptr<WsPluginFactory> control;
-    if (workspace() && workspace()->viewState()->isInEditState()) {
+    QString hint;
+    if (const auto* document = m_controller.document(); document && workspace()->viewState()->isInEditState()) {
         // Of all events, the wheel's finds what is below the pointer without holding it.
         const auto event = mouseEvent({.type = WsEventType::ScrollWheel}, help.pos());
-        control = controlOf(event->targetObjectInStandardWorkspace(*workspace()));
+        if (const auto control = controlOf(event->targetObjectInStandardWorkspace(*workspace())))
+            hint = hintFor(*control, *document->hardwareSetup());
+        else if (workspace()->keyboardLayerAt(event->location()))
+            hint = WsPMIDIChannelController::keyRangeText();
     }
-    const auto* document = m_controller.document();
-    QToolTip::showText(
-        help.globalPos(), control && document ? hintFor(*control, *document->hardwareSetup()) : QString(), this);
+    QToolTip::showText(help.globalPos(), hint, this);
 }
 
 // ---- Drags onto the stage ----

@@ -34,6 +34,7 @@ class StageFrame;
 class UndoManager;
 class WsEventQueue;
 class WsGLRenderer;
+class WsKeyboardLayer;
 class WsLDHUD;
 class WsMapping;
 class WsMouseEvent;
@@ -109,6 +110,8 @@ public:
     // Return copies: the controls; the controls in reading order; the plates; controls and plates; and all of these
     // with the shelves, once the shelves have been shown. Any thread.
     Controls viewObjects() const;
+    // The layer whose bar, above the keys of a keyboard, is drawn there. Pixels count upwards. Null if there is none.
+    std::shared_ptr<WsKeyboardLayer> keyboardLayerAt(const QPointF& pixel) const;
     Controls viewObjectsInReadingOrder() const;
     Controls backgroundObjects() const;
     Controls selectableViewItems() const;
