@@ -150,7 +150,7 @@ bool canBeRestored(const Record& record)
 // The mapping, if this is the Play button of a song.
 WsPlugInParameterMapping* playOfSong(const Record& record)
 {
-    if (record.parameter->kind() != WsMapping::Kind::PlugInParameter)
+    if (!record.parameter || record.parameter->kind() != WsMapping::Kind::PlugInParameter)
         return nullptr;
     auto* mapping = static_cast<WsPlugInParameterMapping*>(record.parameter.get());
     return mapping->isPlayOfSong() ? mapping : nullptr;
