@@ -10,6 +10,7 @@
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/Channel/WsDirectToChannelMIDIParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsPlugInParameterMapping.h"
+#include "corvina/Source/Mappings/Lists/WsLooperDataMapping.h"
 #include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
@@ -363,6 +364,8 @@ TEST_F(Rig, aSongPlaysOnWhenItsPatchComesBackUntilStop)
     addMapping(*patch, addScreenControl(*concert, 20),
         WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(track, 0, LoopPlugIn::Play))
         ->setSavedValue(0);
+    patch->setMappingAtIndexForPluginIdentity(  // its waveform has no value to restore
+        WsLooperDataMapping::mappingWithChannelSlot(track, 0), 0, addScreenControl(*concert, 60));
     const auto isOn = [&] { return PnStripGetParam(project, track->instID(), 0, LoopPlugIn::Play) == 1; };
     const auto source = PnPlugInDataSource(project, track->instID(), 0, KxDSPDataSourceType::Waveform);
     const auto place = [&] { return dynamic_cast<KxDSPWaveformDataSource&>(*source).currentPlaybackPosition(); };
