@@ -320,7 +320,8 @@ void Playback::beginVoice(int64_t frame)
     SoundStream* stream = m_stream.current();
     Voice& voice = m_voices[Main];
     voice = {stream, frame, 0};
-    if (isAlmostSilent(stream->frames(frame, Main), 0))
+    // The file's own beginning is played as it is: it can be a drum hit, whose first milliseconds are the loudest.
+    if (frame == 0 || isAlmostSilent(stream->frames(frame, Main), 0))
         voice.gain = 1;
     if (stream->follow(frame, isOn(Cycle)))
         m_reader->wake();

@@ -31,6 +31,24 @@ TEST_F(PlaybackPlugIn, theLoopGoesOnAcrossItsSeamWhateverTheBlock)
         ASSERT_EQ(sound[i], file[i % file.size()]) << i;
 }
 
+TEST_F(PlaybackPlugIn, aDrumHitAtTheBeginningOfTheFileKeepsItsAttack)
+{
+    Samples hit(kRate / 10);
+    for (size_t i = 0; i < hit.size(); ++i)
+        hit[i] = 0.5F * std::exp(-float(i) / 40);
+    host.files["song"] = {hit};
+    load("song");
+    for (const auto way : {"from the start", "again"}) {
+        set(Playback::Play);
+        const auto sound = play(0.05);
+        EXPECT_TRUE(std::equal(sound.begin(), sound.end(), hit.begin())) << way;
+        set(Playback::Play, 0);
+        play(0.05);
+        set(Playback::ReturnToStart);
+        play(0.05);
+    }
+}
+
 TEST_F(PlaybackPlugIn, jumpsBetweenMarkersAtOnceAndWithoutAClick)
 {
     // Each part is twice as loud as the one before.
