@@ -11,14 +11,17 @@ namespace {
 
 using Connections = std::vector<std::vector<std::string>>;  // by channel
 
+// Channels are pairs of left and right. The last of an odd number of outputs, such as a single speaker, plays both.
+bool isShared(AudioSide side, size_t numPorts) { return side == AudioSide::Output && numPorts % 2 == 1; }
+
 Connections connectionsTo(const JackDevice& device, AudioSide side, size_t numChannels)
 {
     auto connections = device.connections(side);
-    const bool isSingleSpeaker = side == AudioSide::Output && connections.size() == 1;
-    if (connections.size() < numChannels)
+    if (const size_t numPorts = connections.size(); numPorts < numChannels) {
         connections.resize(numChannels);
-    if (isSingleSpeaker && numChannels > 1)
-        connections[1] = connections[0];
+        if (isShared(side, numPorts))
+            connections[numPorts] = connections[numPorts - 1];
+    }
     return connections;
 }
 
@@ -61,6 +64,7 @@ JackStream::JackStream(JackDevices& owner, const std::shared_ptr<JackDevice>& de
 {
     for (const auto side : {AudioSide::Output, AudioSide::Input})
         m_numConnected[size_t(side)] = m_devices[size_t(side)] ? device->connections(side).size() : 0;
+    countSpeakers();
 }
 
 JackStream::~JackStream()
@@ -139,6 +143,7 @@ void JackStream::connectTo(const std::shared_ptr<JackDevice>& next, AudioSide si
         channels[i].port->connect(connections);
     }
     m_numConnected[size_t(side)] = next ? next->connections(side).size() : 0;
+    countSpeakers();
     // A device that goes can lose its connections long before its ports, as if the user had removed them. When it is
     // back, it must be heard.
     if (before && std::ranges::any_of(going, [](const auto& others) { return !others.empty(); }))
@@ -151,13 +156,26 @@ void JackStream::connectNewPorts()
         const auto& device = m_devices[size_t(side)];
         const auto& channels = channelsOf(side);
         const auto ports = device ? device->hardware().of(side) : std::vector<JackPeer>();
-        for (auto& i = m_numConnected[size_t(side)]; i < std::min(ports.size(), channels.size()); ++i) {
-            auto connections = channels[i].port->connections();
+        const auto connect = [&](size_t channel, size_t port) {
+            auto connections = channels[channel].port->connections();
             std::erase_if(connections, [&](const std::string& other) { return device->hasPort(other); });
-            connections.push_back(ports[i].name);
-            channels[i].port->connect(connections);
-        }
+            connections.push_back(ports[port].name);
+            channels[channel].port->connect(connections);
+        };
+        auto& numConnected = m_numConnected[size_t(side)];
+        const bool hasNew = numConnected < std::min(ports.size(), channels.size());
+        for (; numConnected < std::min(ports.size(), channels.size()); ++numConnected)
+            connect(numConnected, numConnected);
+        if (hasNew && isShared(side, ports.size()) && ports.size() < channels.size())
+            connect(ports.size(), ports.size() - 1);
     }
+    countSpeakers();
+}
+
+void JackStream::countSpeakers()
+{
+    const auto& device = m_devices[size_t(AudioSide::Output)];
+    m_numSpeakers = device ? device->hardware().of(AudioSide::Output).size() : 0;
 }
 
 bool JackStream::isOutputUnconnected() const
@@ -205,6 +223,17 @@ void JackStream::play(const JackCycle& cycle)
     std::transform(m_inputs.begin(), m_inputs.end(), m_inputBuffers.begin(), buffer);
     std::transform(m_outputs.begin(), m_outputs.end(), m_outputBuffers.begin(), buffer);
     m_reblocker.play(m_inputBuffers, m_outputBuffers, cycle.frames);
+    shareSpeaker(cycle.frames);
+}
+
+// JACK adds up what is connected to a speaker, so one that plays a whole pair gets half of each side: their mean.
+void JackStream::shareSpeaker(uint32_t frames)
+{
+    const size_t numSpeakers = m_numSpeakers;
+    if (!isShared(AudioSide::Output, numSpeakers) || numSpeakers >= m_outputBuffers.size())
+        return;
+    for (float* const samples : {m_outputBuffers[numSpeakers - 1], m_outputBuffers[numSpeakers]})
+        std::transform(samples, samples + frames, samples, [](float sample) { return sample / 2; });
 }
 
 void JackStream::playOnClock()

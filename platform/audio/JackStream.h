@@ -54,11 +54,14 @@ private:
     bool hasChannelsFor(const JackDevice& device, AudioSide side);
     void connectTo(const std::shared_ptr<JackDevice>& next, AudioSide side);
     Channels& channelsOf(AudioSide side) { return side == AudioSide::Input ? m_inputs : m_outputs; }
+    void countSpeakers();
+    void shareSpeaker(uint32_t frames);
     void playOnClock();
 
     JackDevices& m_owner;
     std::array<size_t, 2> m_numConnected {};               // channels of these devices
     std::array<std::shared_ptr<JackDevice>, 2> m_devices;  // by AudioSide; null: none. Guarded by the owner's mutex
+    std::atomic<size_t> m_numSpeakers = 0;                 // ports of the output device
     const uint32_t m_frames;
     const bool m_replacesLostOutput;
     Channels m_inputs;

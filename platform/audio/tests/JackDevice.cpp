@@ -213,3 +213,34 @@ TEST(JackDevice, aStreamMovesToOtherDevicesAndKeepsItsOtherConnections)
     const SoundCard larger(server.name(), "Desk", 4, 0);
     EXPECT_FALSE(playing.stream->moveTo(AudioSide::Output, deviceOf("Desk"))) << "the stream has no such channels";
 }
+
+TEST(JackDevice, theLastOfAnOddNumberOfOutputsPlaysTheMeanOfBothSides)
+{
+    const JackServer server;
+    JackClient jack("Corvina", server.name());
+    AudioDevices devices(&jack);
+    Tone tone;
+    const auto stream =
+        devices.defaultDevice(AudioSide::Output)
+            ->open({.hasOutputs = true, .minimumChannels = {4, 0}, .frames = 1024, .procedure = std::ref(tone)});
+    ASSERT_TRUE(stream && stream->start());
+    for (const int last : {1, 3}) {
+        const auto name = "Card" + std::to_string(last);
+        SoundCard card(server.name(), name, last, 0);
+        std::shared_ptr<AudioDevice> device;
+        ASSERT_TRUE(eventually([&] { return (device = devices.findUniqueId("jack:" + name)) != nullptr; }));
+        ASSERT_TRUE(stream->moveTo(AudioSide::Output, device));
+        const auto left = "Corvina:out " + std::to_string(last);
+        const auto right = "Corvina:out " + std::to_string(last + 1);
+        const auto speaker = name + ":playback_" + std::to_string(last);
+        EXPECT_TRUE(
+            eventually([&] { return server.areConnected(left, speaker) && server.areConnected(right, speaker); }));
+        EXPECT_NEAR(server.record(left).peak + server.record(right).peak, tone.level, 0.01) << "JACK adds them up";
+
+        card.addOutput(last + 1);
+        const auto partner = name + ":playback_" + std::to_string(last + 1);
+        EXPECT_TRUE(eventually([&] { return server.areConnected(right, partner); }));
+        EXPECT_FALSE(server.areConnected(right, speaker));
+        EXPECT_NEAR(server.record(left).peak, tone.level, 0.01);
+    }
+}
