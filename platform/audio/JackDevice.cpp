@@ -121,6 +121,12 @@ std::vector<std::vector<std::string>> JackDevice::connections(AudioSide side) co
 
 void JackDevice::keepConnections(AudioSide side, std::vector<std::vector<std::string>> connections)
 {
+    // The ports of a device that goes lose their connections one by one, as if the user had removed them.
+    const auto before = isAlive() ? std::vector<std::vector<std::string>>() : this->connections(side);
+    for (size_t i = 0; i < std::min(before.size(), connections.size()); ++i) {
+        if (connections[i].empty())
+            connections[i] = before[i];
+    }
     std::lock_guard lock(m_mutex);
     // The stream may have had more channels than this device.
     while (connections.size() > m_hardware.of(side).size() && connections.back().empty())

@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "platform/audio/AudioDevices.h"
+#include "platform/audio/JackDevice.h"
 #include "platform/audio/NullDevice.h"
 #include "platform/audio/tests/Tone.h"
 #include "platform/base/Bytes.h"
@@ -158,6 +159,15 @@ TEST(JackDevice, aStreamReplacesALostOutputWithoutItsOwner)
     EXPECT_TRUE(stream->moveTo(AudioSide::Output, device));
     EXPECT_TRUE(eventually([&] { return server.areConnected("Corvina:out 1", "Headset:playback_1"); }));
     EXPECT_FALSE(server.areConnected("Corvina:out 1", "system:playback_1"));
+
+    headset.unplug();
+    ASSERT_TRUE(eventually([&] { return server.areConnected("Corvina:out 1", "system:playback_1"); }));
+    dynamic_cast<JackDevice&>(*device).keepConnections(AudioSide::Output, {{}, {"Headset:playback_2"}});
+    headset.plug();
+    ASSERT_TRUE(eventually([&] { return device->isAlive(); }));
+    EXPECT_TRUE(stream->moveTo(AudioSide::Output, device));
+    EXPECT_TRUE(eventually([&] { return server.areConnected("Corvina:out 1", "Headset:playback_1"); }))
+        << "its ports had lost their connections one by one";
 }
 
 TEST(JackDevice, aStreamMovesToOtherDevicesAndKeepsItsOtherConnections)
