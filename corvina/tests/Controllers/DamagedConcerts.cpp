@@ -144,7 +144,7 @@ TEST_F(DamagedConcerts, thatAreRefusedNeverInterruptTheOpenOne)
     }
     EXPECT_TRUE(open());
     EXPECT_TRUE(wasAskedToResign);
-    UserSettings::standard().remove("metronomeEnabled");
+    EXPECT_FALSE(UserSettings::standard().boolForKey("metronomeEnabled")) << "each concert begins without a click";
 }
 
 // Every save writes the copies in the nodes anew.

@@ -274,6 +274,7 @@ bool WsDocument::readFromFileWrapper(const FileWrapper& package, const QString& 
             return false;
         }
         NotificationCenter::defaultCenter().post(willLoadNotification, this);
+        UserSettings::standard().remove("metronomeEnabled");  // of the concert before, or of a crash
         useAcceptedSampleRate();
         if (auto* documents = WsDocumentController::sharedDocumentController())
             documents->setCurrentDocument(this);
