@@ -15,6 +15,7 @@
 #include <utility>
 #include <vector>
 
+#include "platform/base/Clock.h"
 #include "platform/base/OpenFile.h"
 #include "platform/base/Permissions.h"
 
@@ -28,20 +29,26 @@ std::error_code errorOf(std::errc error) { return std::make_error_code(error); }
 
 // ---- Users ----
 
-// The owner that the disk shows for what this user creates in the folder; -1 if he cannot create anything there. Only
-// the first time on each disk, a file is created.
+// The owner that the disk shows for what this user creates in the folder; -1 if that is not known. Creates a file for
+// it, but only once in some seconds for each disk: another one can have its number later.
 uid_t ownerOfNewItems(const fs::path& folder)
 {
     static std::mutex mutex;
-    static std::map<std::pair<dev_t, uid_t>, uid_t> known;
+    struct Owner {
+        uid_t owner;
+        uint64_t foundAt;
+    };
+    constexpr uint64_t validFor = 10'000'000;
+    static std::map<std::pair<dev_t, uid_t>, Owner> known;
     struct stat disk {};
     if (::stat(folder.c_str(), &disk) != 0)
         return uid_t(-1);
     const std::pair key(disk.st_dev, ::geteuid());
     {
         const std::scoped_lock lock(mutex);
-        if (const auto owner = known.find(key); owner != known.end())
-            return owner->second;
+        if (const auto found = known.find(key);
+            found != known.end() && microsecondsNow() - found->second.foundAt < validFor)
+            return found->second.owner;
     }
     auto name = (folder / ".corvina-owner-XXXXXX").string();
     const Descriptor file(::mkostemp(name.data(), O_CLOEXEC));
@@ -53,7 +60,8 @@ uid_t ownerOfNewItems(const fs::path& folder)
     if (::fstat(file.get(), &made) != 0)
         return uid_t(-1);
     const std::scoped_lock lock(mutex);
-    return known[key] = made.st_uid;
+    known[key] = {made.st_uid, microsecondsNow()};
+    return made.st_uid;
 }
 
 // Whether the owner that the disk shows for an item has created it. Windows shares show all as items of this user. On

@@ -215,6 +215,8 @@ bool MDPlug::runOutTail(Long sampleRate)
         mustBeSilent ? lasts(m_tail.played, kLongestForgottenTail) : lasts(m_tail.played, kLongestTail) || isAwaited;
     if (!hasFaded && !isLong)
         return true;
+    if (hasFaded)
+        m_mustBeSilent = false;
     m_forgetting = mustBeSilent && !hasFaded ? Forgetting::SoundsByItself : Forgetting::No;
     if (!m_mustBeSilent)
         endSilence();  // it was called meanwhile

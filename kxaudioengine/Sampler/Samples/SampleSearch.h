@@ -18,6 +18,8 @@ class SampleSearch {
 public:
     explicit SampleSearch(const CFileRef& instrument);
 
+    // Before the samples of another instrument, as the time for each is limited.
+    void beginInstrument() { m_numCompared = 0; }
     // Of several files with the sample's name and size, returns the one whose path is most similar to the old one.
     std::optional<CFileRef> find(const CSamplerFile& sample);
 

@@ -189,6 +189,7 @@ int32_t FileCollector::takeInstrument(const std::string& path)
     m_hasTakenSample = m_hasNewCopy = false;
     m_shareOfCopy /= 1 + double(instrument.all<CSamplerFile>().size());
     auto& search = m_searches.try_emplace(source->parent_path(), reference(*source)).first->second;
+    search.beginInstrument();
     for (CSamplerFile& sample : instrument.all<CSamplerFile>()) {
         isChanged = takeSample(search, sample, status) || isChanged;
         if (status != kFileOk)

@@ -153,8 +153,10 @@ TEST_F(EffectsSwitched, thatSoundByThemselvesEndAtAPanicUntilTheirPatchIsBack)
     EXPECT_NEAR(ear->peak(), tone->amplitude, 0.0001F) << "what is played is heard, however softly";
     tone->amplitude = 0;
     effect->endSilence();
-    play(0.5, effect);
-    EXPECT_GT(ear->peak(), 0.01F);
+    EXPECT_TRUE(eventually([&] {  // once what it still held has run out
+        play(0.1, effect);
+        return ear->peak() > 0.01F;
+    }));
 }
 
 TEST_F(EffectsSwitched, playNothingOldAndDoNotClick)

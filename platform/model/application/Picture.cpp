@@ -55,11 +55,11 @@ Picture Picture::named(const QString& name)
 namespace {
 
 // It may come with a stranger's archive, where QImage would wait for a pipe for ever. Larger ones than any icon or
-// preview needs become smaller, as each stays in memory.
-QImage imageIn(const QString& path)
+// preview needs become smaller, as each stays in memory. `scale` is that of the screen for which the file is made.
+QImage imageIn(const QString& path, int scale)
 {
     constexpr qint64 mostBytes = 64 << 20;
-    constexpr int largest = 512;
+    const int largest = 512 * scale;
     QBuffer file;
     file.setData(contentsOfFile(path, mostBytes).value_or(QByteArray()));
     file.open(QIODevice::ReadOnly);
@@ -80,16 +80,16 @@ Picture Picture::file(const QString& path)
     const QMutexLocker lock(&mutex);
     if (const auto known = pictures.constFind(path); known != pictures.constEnd())
         return *known;
-    const auto image = imageIn(path);
+    const auto image = imageIn(path, 1);
     if (image.isNull())
         return {};
     return *pictures.insert(path, Picture(std::make_shared<Images>([path, image](int scale) {
         if (scale == 1)
             return image;
         const QFileInfo file(path);
-        const auto larger =
-            imageIn(QStringLiteral("%1/%2@%3x.%4")
-                        .arg(file.path(), file.completeBaseName(), QString::number(scale), file.suffix()));
+        const auto name = QStringLiteral("%1/%2@%3x.%4")
+                              .arg(file.path(), file.completeBaseName(), QString::number(scale), file.suffix());
+        const auto larger = imageIn(name, scale);
         return larger.isNull() ? image.scaled(image.size() * scale, Qt::IgnoreAspectRatio, Qt::SmoothTransformation)
                                : larger;
     })));

@@ -68,7 +68,9 @@ TEST(Pictures, TakeLittleMemoryHoweverLargeTheirFileIs)
     QImage icon(4000, 2000, QImage::Format_RGB32);
     icon.fill(Qt::red);
     ASSERT_TRUE(icon.save(path));
+    ASSERT_TRUE(icon.save(QString::fromStdString(folder.path() / "icon@2x.png")));
     EXPECT_EQ(Picture::file(path).size(), QSize(512, 256));
+    EXPECT_EQ(Picture::file(path).image(2).size(), QSize(1024, 512)) << "on a screen with twice as many pixels";
 }
 
 TEST(Pictures, DoNotWaitForPipes)

@@ -190,14 +190,17 @@ bool concertPackage::mayOpen(const QString& path)
     const auto package = QFileInfo(path).isFile() ? nullptr : readToOpen(path, error);
     if (!package || !missingMember(*package).isEmpty())
         return false;
-    g_checked = {path, identity, package};
+    const auto keep = [&] {
+        g_checked = {path, identity, package};
+        return true;
+    };
     if (!package->member("base.plist") && !package->member("base.plistZ"))
-        return true;  // of an older program
+        return keep();  // of an older program
     try {
         WsSplitKeyedUnarchiver unarchiver(*package);
         unarchiver.openArchiveNamed("base");
         const auto fate = fateOfVersion(unarchiver.decodeIntForKey("Version"));
-        return fate == FileFate::Opens || fate == FileFate::MayOpen;
+        return (fate == FileFate::Opens || fate == FileFate::MayOpen) && keep();
     } catch (const ArchiveError&) {
         return false;
     }

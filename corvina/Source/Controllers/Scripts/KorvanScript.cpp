@@ -50,6 +50,7 @@ public:
     BusyTime(const BusyTime&) = delete;
     BusyTime& operator=(const BusyTime&) = delete;
 
+    bool isLong() const { return microsecondsNow() - m_start > 1'000'000; }
     static bool isOver()
     {
         constexpr uint64_t period = 30'000'000, most = 5'000'000;
@@ -162,7 +163,7 @@ korvanScript::Result korvanScript::executeHandlerWithName(
     ScriptInterpreter interpreter;
     const auto fail = [&]() -> Result {
         const auto error = errorOf(interpreter);
-        if (error.endsWith("timeout"))
+        if (time.isLong() && error.endsWith("timeout"))  // a script can also say so itself
             BusyTime::tooSlow.insert(script.text);
         return {{}, error};
     };

@@ -11,6 +11,7 @@
 #include "corvina/Source/Controllers/WsWindow.h"
 #include "corvina/Source/Engine/NodeTitle.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Foundation/ShortList.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
@@ -47,8 +48,7 @@ QString kindsOf(const WsPluginFactory::Controls& controls)
     QStringList kinds;
     for (const auto& control : controls)
         kinds.append(control->objectType().value(WsPluginImageNameKey).toString());
-    kinds.removeDuplicates();
-    return kinds.join(", ");
+    return shortListOf(kinds);
 }
 
 }  // namespace
@@ -178,12 +178,13 @@ void WsStandardWorkspaceController::setToLayoutMode() { m_mainWindowController.s
 
 bool WsStandardWorkspaceController::confirmLeavingLayoutMode()
 {
-    if (!standardWorkspace()->containsOverlappingObjects())
+    const auto overlapping = overlappingAmong(standardWorkspace()->viewObjects());
+    if (overlapping.empty())
         return true;
     Alert alert(Alert::Warning, tr("Overlapping objects"),
         tr("Your layout contains overlapping objects, which are not recommended in Corvina. Click \"Show overlapping "
            "objects\" to see all overlapping objects in Layout mode, so you can adjust them.")
-            + "\n\n" + tr("They are: %1.").arg(kindsOf(overlappingAmong(standardWorkspace()->viewObjects()))));
+            + "\n\n" + tr("They are: %1.").arg(kindsOf(overlapping)));
     alert.setButtons(tr("OK"), tr("Show overlapping objects"));
     alert.setDontWarnDefaultsKey("dontWarnAgain_WorkspaceObjectsOverlap", Alert::Default);
     if (alert.runModal() == Alert::Default)
