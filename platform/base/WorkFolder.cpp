@@ -105,7 +105,8 @@ void putBackForOthers(const HeldFolder& parent, const fs::path& name)
     constexpr std::chrono::minutes longestMove(5);
     const auto folder = parent.folder(name);
     const auto fresh = folder.folder("new"), old = folder.folder("old");
-    if (!folder.isOwn() || !old.isOpen() || !isClosedToOthers(folder) || ageOf(folder, "old").value_or(fs::file_time_type::duration()) < longestMove)
+    if (!folder.isOwn() || !old.isOpen() || !isClosedToOthers(folder)
+        || ageOf(folder, "old").value_or(fs::file_time_type::duration()) < longestMove)
         return;
     std::error_code error;
     for (const auto& item : old.members(error))
@@ -255,8 +256,8 @@ bool WorkFolder::putBack() const
     });
 }
 
-// Also waits for what other programs have written. But flushing a thousand files one by one takes seconds on some disks,
-// and no less than this while a disk is busy.
+// Also waits for what other programs have written. But flushing a thousand files one by one takes seconds on some
+// disks, and no less than this while a disk is busy.
 bool WorkFolder::flushDisk() const { return ::syncfs(m_lock.get()) == 0; }
 
 std::error_code WorkFolder::putInPlace(const fs::path& name) const { return putInPlace(name, m_parent.item(name), {}); }

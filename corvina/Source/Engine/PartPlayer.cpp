@@ -578,9 +578,8 @@ void PartPlayer::rememberPosition(const MIDIInput& input, const CEv& event)
 
 void PartPlayer::rememberMovedChannel(const MovedChannel& channel)
 {
-    const auto known = std::ranges::find_if(m_movedChannels, [&](const MovedChannel& moved) {
-        return moved.isBy(channel.event, channel.input, channel.destination);
-    });
+    const auto known = std::ranges::find_if(m_movedChannels,
+        [&](const MovedChannel& moved) { return moved.isBy(channel.event, channel.input, channel.destination); });
     if (known != m_movedChannels.end()) {
         const auto lastMove = known->lastMove;  // this may be an earlier one that is sent again
         *known = channel;

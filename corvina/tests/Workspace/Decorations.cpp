@@ -27,7 +27,9 @@
 #include "corvina/Source/Workspace/Controls/Selector/WsPSSPlugin.h"
 #include "corvina/Source/Workspace/Standard/Layout/LayoutPreview.h"
 #include "corvina/Source/Workspace/Standard/Render/Texture/DecodePicture.h"
+#include "corvina/Source/Workspace/Standard/Render/Texture/WsGLPixelData.h"
 #include "corvina/Source/Workspace/Standard/Render/Texture/WsGLTexture.h"
+#include "corvina/Source/Workspace/Standard/Render/Texture/WsGLTextureChain.h"
 #include "corvina/tests/Workspace/ConcertWithLayout.h"
 #include "corvina/tests/Workspace/RecordingControl.h"
 #include "corvina/tests/Workspace/Renderers/ControlStage.h"
@@ -240,6 +242,17 @@ TEST(DecodePicture, keepsTheColorsOfAPaletteWhenItScalesDown)
         for (const char* type : {"png", "bmp"})
             EXPECT_EQ(decodePicture(fileOf(picture, type), 90).pixelColor(45, 20), QColor(Qt::blue)) << type << format;
     }
+}
+
+// A concert can bring plates with it.
+TEST_F(Decorations, aPlateWaitsForNoPipe)
+{
+    const TemporaryFolder plate;
+    for (const auto* name : {"Description", "w256x256.png"})
+        ASSERT_EQ(mkfifo((plate.path() / name).c_str(), 0600), 0);
+    const auto path = QString::fromStdString(plate.path());
+    EXPECT_TRUE(WsGLTextureChain::textureChainForPath(path)->textureName().isEmpty());
+    EXPECT_TRUE(WsGLLoadPNGPixelData(path + "/w256x256.png", WsGLAlpha::Straight).isNull());
 }
 
 TEST_F(Decorations, aDroppedPictureShowsOnItsPatchOnlyAndABadFileChangesNothing)

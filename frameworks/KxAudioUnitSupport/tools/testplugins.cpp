@@ -167,7 +167,8 @@ void comeLate(LV2_Handle handle, uint32_t frames)
 {
     static std::atomic<bool> hasHung = false;
     const auto& plugIn = *static_cast<PlugIn*>(handle);
-    LV2_ATOM_SEQUENCE_FOREACH (static_cast<const LV2_Atom_Sequence*>(plugIn.ports[Events]), event) {
+    LV2_ATOM_SEQUENCE_FOREACH(static_cast<const LV2_Atom_Sequence*>(plugIn.ports[Events]), event)
+    {
         const bool isNote = event->body.size == 3 && *reinterpret_cast<const uint8_t*>(event + 1) == 0x90;
         if (isNote && !hasHung.exchange(true))
             hang(handle, frames);

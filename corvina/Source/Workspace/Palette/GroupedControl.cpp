@@ -5,6 +5,7 @@
 #include <QUuid>
 
 #include "corvina/Source/Models/WsPreferences.h"
+#include "corvina/Source/Workspace/Standard/Render/Texture/DecodePicture.h"
 #include "platform/base/Folders.h"
 #include "platform/base/Log.h"
 #include "platform/base/ReplaceFile.h"
@@ -99,6 +100,7 @@ QString GroupedControl::label() const { return stemOf(path); }
 
 QList<GroupedControl> GroupedControl::inFolder(const QString& folder, bool isFactory, QStringList* damaged)
 {
+    constexpr int largestIcon = 512;
     QList<GroupedControl> found;
     for (const auto& item : QDir(folder).entryInfoList({QString('*') + extension}, QDir::Dirs | QDir::NoDotAndDotDot)) {
         const auto path = item.absoluteFilePath();
@@ -108,7 +110,7 @@ QList<GroupedControl> GroupedControl::inFolder(const QString& folder, bool isFac
                 .path = path,
                 .displayName = info[displayNameKey].toString(),
                 .description = info[descriptionKey].toString(),
-                .icon = QImage::fromData(readFile(path, iconFile)),
+                .icon = decodePicture(readFile(path, iconFile), largestIcon),
                 .creation = creationOf(path, isFactory),
             });
         } catch (const ArchiveError& problem) {

@@ -1,5 +1,8 @@
 #include "corvina/Source/Workspace/Standard/Render/Texture/WsGLPixelData.h"
 
+#include "corvina/Source/Workspace/Standard/Render/Texture/DecodePicture.h"
+#include "platform/model/files/FileContents.h"
+
 QImage WsGLImagePixelData(const QImage& image, bool flip)
 {
     return image.convertToFormat(QImage::Format_ARGB32_Premultiplied).mirrored(false, !flip);
@@ -8,7 +11,9 @@ QImage WsGLImagePixelData(const QImage& image, bool flip)
 QImage WsGLLoadPNGPixelData(const QString& path, WsGLAlpha alpha)
 {
     const auto format = alpha == WsGLAlpha::Premultiplied ? QImage::Format_ARGB32_Premultiplied : QImage::Format_ARGB32;
-    return QImage(path, "PNG").convertToFormat(format).mirrored();
+    // A concert can bring plates with it, so what is called a picture may be a pipe.
+    constexpr qint64 mostBytes = 64 << 20;
+    return decodePicture(contentsOfFile(path, mostBytes).value_or(QByteArray())).convertToFormat(format).mirrored();
 }
 
 QRectF WsGLAspectFitRect(const QSizeF& target, const QSizeF& image)

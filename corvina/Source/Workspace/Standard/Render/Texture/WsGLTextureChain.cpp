@@ -7,6 +7,7 @@
 #include "corvina/Source/Workspace/Standard/Render/GL/WsStageResources.h"
 #include "corvina/Source/Workspace/Standard/Render/Texture/WsGLTextureMipmap.h"
 #include "platform/model/archives/PropertyList.h"
+#include "platform/model/files/FileContents.h"
 
 std::shared_ptr<const WsGLTextureChain> WsGLTextureChain::textureChainForNameInBundle(const QString& name)
 {
@@ -30,8 +31,8 @@ WsGLTextureChain::WsGLTextureChain(const QString& path)
 {
     constexpr qint64 longestDescription = 1 << 20;
     const QDir package(path);
-    if (QFile description(package.filePath("Description")); description.open(QFile::ReadOnly))
-        m_chainProperties = readPropertyList(description.read(longestDescription)).toMap();
+    if (const auto description = contentsOfFile(package.filePath("Description"), longestDescription))
+        m_chainProperties = readPropertyList(*description).toMap();
     // The package may come with a concert, and names no files outside itself.
     if (const auto name = m_chainProperties.value("Base Name").toString(); !name.isEmpty() && !name.contains('/'))
         m_textureName = package.filePath(name);
