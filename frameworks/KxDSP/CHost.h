@@ -66,6 +66,8 @@ public:
     virtual void countIn(const void* leader, int32_t position, double beats) = 0;
 
     virtual void setTempo(double bpm) = 0;
+    // Call it before a song starts to lead: it begins in the tempo of its patch, whatever was set meanwhile.
+    virtual void returnToTempoOfPatch() = 0;
     virtual bool isMetronomeOn() const = 0;
     virtual void setMetronomeOn(bool isOn) = 0;
     // Call it when a song with a metronome of its own begins, and when it ends. The metronome is on until the last one

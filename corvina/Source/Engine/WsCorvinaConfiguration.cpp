@@ -205,15 +205,14 @@ void WsCorvinaConfiguration::updateTime(const WsNodeEngine& node, UpdateMode mod
     const bool hasNewSource = mode == PatchChange || (source && source != m_tempoSource.lock());
     if (hasNewSource)
         m_tempoSource = source;
+    const bool hasOwnTempo = source && source != m_engine.concertNode() && !followsMIDITempo();
+    PnTransportSetTempoOfSongs(pelionDocument(), hasOwnTempo ? double(source->tempo()) : 0);
     if (m_didSetNewTempo.exchange(false) || hasNewSource || followsMIDITempo())
         m_isTempoDue = true;
     if (m_isTempoDue && !followsMIDITempo()) {
         m_isTempoDue = false;
         if (const float tempo = node.tempo(); PnIsTempo(tempo)) {
-            if (hasNewSource)
-                PnTransportSetPatchTempo(pelionDocument(), tempo);
-            else
-                PnTransportSetTempo(pelionDocument(), tempo);
+            PnTransportSetPatchTempo(pelionDocument(), &node, tempo, hasNewSource);
             announceTempo(tempo);
         }
     }
@@ -262,8 +261,16 @@ void WsCorvinaConfiguration::tempoChanged()
 
 void WsCorvinaConfiguration::followOutsideTempo()
 {
-    if (pelionDocument() && followsMIDITempo() && std::abs(tempoOfMIDILayer(pelionDocument()) - m_tempo) > 0.001F)
+    constexpr float noticeable = 0.001F;
+    if (!pelionDocument())
+        return;
+    const float tempo = tempoOfMIDILayer(pelionDocument());
+    if (std::abs(tempo - m_tempo) <= noticeable)
+        return;
+    if (followsMIDITempo())
         tempoChanged();
+    else if (std::abs(tempo - float(PnTransportGetTempoOfSongs(pelionDocument()))) <= noticeable)
+        announceTempo(tempo);  // a song has returned to it
 }
 
 // ---- Tuning ----

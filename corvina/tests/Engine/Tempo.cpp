@@ -5,6 +5,12 @@
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/Time/PnTransport.h"
 
+// The engine framework's own headers use Qt's keyword as a name.
+#pragma push_macro("slots")
+#undef slots
+#include "pelionpro/core/Project/PnProject.h"
+#pragma pop_macro("slots")
+
 namespace {
 
 struct Tempo : testing::Test, MappedConcert {
@@ -99,6 +105,49 @@ TEST_F(Tempo, aPatchThatIsPlayedTakesThatOfTheSetItIsMovedInto)
     configuration.setTempo(99);
     moveIntoSet();
     EXPECT_EQ(configuration.tempo(), 99) << "it has stayed in its set";
+}
+
+TEST_F(Tempo, thatIsTypedForAnotherPatchWaitsForTheEndOfTheSong)
+{
+    auto& transport = project()->transport;
+    const auto type = [&](const auto& node, float tempo) {
+        node->engineNode()->setHasTempo(true);
+        node->engineNode()->setTempo(tempo);
+        rebuild();
+        return transport.tempo.load();
+    };
+    EXPECT_EQ(type(patch, 100), 100);
+    const int song = 0;
+    transport.lead(&song, 0, 0);
+    transport.advance(128, 48000);
+    EXPECT_EQ(type(patch, 101), 101) << "its own patch corrects it";
+    const auto request = addPatch("Request");
+    changeTo(request);
+    EXPECT_EQ(type(request, 90), 101);
+    EXPECT_EQ(type(request, 80), 101);
+    changeTo(patch);
+    EXPECT_EQ(type(patch, 102), 102);
+    changeTo(request);
+    transport.endLead(&song, {});
+    transport.advance(128, 48000);
+    EXPECT_EQ(transport.tempo, 80);
+}
+
+TEST_F(Tempo, ofAPatchComesBackWithItsSong)
+{
+    patch->engineNode()->setHasTempo(true);
+    patch->engineNode()->setTempo(128);
+    rebuild();
+    configuration.setTempo(79);
+    project()->transport.returnToTempoOfPatch();
+    configuration.followOutsideTempo();
+    EXPECT_EQ(configuration.tempo(), 128);
+    EXPECT_EQ(engine->concertNode()->ownTempo(), 79) << "the tap was the concert's";
+
+    changeTo(addPatch("Without one"));
+    configuration.setTempo(90);
+    project()->transport.returnToTempoOfPatch();
+    EXPECT_EQ(PnTransportGetTempo(project()), 90);
 }
 
 TEST_F(Tempo, tapsSetThatOfTheConcert)

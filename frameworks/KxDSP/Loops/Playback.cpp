@@ -368,6 +368,8 @@ void Playback::obeyControls()
 
 void Playback::wantStart()
 {
+    if (KxDSPSongClock* clock = songClock(); clock && isOn(Sync))
+        clock->returnToTempoOfPatch();
     auto now = song(m_now);
     const bool followsOutside = now.isPlaying && now.followsOutside;
     m_firstBeat = 0;

@@ -43,12 +43,23 @@ bool PnTransportSetTempo(PNDOCUMENT document, double bpm)
     return true;
 }
 
-bool PnTransportSetPatchTempo(PNDOCUMENT document, double bpm)
+bool PnTransportSetPatchTempo(PNDOCUMENT document, const void* patch, double bpm, bool isNew)
 {
     if (!document || !PnIsTempo(bpm))
         return false;
-    document->transport.setTempoAfterSong(bpm);
+    document->transport.setTempoOfPatch(patch, bpm, isNew);
     return true;
+}
+
+void PnTransportSetTempoOfSongs(PNDOCUMENT document, double bpm)
+{
+    if (document && (bpm == 0 || PnIsTempo(bpm)))
+        document->transport.tempoOfSongs = bpm;
+}
+
+double PnTransportGetTempoOfSongs(PNDOCUMENT document)
+{
+    return document ? document->transport.tempoOfSongs.load() : 0;
 }
 
 double PnTransportGetTempo(PNDOCUMENT document) { return document ? document->transport.latestTempo() : 0; }

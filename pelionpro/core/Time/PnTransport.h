@@ -17,9 +17,13 @@ bool PnTransportIsPlaying(PNDOCUMENT document);
 // The counter uses the new tempo at once; the song and its plug-ins follow at the next PnApplicationIdle, without a
 // callback. Returns false, and changes nothing, if the tempo is invalid: see PnSong.h.
 bool PnTransportSetTempo(PNDOCUMENT document, double bpm);
-// The same for the tempo of a patch. While a song with Sync plays, the counter keeps that song's tempo, and uses the
-// new one when the song ends or another one starts.
-bool PnTransportSetPatchTempo(PNDOCUMENT document, double bpm);
+// The same for the tempo of a patch, which is only compared. While a song with Sync plays, the counter keeps that
+// song's tempo, and uses the new one when the song ends or another one starts; unless the song began in this patch, and
+// the tempo is not `isNew` but corrected. One thread at a time.
+bool PnTransportSetPatchTempo(PNDOCUMENT document, const void* patch, double bpm, bool isNew);
+// Songs with Sync start in this tempo, whatever was set meanwhile. 0: they start in the latest one.
+void PnTransportSetTempoOfSongs(PNDOCUMENT document, double bpm);
+double PnTransportGetTempoOfSongs(PNDOCUMENT document);
 // The latest tempo, set here or for the song; 0 without a document.
 double PnTransportGetTempo(PNDOCUMENT document);
 

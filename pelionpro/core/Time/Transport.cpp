@@ -51,6 +51,23 @@ void Transport::setTempo(double bpm)
     tempo = bpm;
 }
 
+void Transport::setTempoOfPatch(const void* patch, double bpm, bool isNew)
+{
+    const void* before = std::exchange(m_patch, patch);
+    if (m_tempoAfterSong == 0)  // otherwise the song has begun earlier
+        m_patchOfSong = before;
+    if (isNew || patch != m_patchOfSong)
+        setTempoAfterSong(bpm);
+    else
+        setTempo(bpm);
+}
+
+void Transport::returnToTempoOfPatch()
+{
+    if (const double bpm = tempoOfSongs; bpm > 0 && !m_followsOutside)
+        setTempoAfterSong(bpm);
+}
+
 double Transport::latestTempo() const
 {
     const double later = m_tempoAfterSong;

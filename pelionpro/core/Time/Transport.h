@@ -22,10 +22,17 @@ public:
     std::atomic<double> tempo = 120;
     std::atomic<PnMeter> meter = PnMeter();
 
+    // In which songs start that lead the clock. 0: in the latest tempo.
+    std::atomic<double> tempoOfSongs = 0;
+
+    // Sets the tempo for this patch, which is only compared. The song of another patch keeps its tempo to its end, and
+    // so does any song if the tempo `isNew` to the patch. One thread at a time.
+    void setTempoOfPatch(const void* patch, double bpm, bool isNew);
     // Sets the tempo when no song leads the clock any more, or another one starts.
     void setTempoAfterSong(double bpm);
     // Sets the tempo at once, also if a song leads.
     void setTempo(double bpm) override;
+    void returnToTempoOfPatch() override;
     // The latest tempo that was set, even if it has to wait.
     double latestTempo() const;
 
@@ -106,6 +113,10 @@ private:
     {
         (void)m_pulses.tryAdd({status, m_frames + frame, sixteenth});
     }
+
+    // Only used in setTempoOfPatch(): the latest patch, and the one in which the song began.
+    const void* m_patch = nullptr;
+    const void* m_patchOfSong = nullptr;
 
     // Songs that led before and still play, the first one first. The last one leads again when the leader ends.
     struct Overtaken {

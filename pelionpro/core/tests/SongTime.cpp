@@ -197,6 +197,29 @@ TEST(SongTime, isThatOfTheSongWhateverTheBandDoes)
     }
 }
 
+TEST(SongTime, isThatOfItsPatchWhateverWasTappedBefore)
+{
+    for (const bool isCountedIn : {false, true}) {
+        for (const bool isClockPlaying : {false, true}) {
+            SCOPED_TRACE(testing::Message() << isCountedIn << isClockPlaying);
+            Band band;
+            band.transport.setMetronomeOn(true);
+            band.songs.push_back(std::make_unique<Song>(band.transport, 128));
+            band.transport.tempoOfSongs = 128;
+            band.transport.setTempo(79.4);
+            if (isClockPlaying)
+                band.transport.start(true);
+            band.play(1.3);
+            band.songs[0]->set(Playback::CountIn, isCountedIn);
+            band.songs[0]->set(Playback::Play, 1);
+            if (isCountedIn)
+                band.play((isClockPlaying ? 2 : 1) * 240 / 128.0 + 0.1);
+            band.expectOneTime(4, "played");
+            EXPECT_EQ(band.transport.tempo, 128);
+        }
+    }
+}
+
 TEST(SongTime, isAgainThatOfTheFirstSongAfterAFalseStartOfTheNext)
 {
     Band band;

@@ -97,6 +97,7 @@ struct LoopHost : CHost, KxDSPSongClock {
     }
     void countIn(const void*, int32_t position, double beats) override { countIns.push_back({position, beats}); }
     void setTempo(double bpm) override { tempo = bpm; }
+    void returnToTempoOfPatch() override {}
     bool isMetronomeOn() const override { return isClicking; }
     void setMetronomeOn(bool isOn) override { isClicking = isOn; }
     void SoundFileFails(const std::string& path) override
