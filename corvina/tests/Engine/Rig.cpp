@@ -508,8 +508,11 @@ TEST_F(Rig, aPanicEndsTheNoteThatACableSendsRoundAndRound)
     synth.echoes = true;
     ASSERT_TRUE(eventually([&] { return numNotes() > 20; },
         [&] {
-            if (numNotes() == 0)
-                desk.play({{0, {0x90, 60, 100}}, {10, {0x80, 60, 64}}});
+            if (numNotes() > 0)
+                return;
+            desk.play({{0, {0x90, 60, 100}}, {10, {0x80, 60, 64}}});
+            // The same key once more would look as if the keyboard sent back what goes round.
+            (void)staysTrue([&] { return numNotes() == 0; });
         }));
     concert->panicWithExternalInstrumentsAllNotesOff(false, false);
     EXPECT_TRUE(eventually([&] { return !loops.empty(); }));

@@ -75,7 +75,7 @@ TEST(Alerts, closeOnceNothingThatTheySayIsTrue)
     collector.add(output);
     ASSERT_TRUE(areOpen({both, output}));
     withdraw(keyboard);
-    EXPECT_TRUE(areOpen({both, output})) << "the pedal is still lost";
+    EXPECT_TRUE(areOpen({output, pedal})) << "the keyboard is back";
     withdraw(pedal);
     EXPECT_TRUE(areOpen({output})) << "closed, though another alert came after it";
     collector.add(keyboard);
