@@ -184,8 +184,8 @@ std::optional<Restoring> restoringOf(
     for (const auto& record : control.records) {
         Source source;
         // A song that plays goes on when its patch comes back. No song or loop begins by itself while a concert opens.
-        const bool goesOn = playOfSong(record) && record.parameter->longValue() > 0;
-        if (canBeRestored(record) && !goesOn && !(isOpening && isButtonOfLoop(record)))
+        if (canBeRestored(record) && !(isOpening && isButtonOfLoop(record))
+            && !(playOfSong(record) && record.parameter->longValue() > 0))
             source = isChosen ? Source {chooser, record.parameter} : sourceOf(control, record, around);
         restoring.savedIn.push_back(contains(entered, source.owner) ? source.mapping : nullptr);
     }
