@@ -17,6 +17,7 @@
 #include "platform/base/Permissions.h"
 #include "platform/model/files/FileContents.h"
 #include "platform/model/files/FileNameLength.h"
+#include "platform/model/files/ReplaceFolder.h"
 
 namespace fs = std::filesystem;
 

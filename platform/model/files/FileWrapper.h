@@ -21,7 +21,8 @@
 #include <system_error>
 
 #include "platform/base/FileState.h"
-#include "platform/model/files/ReplaceFolder.h"
+
+class HeldFolder;
 
 class FileWrapper {
 public:
@@ -71,7 +72,9 @@ public:
     // used instead, but the owner may always write.
     void copyPermissionsOf(const std::filesystem::path& package) { m_permissionsFrom = package; }
 
-    // write() asks this last, when the new tree is on the disk: see replaceFolder().
+    // write() asks this last, when the new tree is on the disk: see replaceFolder(). It receives the folder that is about
+    // to be replaced, which is not open if there is none.
+    using MayReplace = std::function<bool(const HeldFolder& former)>;
     void setMayReplace(MayReplace mayReplace) { m_mayReplace = std::move(mayReplace); }
 
     // Items from disk that are not in the package.

@@ -31,6 +31,7 @@
 #include "platform/base/ReplaceFile.h"
 #include "platform/base/WorkFolder.h"
 #include "platform/model/files/FileWrapper.h"
+#include "platform/model/files/ReplaceFolder.h"
 #include "platform/testing/AnotherUser.h"
 #include "platform/testing/TemporaryFolder.h"
 
