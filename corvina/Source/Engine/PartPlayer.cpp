@@ -230,13 +230,13 @@ void PartPlayer::handOverPedals()
 void PartPlayer::followPositions()
 {
     for (const auto& position : m_positions) {
-        std::optional<bool> drivesParts;  // asked last, as it may look at all mappings
+        std::optional<bool> isDriving;  // asked last, as it may look at all mappings
         for (const auto& part : m_performance->parts) {
             if (!isNewTo(part, position))
                 continue;
-            if (!drivesParts)
-                drivesParts = !m_mappings || MappingPlayer::drivesParts(*m_performance, position.input, position.event);
-            if (!*drivesParts)
+            if (!isDriving)
+                isDriving = drivesParts(position.input, position.event);
+            if (!*isDriving)
                 break;
             followPosition(part, position);
         }
@@ -267,10 +267,10 @@ void PartPlayer::followPosition(const Part& part, const Position& position)
     rememberMovedChannel({input, event, part.channel->number, destination, output.data1, output.value, lastMove, true});
 }
 
-// When the user filters out or transforms a control, or a channel is played from another keyboard or port, the pedal
-// may no longer bring the channel back from its last position. The channel comes to rest, and then takes the position
-// of all that still moves its expression or modulation. With a new graph, it only takes these positions. Anything else,
-// such as its volume, waits until the control moves.
+// When the user filters out or transforms a control, gives it another mapping, or plays a channel from another keyboard
+// or port, the pedal may no longer bring the channel back from its last position. The channel comes to rest, and then
+// takes the position of all that still moves its expression or modulation. With a new graph, it only takes these
+// positions. Anything else, such as its volume, waits until the control moves.
 void PartPlayer::restChangedChannels()
 {
     for (auto& moved : m_movedChannels) {
@@ -279,8 +279,15 @@ void PartPlayer::restChangedChannels()
         for (const auto& part : m_performance->parts) {
             if (!moved.isOf(part))
                 continue;
+            // Then the pedal still moves the expression, in the range of the mapping.
+            if (moved.controller == Expression
+                && isMappedToExpressionOf(moved.destination.strip, moved.input, moved.event)) {
+                moved.isBehind = true;
+                break;
+            }
             controller = MovedChannel::atRest;
-            if (!moved.isForgotten && part.hears(moved.input) && !isFiltered(*part.channel, moved.event)) {
+            if (!moved.isForgotten && part.hears(moved.input) && !isFiltered(*part.channel, moved.event)
+                && drivesParts(moved.input, moved.event)) {
                 const auto output = outputOf(*part.channel, moved.event);
                 controller = output.data1;
                 hasNewGraph = output.value != moved.value && follows(controller) && !canBeHeld(moved.event);
@@ -300,6 +307,16 @@ void PartPlayer::restChangedChannels()
     }
 }
 
+bool PartPlayer::drivesParts(const MIDIInput& input, const CEv& event) const
+{
+    return !m_mappings || MappingPlayer::drivesParts(*m_performance, input, event);
+}
+
+bool PartPlayer::isMappedToExpressionOf(int32_t strip, const MIDIInput& input, const CEv& event) const
+{
+    return m_mappings && MappingPlayer::mapsExpressionTo(strip, *m_performance, input, event);
+}
+
 void PartPlayer::restMovedChannel(const MovedChannel& moved)
 {
     std::erase_if(m_controls, [&](const HeldControl& held) {
@@ -313,7 +330,8 @@ void PartPlayer::restMovedChannel(const MovedChannel& moved)
         restController(moved.destination, moved.controller);
 }
 
-// The control that was moved last comes last, so that its position holds.
+// The control that was moved last comes last, so that its position holds. Where a control has another task, its
+// channels wait for a patch in which it drives them again.
 void PartPlayer::sendMissedMoves()
 {
     std::ranges::sort(m_movedChannels, {}, &MovedChannel::lastMove);
@@ -321,6 +339,8 @@ void PartPlayer::sendMissedMoves()
         const auto moved = each;
         for (size_t i = 0; moved.isBehind && m_performance && i < m_performance->parts.size(); ++i) {
             if (const auto& part = m_performance->parts[i]; moved.isOf(part)) {
+                if (!drivesParts(moved.input, moved.event))
+                    break;
                 each.isBehind = false;
                 // Pedals have been released where they were held.
                 if (!canBeHeld(moved.event) && (follows(moved.event) || follows(moved.controller)))
@@ -367,13 +387,13 @@ void PartPlayer::run(WsMIDIPortReference port, const CEv& event)
         playInParts(input, *passed);
 }
 
-void PartPlayer::letGo(const MIDIInput& input, const CEv& event)
+void PartPlayer::letGo(const MIDIInput& input, const CEv& event, bool isHeardOtherwise)
 {
     if (event.isNoteOff())
         release(input, event);
     if (event.isController(Sustain) && !isSustainDown(event))
         std::erase_if(m_sustainPedals, [&](const SustainPedal& pedal) { return pedal.input == input; });
-    rememberMissedMove(input, event, false);
+    rememberMissedMove(input, event, !isHeardOtherwise);
     controlWhereHeld(input, event);
     updateHolding();
 }
@@ -397,11 +417,11 @@ void PartPlayer::press(const MIDIInput& input, const CEv& event)
         return;
     // The same for all parts. Asked last, as it may look at all mappings.
     std::optional<bool> drivesExpression, drivesModulation;
-    const auto drives = [&](std::optional<bool>& known, midi::Controller controller) {
+    const auto expression = eventFromMessage(ControlChange, Expression).onChannel(input.channel);
+    const auto modulation = eventFromMessage(ControlChange, Modulation).onChannel(input.channel);
+    const auto drives = [&](std::optional<bool>& known, const CEv& event) {
         if (!known)
-            known = !m_mappings
-                || MappingPlayer::drivesParts(
-                    *m_performance, input, eventFromMessage(ControlChange, controller).onChannel(input.channel));
+            known = drivesParts(input, event);
         return *known;
     };
     for (const auto& part : m_performance->parts) {
@@ -415,9 +435,8 @@ void PartPlayer::press(const MIDIInput& input, const CEv& event)
             continue;
         const auto& channel = *part.channel;
         const bool takesExpression = takes(channel, Expression)
-            && (drives(drivesExpression, Expression)
-                || MappingPlayer::mapsExpressionTo(destination.strip, *m_performance, input));
-        const bool takesModulation = takes(channel, Modulation) && drives(drivesModulation, Modulation);
+            && (drives(drivesExpression, expression) || isMappedToExpressionOf(destination.strip, input, expression));
+        const bool takesModulation = takes(channel, Modulation) && drives(drivesModulation, modulation);
         m_notes.add({input, event.data1, destination, key, channel.number, !channel.shouldFilterAftertouch,
                         takes(channel, Breath), takesExpression, takesModulation},
             [&](const HeldNote& held) { endNote(held, noteOffAt(event.frame)); });

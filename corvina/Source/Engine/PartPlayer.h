@@ -88,8 +88,9 @@ public:
     // Plays a channel message that has already passed the mappings.
     void playInParts(const MIDIInput& input, const CEv& event);
     // For a message that the parts of this patch do not hear. Notes and pedals that were pressed through the parts are
-    // released where they sound, and channels of other patches take the position of a wheel when they come back.
-    void letGo(const MIDIInput& input, const CEv& event);
+    // released where they sound, and channels that a wheel has moved before take its position in the next patch in
+    // which it drives them. isHeardOtherwise: the parts hear the same message from another input.
+    void letGo(const MIDIInput& input, const CEv& event, bool isHeardOtherwise = false);
     // Tells channels that this control has moved before where it stands now. Those of other patches hear it when they
     // are played again.
     void catchUp(const MIDIInput& input, const CEv& event);
@@ -157,6 +158,9 @@ private:
     };
 
     bool isInPlay(const MIDIInput& input, const PartDestination& destination) const;
+    // What the mappings do with a control: see MappingPlayer. Only while there is a performance.
+    bool drivesParts(const MIDIInput& input, const CEv& event) const;
+    bool isMappedToExpressionOf(int32_t strip, const MIDIInput& input, const CEv& event) const;
     void endWhatPlaysElsewhere();
     void endEverything();
     void sendOutsidePrograms();

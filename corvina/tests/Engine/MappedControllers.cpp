@@ -1376,6 +1376,59 @@ TEST_F(MappedControllers, aStripThatThePedalHasFadedOutIsHeardWhereThePedalDoesS
     }
 }
 
+// Rehearse first, and map then: the pedal could not open the strip again.
+TEST_F(MappedControllers, aStripPlaysAsSavedWhereItsPedalHasGotAnotherTask)
+{
+    const auto pedal = addControl(midi::Expression);
+    addMapping(*document.concert(), pedal,
+        make<WsAutoAssociateParameterMapping>(WsController::expressionPedalForMainController({})));
+    const auto great = add(WsChannelType::Instrument, patch);
+    const auto second = addPatch("Second");
+    const auto strings = add(WsChannelType::Instrument, second);
+    const auto expressionIn = [&](const auto& node) {
+        changeTo(node);
+        deliver();
+        return piano->expression();
+    };
+    const auto map = [&](const std::shared_ptr<WsMapping>& mapping) {
+        patch->engineNode()->parameterMappingMap()->setOverrideForKey(true, pedal);
+        patch->removeAllParameterMappingsForPluginIdentity(pedal);
+        if (mapping)
+            addMapping(*patch, pedal, mapping);
+        else
+            patch->engineNode()->parameterMappingMap()->setOverrideForKey(false, pedal);
+        rebuild();
+        deliver();
+        return piano->expression();
+    };
+    const auto move = [&](bool isMouse, int value) {
+        isMouse ? moveOnScreen(pedal, float(value) / 127) : turn(midi::Expression, value);
+        deliver();
+    };
+    for (const bool isMouse : {false, true}) {
+        changeTo(patch);
+        move(isMouse, 40);
+        EXPECT_EQ(expressionIn(document.layoutProxyNode()), 40) << "while the layout is edited";
+        EXPECT_EQ(expressionIn(patch), 40);
+        EXPECT_EQ(map(valueOf(great, kPnVolume)), 127) << isMouse;
+        move(isMouse, 50);
+        EXPECT_EQ(piano->expression(), 127);
+        changeTo(second);
+        move(isMouse, 30);
+        EXPECT_EQ(strings->expression(), 30);
+        EXPECT_EQ(expressionIn(patch), 127) << isMouse;
+        move(isMouse, 60);
+        EXPECT_EQ(map(nullptr), isMouse ? 30 : 60) << "the strip's pedal again, where it was left as such";
+    }
+    for (const bool isMouse : {false, true}) {
+        move(isMouse, 60);
+        EXPECT_EQ(map(valueOf(piano, kPnExpression)), 60) << "the same task, as a mapping";
+        move(isMouse, 20);
+        EXPECT_EQ(piano->expression(), 20);
+        EXPECT_EQ(map(nullptr), isMouse ? 60 : 20);
+    }
+}
+
 TEST_F(MappedControllers, aStripThatAMappedPedalHasFadedOutStaysSoUntilAnotherKeyboardReplacesIt)
 {
     addMapping(*patch, addControl(midi::Expression), valueOf(piano, kPnExpression));

@@ -152,7 +152,7 @@ std::optional<CEv> MappingPlayer::play(const Performance& performance, WsMIDIPor
                                 : std::nullopt;
     // What the mouse has moved or holds in another patch follows the hardware from now on.
     if (*onScreen != inputOf(*message))
-        m_parts.letGo(*onScreen, passed.value_or(event));
+        m_parts.letGo(*onScreen, passed.value_or(event), passed.has_value());
     if (!passed && event.isChannelMessage())
         m_parts.letGo({port, event.channel()}, event);
     return passed;
@@ -188,19 +188,22 @@ bool MappingPlayer::drivesParts(const Performance& performance, const MIDIInput&
     });
 }
 
-bool MappingPlayer::mapsExpressionTo(int32_t strip, const Performance& performance, const MIDIInput& input)
+bool MappingPlayer::mapsExpressionTo(
+    int32_t strip, const Performance& performance, const MIDIInput& input, const CEv& event)
 {
-    const auto message = WsController::controllerWithPortMidiEvent(
-        input.port, eventFromMessage(midi::ControlChange, midi::Expression).onChannel(input.channel));
-    if (!performance.mappings || !message)
+    if (!performance.mappings || strip < 0)
         return false;
+    const auto message =
+        input.isFromMapping() ? std::nullopt : WsController::controllerWithPortMidiEvent(input.port, event);
+    const auto isMoved = [&](const WsController& controller) {
+        return message ? hears(controller, *message) : inputOf(controller, &performance) == input;
+    };
     const auto moves = [strip](const Record& record) {
         return record.target.isExpressionOfStrip() && record.target.destination.strip == strip;
     };
-    return std::ranges::any_of(
-        performance.mappings->controlsForControllerID(midi::Expression), [&](const auto& control) {
-            return hears(*control->controller, *message) && std::ranges::any_of(control->records, moves);
-        });
+    return std::ranges::any_of(performance.mappings->controlsForControllerID(event.data1), [&](const auto& control) {
+        return std::ranges::any_of(control->records, moves) && isMoved(*control->controller);
+    });
 }
 
 void MappingPlayer::run(

@@ -74,8 +74,9 @@ public:
     // Whether an event from there could reach the parts; mappings may use the control otherwise. For the input of
     // mappings: whether a control still sends this event.
     static bool drivesParts(const Performance& performance, const MIDIInput& input, const CEv& event);
-    // Whether a mapping lets the expression pedal there move the expression of a strip.
-    static bool mapsExpressionTo(int32_t strip, const Performance& performance, const MIDIInput& input);
+    // Whether a mapping lets the control that sends this event move the expression of a strip.
+    static bool mapsExpressionTo(
+        int32_t strip, const Performance& performance, const MIDIInput& input, const CEv& event);
     // Returns the event to pass on, or nullopt if a mapping consumed it. Then it has told the parts.
     std::optional<CEv> play(const Performance& performance, WsMIDIPortReference port, const CEv& event);
     void runRequests(const Performance* performance);
