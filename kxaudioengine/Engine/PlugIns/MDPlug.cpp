@@ -24,6 +24,9 @@ constexpr int64_t kLongestTail = 20;
 constexpr int64_t kLongestForgottenTail = 120;  // after forgetSound()
 // A plug-in that is switched on again waits no longer for the end of its tail. In microseconds.
 constexpr uint64_t kLongestWait = 500'000;
+// After forgetSound() it waits until its tail is soft, for less and less time: a heavy amplifier that hums would be
+// missed for seconds, and others run out their tails beside it.
+constexpr uint64_t kLongestWaitForHum = 2'000'000;
 constexpr float kInaudible = 1e-5F;
 constexpr float kHum = 3e-3F;  // of a simulated amplifier without an input
 
@@ -209,8 +212,10 @@ bool MDPlug::runOutTail(Long sampleRate)
     m_tail.soft = peak <= kHum ? m_tail.soft + frames : 0;
     const auto lasts = [=](int64_t time, int64_t seconds) { return time >= seconds * sampleRate; };
     const bool mustBeSilent = m_mustBeSilent;
-    const bool isAwaited = flags == 0 && microsecondsNow() - m_tail.start > kLongestWait;
-    const bool hasFaded = lasts(m_tail.silent, kSilenceAfterTail) || (mustBeSilent && lasts(m_tail.soft, kLongestTail));
+    const uint64_t waited = flags == 0 ? microsecondsNow() - m_tail.start : 0;
+    const bool isAwaited = waited > kLongestWait;
+    const int64_t softEnough = !isAwaited ? kLongestTail : waited <= kLongestWaitForHum ? kSilenceAfterTail : 1;
+    const bool hasFaded = lasts(m_tail.silent, kSilenceAfterTail) || (mustBeSilent && lasts(m_tail.soft, softEnough));
     const bool isLong =
         mustBeSilent ? lasts(m_tail.played, kLongestForgottenTail) : lasts(m_tail.played, kLongestTail) || isAwaited;
     if (!hasFaded && !isLong)
@@ -245,10 +250,10 @@ void MDPlug::SwitchBypass(bool bypasses)
 void MDPlug::forgetSound()
 {
     auto before = Forgetting::No;
-    if (!hasProcessed)
+    if (!hasProcessed && !isForgetting())
         return;
     m_mustBeSilent = true;
-    if (m_forgetting.compare_exchange_strong(before, Forgetting::Asked)) {
+    if (hasProcessed && m_forgetting.compare_exchange_strong(before, Forgetting::Asked)) {
         if (MD* engine = GetMD())
             engine->parts().state.countChange();
     }

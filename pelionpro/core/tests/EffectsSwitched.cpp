@@ -2,7 +2,9 @@
 // may click.
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <optional>
+#include <thread>
 
 #include "frameworks/KxAudioUnitSupport/PlugInWorld.h"
 #include "frameworks/KxAudioUnitSupport/tests/TestBundles.h"
@@ -48,6 +50,28 @@ public:
         return std::max(peakOf(heard[0].data(), Long(heard[0].size())), peakOf(heard[1].data(), Long(heard[1].size())));
     }
     std::array<std::vector<float>, 2> heard;
+};
+
+// An effect that takes a fifth of the time to play silence, and whose last echo is followed by hum.
+class HeavyEffect : public MDPlug {
+public:
+    explicit HeavyEffect(int loudParts) : m_loudParts(loudParts) {}
+    void Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusList* outputs, Long, Long frames, Long,
+        const float*, eProcessLevel) override
+    {
+        for (int side = 0; side < 2; ++side)
+            std::copy_n(inputs->buses[0].channels[side], frames, outputs->buses[0].channels[side]);
+    }
+    bool ringsAfterPrime() const override { return true; }
+    float playSilence(Long) override
+    {
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        return ++numSilentParts <= m_loudParts ? 0.5F : 0.001F;
+    }
+    std::atomic<int> numSilentParts = 0;  // each has a tenth of a second
+
+private:
+    const int m_loudParts;
 };
 
 struct EffectsSwitched : testing::Test {
@@ -157,6 +181,39 @@ TEST_F(EffectsSwitched, thatSoundByThemselvesEndAtAPanicUntilTheirPatchIsBack)
         play(0.1, effect);
         return ear->peak() > 0.01F;
     }));
+}
+
+TEST_F(EffectsSwitched, areSoonBackAfterAPanicAlsoIfTheyAreHeavy)
+{
+    auto* amplifier = new HeavyEffect(0);
+    insert(amplifier, 1);
+    play(0.5, amplifier);
+    amplifier->forgetSound();
+    EXPECT_TRUE(eventually([&] {
+        play(0.1, amplifier);
+        return !amplifier->isForgetting();
+    }));
+    EXPECT_LT(amplifier->numSilentParts, 100) << "it waited for more than two seconds";
+}
+
+TEST_F(EffectsSwitched, hearASecondPanicWhileTheirEchoRunsOutAfterTheFirst)
+{
+    constexpr int loudParts = 60;
+    auto* echo = new HeavyEffect(loudParts);
+    insert(echo, 1);
+    play(0.5, echo);
+    const auto playUntil = [&](const auto& holds) {
+        EXPECT_TRUE(eventually([&] {
+            play(0.1, echo);
+            return holds();
+        }));
+    };
+    echo->forgetSound();
+    playUntil([&] { return echo->numSilentParts > 0; });
+    echo->endSilence();  // the patch was changed
+    echo->forgetSound();
+    playUntil([&] { return !echo->isForgetting(); });
+    EXPECT_GT(echo->numSilentParts, loudParts);
 }
 
 TEST_F(EffectsSwitched, playNothingOldAndDoNotClick)
