@@ -6,6 +6,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <csetjmp>
 #include <csignal>
 #include <cstdint>
@@ -19,8 +20,9 @@ public:
     HangWatch& operator=(const HangWatch&) = delete;
 
     // Runs the work on the calling thread, which may be a real-time thread. Returns false if the work throws, or if it
-    // has not returned after about two seconds: it is then aborted midway, without running destructors, and keeps any
-    // locks that it holds, except that of the memory allocator. One thread at a time.
+    // has computed or waited for about two seconds: it is then aborted midway, without running destructors, and keeps
+    // any locks that it holds, except that of the memory allocator. Code called by the dynamic
+    // loader gets at least ten seconds, as no library could be loaded afterwards. One thread at a time.
     template <typename Work>
     [[nodiscard]] bool call(Work work)
     {
@@ -36,9 +38,12 @@ private:
     sigjmp_buf m_wayOut {};
     std::atomic<uint64_t> m_count = 0;  // incremented when a call begins and ends: odd during a call
     std::atomic<uint64_t> m_ended = 0;  // value of m_count for the call to abort
+    std::atomic<bool> m_mayLeaveLoader = false;
     std::atomic<int> m_thread = 0;
+    uintptr_t m_stack = 0;  // of the calling thread, when the call began
 
     // Only used by the watchdog thread.
     uint64_t m_seen = 0;
-    int m_looks = 0;  // how often it has found the same call running
+    std::chrono::milliseconds m_lasted {};    // how long the same call has computed or waited
+    std::chrono::milliseconds m_computed {};  // processor time of its thread at the last look
 };

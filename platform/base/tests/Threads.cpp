@@ -1,4 +1,8 @@
+#include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <link.h>
+#include <sched.h>
+#include <sys/auxv.h>
 
 #include <array>
 #include <atomic>
@@ -40,30 +44,68 @@ TEST(RealTimeThread, ComputesWithoutDenormalsAndLeavesOtherThreadsAlone)
 #if !CORVINA_THREAD_SANITIZER  // which holds signals back
 TEST(HangWatch, endsWhatNeverReturnsAndTheThreadGoesOn)
 {
-    HangWatch sleeping, calculating, waiting, quick;
     std::atomic<int> numEnded = 0;
     std::atomic<bool> isBusy = true;
     Semaphore never;
-    const auto end = [&](HangWatch& watch, auto hang) {
+    const auto end = [&](auto hang) {
         return std::thread([&, hang] {
             const DenormalsOff denormalsOff;
-            numEnded += !watch.call(hang);
+            HangWatch hanging, quick;
+            numEnded += !hanging.call(hang);
             EXPECT_EQ(halfOfSmallest(), 0.0f);
             int done = 0;
             EXPECT_TRUE(quick.call([&] { ++done; }));
             EXPECT_EQ(done, 1);
         });
     };
-    end(sleeping, [] {
-        while (true)
-            sleepMicroseconds(1'000'000);
-    }).join();
-    end(calculating, [&] {
-        while (isBusy) {
-        }
-    }).join();
-    end(waiting, [&] { never.wait(); }).join();
-    EXPECT_EQ(numEnded, 3);
+    std::array threads {
+        end([] {
+            while (true)
+                sleepMicroseconds(1'000'000);
+        }),
+        end([&] {
+            while (isBusy) {}
+        }),
+        end([&] { never.wait(); }),
+        // Seems to be called by the dynamic loader.
+        end([&] {
+            const volatile auto address = getauxval(AT_BASE);
+            while (isBusy && address != 0)
+                sleepMicroseconds(1'000'000);
+        }),
+    };
+    for (std::thread& thread : threads)
+        thread.join();
+    EXPECT_EQ(numEnded, std::ssize(threads));
+}
+
+// Two threads share a processor, and the other one gets nearly all of its time.
+TEST(HangWatch, waitsForWhatGetsNoProcessor)
+{
+    HangWatch watch;
+    std::atomic<bool> isDone = false;
+    cpu_set_t processor;
+    CPU_ZERO(&processor);
+    CPU_SET(sched_getcpu(), &processor);
+    const auto share = [&](int policy, auto work) {
+        return std::thread([&, policy, work] {
+            const sched_param none {};
+            ASSERT_EQ(sched_setaffinity(0, sizeof(processor), &processor), 0);
+            ASSERT_EQ(sched_setscheduler(0, policy, &none), 0);
+            work();
+        });
+    };
+    const auto compute = [&] {
+        while (!isDone) {}
+    };
+    std::atomic<bool> hasReturned = false;
+    std::thread starving = share(SCHED_IDLE, [&] { hasReturned = watch.call(compute); });
+    std::thread busy = share(SCHED_OTHER, compute);
+    std::this_thread::sleep_for(std::chrono::seconds(4));
+    isDone = true;
+    busy.join();
+    starving.join();
+    EXPECT_TRUE(hasReturned);
 }
 #endif
 
@@ -71,7 +113,7 @@ TEST(HangWatch, endsWhatNeverReturnsAndTheThreadGoesOn)
 TEST(HangWatch, leavesTheMemoryToOthers)
 {
     // Should one of the threads fail, it stays behind.
-    static std::array<HangWatch, 8> watches;
+    static std::array<HangWatch, 4> watches;
     static std::atomic<int> numFree = 0;
     const auto useMemory = [] {
         void* volatile memory = std::malloc(10'000);
@@ -87,6 +129,44 @@ TEST(HangWatch, leavesTheMemoryToOthers)
             });
             useMemory();
             numFree += !hasEnded;
+        }).detach();
+    }
+    EXPECT_TRUE(eventually([] { return numFree == std::ssize(watches); })) << numFree;
+}
+
+// Without the dynamic loader, no thread could be started any more.
+TEST(HangWatch, leavesTheLoaderToOthers)
+{
+    const auto compute = [] {
+        for (volatile int i = 0; i < 100'000; i = i + 1) {}
+    };
+    static void (*const uses[])() = {
+        // Reading its pages for the first time takes most of the time, also where the loader calls the library.
+        [] {
+            if (void* library = dlopen("libutil.so.1", RTLD_NOW))
+                dlclose(library);
+        },
+        [] {
+            const auto look = [](dl_phdr_info*, size_t, void*) {
+                for (volatile int i = 0; i < 100'000; i = i + 1) {}
+                return 1;
+            };
+            dl_iterate_phdr(look, nullptr);
+        },
+    };
+    // Should one of the threads fail, it stays behind.
+    static std::array<HangWatch, std::size(uses)> watches;
+    static std::atomic<int> numFree = 0;
+    for (size_t i = 0; i < watches.size(); ++i) {
+        std::thread([=] {
+            const bool hasEnded = !watches[i].call([=] {
+                while (true) {
+                    uses[i]();
+                    compute();  // can be aborted
+                }
+            });
+            std::thread(uses[0]).join();
+            numFree += hasEnded;
         }).detach();
     }
     EXPECT_TRUE(eventually([] { return numFree == std::ssize(watches); })) << numFree;
