@@ -39,6 +39,13 @@ PnRecordError errorOf(Long status)
     }
 }
 
+// Does not follow links.
+void removeFile(const std::filesystem::path& path)
+{
+    std::error_code ignored;
+    std::filesystem::remove(HeldFolder(path.parent_path()).path() / path.filename(), ignored);
+}
+
 }  // namespace
 
 PnRecordError Recorder::start(CDriver* engine, const std::string& path, int32_t outputPair,
@@ -71,9 +78,7 @@ PnRecordError Recorder::recordTo(const std::string& path, Descriptor& file)
         m_path = path;
         return error;
     }
-    std::error_code ignored;
-    const std::filesystem::path place(path);
-    std::filesystem::remove(HeldFolder(place.parent_path()).path() / place.filename(), ignored);
+    removeFile(path);
     return error;
 }
 
@@ -139,9 +144,22 @@ PnRecordError Recorder::conclude()
     const Long written = m_engine->SetBounceRegion(kOutputStream, m_output, nullptr);
     const Long closed = m_engine->FileRecordDisable(file);
     m_engine->DisposeFile(file, 0);
+    const Long status = written != kFileOk ? written : closed;
+    const auto error = status == kFileNotFound ? PnRecordError::Deleted : errorOf(status);
+    // After other errors, the disk may not answer.
+    if (error == PnRecordError::DiskFull || error == PnRecordError::TooLong)
+        removeIfEmpty();
     m_held.close();
-    const Long error = written != kFileOk ? written : closed;
-    return error == kFileNotFound ? PnRecordError::Deleted : errorOf(error);
+    return error;
+}
+
+void Recorder::removeIfEmpty() const
+{
+    const std::string held = pathOf(m_held);
+    std::error_code ignored;
+    if (CAudioFileIO(CFileRef(held.c_str()), CFileIO::kReadOnly).info().numFrames == 0
+        && std::filesystem::equivalent(m_path, held, ignored))
+        removeFile(m_path);
 }
 
 // False if it was deleted. Some disks do not count the names of a file.

@@ -47,6 +47,7 @@ private:
     PnRecordError createFile(const std::string& path, Descriptor& file) const;
     PnRecordError writeTo(const Descriptor& file, int64_t start);
     bool isThere(const Descriptor& file) const;
+    void removeIfEmpty() const;
     void beginNextFile();
     PnRecordError conclude();
 

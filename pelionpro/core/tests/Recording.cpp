@@ -133,6 +133,19 @@ TEST(Recording, endsInOrderWhenItsFileIsGoneBeforeTheNextEngineStarts)
     EXPECT_FALSE(PnRecordIsOn());
 }
 
+TEST(Recording, leavesNoEmptyFileOnAFullDisk)
+{
+    Stage stage;
+    const auto file = stage.folder.path() / "full.aif";
+    std::optional<PnRecordError> ended;
+    ASSERT_EQ(PnRecordStart(file, 0, [&](PnRecordError error) { ended = error; }), PnRecordError::None);
+    const FileSizeLimit diskIsFull(std::filesystem::file_size(file));
+    stage.pass(0.3);
+    EXPECT_TRUE(eventually([&] { return ended.has_value(); }, [&] { PnApplicationIdle(stage.document); }));
+    EXPECT_NE(ended, PnRecordError::None);
+    EXPECT_FALSE(std::filesystem::exists(file));
+}
+
 TEST(Recording, returnsAFailureThatWasNotToldYetWhenItIsStopped)
 {
     Stage stage;
