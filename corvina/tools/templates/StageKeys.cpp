@@ -8,6 +8,7 @@
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
+#include "corvina/Source/Workspace/Controls/Decoration/WsPTextPlugin.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"
 #include "corvina/Source/Workspace/Controls/Selector/WsPSSPlugin.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
@@ -65,16 +66,20 @@ struct StageKeys : TemplateConcert {
         }
     }
 
-    // The list of patches, the current one's name, and the tempo. Below the list is room for the user's own controls.
+    // The list of patches, the current one's name, its chords, and the tempo. Below the chords is room for the user's
+    // own controls.
     void addHead()
     {
         const auto selector = WsPluginFactory::pluginWithRectInShelfStandardWorkspace<WsPSSPlugin>(
-            {2, 45.5, 29, 40}, stage().shelfManager()->backingShelf(), stage());
+            {2, 53.5, 29, 32}, stage().shelfManager()->backingShelf(), stage());
         stage().addViewItems({selector});
-        selector->setItemsToDisplay(10);
+        selector->setItemsToDisplay(8);
         selector->setSongDisplayMode(0);
         map(*selector, concert(), WsConcertListMapping::mappingWithEngine(document.corvinaEngine()));
 
+        chords = addText({2, 36.5, 29, 16});
+        chords->reloadAttributeDictionary();
+        chords->setBackgroundColor({0x12, 0x16, 0x1D});
         const auto name = addControl("Parameter Text", {33, 76, 72, 10});
         setAction(name, WsAction::CurrentPatch);
         const auto tempo = addControl("Parameter Text", {110, 76, 17, 10});
@@ -128,12 +133,12 @@ struct StageKeys : TemplateConcert {
 
         const Sound piano {"Electric Piano", "Keys", blue}, pad {"Warm Pad", "Pad", violet},
             bass {"Finger Bass", "Bass", amber, 0, 51};
-        add("Tine Piano", *first, {piano});
-        add("Harbour Lights", *first, {bass, {"Electric Piano", "Keys", blue, 52}});
-        add("Slow Tide", *first, {piano, pad});
-        add("Warm Strings", *second, {pad});
-        add("Low Sun", *second, {bass, {"Warm Pad", "Pad", violet, 52}});
-        add("Drum Kit", *second, {{"Drum Kit", "Kit", red}});
+        add("Tine Piano", "C   G   Am   F", *first, {piano});
+        add("Harbour Lights", "Dm   Bb   F   C", *first, {bass, {"Electric Piano", "Keys", blue, 52}});
+        add("Slow Tide", "Em   C   G   D", *first, {piano, pad});
+        add("Warm Strings", "F   Am   Bb   C", *second, {pad});
+        add("Low Sun", "Am   F   C   G", *second, {bass, {"Warm Pad", "Pad", violet, 52}});
+        add("Drum Kit", "Count four", *second, {{"Drum Kit", "Kit", red}});
         addPads();
     }
 
@@ -147,7 +152,7 @@ struct StageKeys : TemplateConcert {
     }
 
     // A fader for each sound; the knobs shape the last one, which is played by the right hand.
-    void add(const QString& name, WsAbstractFolder& set, std::initializer_list<Sound> sounds)
+    void add(const QString& name, const QString& text, WsAbstractFolder& set, std::initializer_list<Sound> sounds)
     {
         const auto patch = addPatch(name, set);
         document.setCurrentNode(patch);
@@ -186,6 +191,10 @@ struct StageKeys : TemplateConcert {
             map(*knobs.at(i), *patch, channelParameter(last, parameter));
             look(knobs.at(i++), teal, label);
         }
+        chords->reloadAttributeDictionary();
+        auto style = chords->textAttributes();
+        style.font.setPointSize(40);
+        chords->setText(AttributedString::styled(text, style));
     }
 
     void addPads()
@@ -199,6 +208,7 @@ struct StageKeys : TemplateConcert {
     }
 
     QList<Control> knobs, faders;
+    std::shared_ptr<WsPTextPlugin> chords;
 };
 
 }  // namespace

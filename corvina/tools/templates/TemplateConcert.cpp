@@ -16,6 +16,7 @@
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPBackgroundPlugin.h"
+#include "corvina/Source/Workspace/Controls/Decoration/WsPTextPlugin.h"
 #include "corvina/Source/Workspace/Controls/Keyboard/WsPKBPlugin.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerItem.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"
@@ -190,6 +191,15 @@ void TemplateConcert::addPlate(const QRectF& frame) const
         frame, stage().shelfManager()->backingShelf(), stage())});
 }
 
+std::shared_ptr<WsPTextPlugin> TemplateConcert::addText(const QRectF& frame) const
+{
+    const auto text = WsPluginFactory::pluginWithRectInShelfStandardWorkspace<WsPTextPlugin>(
+        frame, stage().shelfManager()->backingShelf(), stage());
+    text->setIdentity(identityOf("Text", frame));
+    stage().addViewItems({text});
+    return text;
+}
+
 std::shared_ptr<WsPMixerPlugin> TemplateConcert::addControl(
     const QString& type, const QRectF& frame, bool isOnShelf) const
 {
@@ -287,6 +297,7 @@ void TemplateConcert::save(const QString& path)
     concert.resetCurrentPatchNumbers();
     concert.reorderPatchChangeNumbers();
     document.setCurrentNode(concert.getPatchAtIndex(0));
+    document.setDocValueForKey(370.0, "right view size");  // five channel strips, so that the outputs are in sight
     QDir().mkpath(QFileInfo(path).path());
     DocumentError error;
     if (!document.saveToURLForSaveOperation(path, WsDocument::SaveOperation::SaveTo, &error))

@@ -21,6 +21,7 @@ class WsAbstractNode;
 class WsMapping;
 class WsPKBPlugin;
 class WsPMixerPlugin;
+class WsPTextPlugin;
 class WsPluginFactory;
 class WsShelf;
 class WsStandardWorkspace;
@@ -79,6 +80,8 @@ struct TemplateConcert {
     // Frames are in blocks of the stage, from its lower left corner. `type` is the name of a mixer control in the
     // theme.
     void addPlate(const QRectF& frame) const;
+    // A field for chords or lyrics, of which each patch has its own.
+    std::shared_ptr<WsPTextPlugin> addText(const QRectF& frame) const;
     std::shared_ptr<WsPMixerPlugin> addControl(const QString& type, const QRectF& frame, bool isOnShelf = false) const;
     // Applies to the node, and to all nodes below it without a mapping of their own.
     static void map(const WsPluginFactory& control, WsAbstractNode& node, const std::shared_ptr<WsMapping>& mapping);

@@ -14,6 +14,8 @@
 #include "corvina/Source/Mixer/SplitPoints/KeyPlaces.h"
 #include "corvina/Source/UI/Drawing/WsGeometry.h"
 #include "platform/model/application/Picture.h"
+#include "platform/model/application/UserSettings.h"
+#include "platform/model/values/NoteFormatter.h"
 
 namespace {
 
@@ -47,6 +49,26 @@ void bringBackOtherEnd(WsKeyboardLayer& layer, bool isHighNote, int otherEnd)
     else
         layer.setHighNote(std::max(otherEnd, layer.lowNote()));
 }
+
+// Names middle C, as some call it C3 and others C4.
+class Hint : public QLabel {
+public:
+    Hint()
+    {
+        setMargin(4);
+        tell();
+    }
+
+private:
+    void tell()
+    {
+        constexpr int middleC = 60;
+        setText(WsSplitPointView::tr("To give a sound its part of the keys, drag the ends of its bar. Middle C is %1.")
+                    .arg(NoteFormatter::noteName(middleC)));
+    }
+
+    Observation m_observation = UserSettings::standard().observe("MiddleC", [this](const auto&) { tell(); });
+};
 
 }  // namespace
 
@@ -374,9 +396,7 @@ std::unique_ptr<QWidget> newSplitPointInspector(std::unique_ptr<WsSplitPointView
     auto* rows = new QVBoxLayout(inspector.get());
     rows->setContentsMargins({});
     rows->setSpacing(0);
-    auto* hint = new QLabel(WsSplitPointView::tr("To give a sound its part of the keys, drag the ends of its bar."));
-    hint->setMargin(4);
-    rows->addWidget(hint);
+    rows->addWidget(new Hint);
     rows->addWidget(scrollView.release(), 1);
     return inspector;
 }

@@ -41,6 +41,11 @@ QString NodeAttributes::silenceNote() const
     return tr("Your keys are silent here. To play, click a patch in the Patch List.");
 }
 
+QString NodeAttributes::effectsNote() const
+{
+    return tr("For reverb on all sounds, click an empty field under Inserts in the Output channel strip.");
+}
+
 // ---- Time ----------------------------------------------------------------------------------------------------------
 
 float NodeAttributes::tempo() const

@@ -25,6 +25,7 @@ class WsPatchListController;
 class NodeAttributes : public Observable {
     Q_GADGET
     Q_PROPERTY(QString silenceNote READ silenceNote)
+    Q_PROPERTY(QString effectsNote READ effectsNote)
     Q_PROPERTY(float tempo READ tempo WRITE setTempo)
     Q_PROPERTY(bool hasTempo READ hasTempo WRITE setHasTempo)
     Q_PROPERTY(bool followMIDITempo READ followMIDITempo WRITE setFollowMIDITempo)
@@ -57,6 +58,8 @@ public:
 
     // Says that no key plays, as in a concert or set whose sounds are all in its patches; otherwise empty.
     QString silenceNote() const;
+    // Tells where the concert's effects are.
+    QString effectsNote() const;
 
     // The effective tempo in beats per minute, own or inherited.
     float tempo() const;

@@ -260,6 +260,7 @@ void PatchListInspectors::makeTabs()
 
     auto* concertForm = new Form;
     concertForm->note("silenceNote").shown("silenceNote");
+    concertForm->note("effectsNote");
     concertForm->number(tr("Tempo:"), "tempo", tempoRange()).enabled("!followMIDITempo");
     concertForm->checkBox(tr("Get Tempo from MIDI Input"), "followMIDITempo");
     concertForm->popUp(tr("MIDI Clock from:"), "midiClockPortIndex", "deviceList").enabled("followMIDITempo");
