@@ -1025,6 +1025,29 @@ TEST_F(InspectorsInWindow, whoWorksByKeysStaysInTheInspectorWhenItChanges)
     EXPECT_EQ(press(Qt::Key_PageDown, Qt::ControlModifier), &view());
 }
 
+TEST_F(InspectorsInWindow, theStripOfTheNextPatchIsShownAlsoIfAFieldHadTheKeys)
+{
+    const auto next = addPatch("Next");
+    for (const auto& node : {patch, next})
+        add(WsChannelType::Instrument, node)->setName("Strip of " + node->name());
+    auto& mixer = *window().mixerViewController();
+    mixer.view()->setFocus();
+    settle();
+    mixer.setSelectedChannels({patch->channels().last()});
+    settle();
+    pane().selectTabAtIndexPerformAction(1, true);
+    const auto fields = pane().findChildren<QAbstractButton*>();
+    const auto field = std::ranges::find_if(
+        fields, [](const auto* each) { return each->isVisible() && each->focusPolicy() & Qt::TabFocus; });
+    ASSERT_NE(field, fields.end());
+    (*field)->setFocus();
+    const auto before = tabs();
+    select(next);
+    settle();
+    EXPECT_EQ(mixer.selectedChannels(), next->channels());
+    EXPECT_EQ(tabs(), before);
+}
+
 TEST_F(InspectorsInWindow, choosingWhatIsChosenLeavesNoUndoStep)
 {
     setMode(Layout);

@@ -194,11 +194,15 @@ void WsFocusController::reloadData()
     auto* owner = currentController();
     if (owner)
         owner->inspectorWillReload();
+    const auto selected = owner ? owner->numberOfSelectedObjects() : 0;
     // A pedal may have changed the patch: its next press must not go to another control of the inspector.
     if (m_waitsForNode)
         setInspectors(owner);
     else
         changeTabs([&] { setInspectors(owner); });
+    // If the tab with the keys has gone, they are now in the owner's pane, which may then select something.
+    if (owner && owner == currentController() && owner->numberOfSelectedObjects() != selected)
+        setInspectors(owner);
     if (!owner || owner->numberOfSelectedObjects() == 0 || !owner->hasGraph())
         WsGraphPanelController::sharedInstance().closeGraphPanel();
     m_isReloading = false;
