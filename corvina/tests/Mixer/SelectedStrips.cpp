@@ -7,6 +7,7 @@
 #include "corvina/Source/Mixer/Views/Strip/WsChannelStripController.h"
 #include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
 #include "corvina/tests/Mixer/ShownMixer.h"
+#include "platform/testing/AlertAnswer.h"
 
 namespace {
 
@@ -113,6 +114,29 @@ TEST_F(SelectedStrips, haveControlsThatKeysReachAndChange)
     press(Qt::Key_Escape);
     EXPECT_EQ(reached(1), QString());
     EXPECT_TRUE(QAccessible::queryAccessibleInterface(&strip(1))->state().focused);
+}
+
+TEST_F(SelectedStrips, haveNoLevelForASendThatIsRefused)
+{
+    first->setShouldCreateSignalFlowAuxes(true);
+    while (mixer()->createChannelWithType(WsChannelType::Aux))
+        ;
+    settle();
+    selectStrips({first});
+    {
+        const AlertAnswer answer("OK");
+        choose("Send 1", {"Bus", "Bus 3"});
+        EXPECT_EQ(answer.messages(), QStringList("The send cannot be changed."));
+    }
+    EXPECT_EQ(first->sendVolumeForSlot(0), 0);
+
+    mixer()->deleteChannels(mixer()->auxChannels());
+    settle();
+    choose("Send 1", {"Bus", "Bus 3"});
+    EXPECT_GT(first->sendVolumeForSlot(0), 0);
+    EXPECT_EQ(undo.undoActionName(), "Change Send");
+    undo.undo();
+    EXPECT_EQ(first->sendVolumeForSlot(0), 0);
 }
 
 TEST_F(SelectedStrips, leaveOutWhatDoesNotHaveTheControl)

@@ -277,14 +277,15 @@ void WsChannelStripEditor::changeSend(int slot, int tag)
         return;
     }
     const int bus = WsMixerViewController::getIOIndexFromTag(tag).index;
-    // The level comes first, so that undo names the send.
     const bool isSilent =
         m_currentChannel->sendOutputIndexForSlot(slot) < 0 && m_currentChannel->sendVolumeForSlot(slot) == 0;
-    if (bus >= 0 && isSilent)
-        m_currentChannel->setSendVolumeForSlot(firstSendLevel, slot);
     QString error;
     if (!m_currentChannel->setSendOutputIndexForSlot(bus, slot, &error))
-        tellError(tr("The send cannot be changed."), error);
+        return tellError(tr("The send cannot be changed."), error);
+    if (bus >= 0 && isSilent) {
+        m_currentChannel->setSendVolumeForSlot(firstSendLevel, slot);
+        m_currentChannel->document()->undoManager()->setActionName(tr("Change Send"));
+    }
 }
 
 void WsChannelStripEditor::addChangeAll(
