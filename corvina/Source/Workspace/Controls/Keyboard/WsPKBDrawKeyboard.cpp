@@ -169,14 +169,11 @@ float WsPKBDrawKeyboard::locationOfKey(int note) const
                                       : m_boardKeys.back()->totalOffset() + measures::key::pitch;
 }
 
-QRectF WsPKBDrawKeyboard::viewBoundsRect() const
+QRectF WsPKBDrawKeyboard::boundsOfCase() const
 {
     const auto& workspace = *m_keyboardPlugin.standardWorkspace();
-    auto bounds = m_caseMeshes[LCaseL]->viewBoundsRectInWorkspace(workspace)
+    return m_caseMeshes[LCaseL]->viewBoundsRectInWorkspace(workspace)
         | m_caseMeshes[RCaseR]->viewBoundsRectInWorkspace(workspace);
-    for (const auto& zone : zoneCoordinator().keyZoneArray())
-        bounds |= zone->viewBoundsRect();
-    return bounds;
 }
 
 // ---- The mouse -----------------------------------------------------------------------------------------------------

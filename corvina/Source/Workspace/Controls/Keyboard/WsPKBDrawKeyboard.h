@@ -28,7 +28,7 @@ public:
 
     // Queues what has changed. The rows of zones share `layerSpace` as their height; nullopt hides the zones.
     void calculate(double interval, const WsMatrix& transform, bool regenerate, std::optional<float> layerSpace);
-    QRectF viewBoundsRect() const;
+    QRectF boundsOfCase() const;  // on the stage, without the zones
 
     // The nearest key under the mouse, the lower one of two equally near keys; null if there is none.
     std::shared_ptr<WsPKBKeyFactory> detectHitObject(const WsMouseEvent& event) const;

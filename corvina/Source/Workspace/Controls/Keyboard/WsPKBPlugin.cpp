@@ -220,11 +220,14 @@ void WsPKBPlugin::calculateWithIntervalTransformMatrixRegenerate(
     const float layerSpace = float(layerDisplayHeight()) * meshUnitsPerBlock;
     m_keyboard->calculate(
         interval, location, regenerate, enableLayerDisplay() ? std::optional(layerSpace) : std::nullopt);
-    m_exportedViewBounds = m_keyboard->viewBoundsRect();
+    auto bounds = m_keyboard->boundsOfCase();
     std::vector<Bar> bars;
-    for (const auto& zone : m_keyboard->layerZones().keyZoneArray())
+    for (const auto& zone : m_keyboard->layerZones().keyZoneArray()) {
         bars.push_back({zone->viewBoundsRect(), zone->keyboardLayer()});
+        bounds |= bars.back().bounds;
+    }
     m_bars = std::move(bars);
+    m_exportedViewBounds = bounds;
 }
 
 void WsPKBPlugin::addRenderItem(WsRTItem& item) { queueRenderItem(item, WsRenderClass::of<WsPKBPlugin>()); }

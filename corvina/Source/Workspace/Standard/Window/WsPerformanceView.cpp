@@ -509,7 +509,8 @@ void WsPerformanceView::updateCursor(const QPointF& position)
 void WsPerformanceView::showToolTip(const QHelpEvent& help)
 {
     QString hint;
-    if (const auto* document = m_controller.document(); document && workspace()->viewState()->isInEditState()) {
+    const auto* document = workspace() ? m_controller.document() : nullptr;
+    if (document && workspace()->viewState()->isInEditState()) {
         // Of all events, the wheel's finds what is below the pointer without holding it.
         const auto event = mouseEvent({.type = WsEventType::ScrollWheel}, help.pos());
         if (const auto control = controlOf(event->targetObjectInStandardWorkspace(*workspace())))
