@@ -49,15 +49,20 @@ public:
 
 }  // namespace
 
+QSet<QString> patchFile::channelsOfAliases(Coder& coder)
+{
+    const auto inArchive = coder.decodeObjectForKey("channelUUIDs").value<KeySet>();
+    QSet<QString> uuids;
+    for (const auto& uuid : coder.decodeObjectForKey("aliasedChannelUUIDs").value<KeySet>() - inArchive)
+        uuids.insert(uuid.text());
+    return uuids;
+}
+
 bool patchFile::resolveAliases(Coder& coder, WsUnarchiverDelegate& delegate, ImportQuestions& questions)
 {
-    const auto inFile = coder.decodeObjectForKey("channelUUIDs").value<KeySet>();
-    const auto mixer = delegate.document()->mixerModel();
-    QSet<QString> missing;
-    for (const auto& uuid : coder.decodeObjectForKey("aliasedChannelUUIDs").value<KeySet>()) {
-        if (!inFile.contains(uuid) && !mixer->channelForUUID(uuid.text()))
-            missing.insert(uuid.text());
-    }
+    auto missing = channelsOfAliases(coder);
+    missing.removeIf([mixer = delegate.document()->mixerModel()](
+                         const auto& uuid) { return mixer->channelForUUID(uuid) != nullptr; });
     if (missing.isEmpty())
         return true;
     constexpr auto key = "dontWarnAgain_importAliases";

@@ -32,10 +32,11 @@ std::shared_ptr<FileWrapper> packageOf(const WsNodes& nodes, WsDocument& documen
 WsNodes read(const QString& path, WsDocument& document, ImportQuestions& questions,
     const std::function<WsNodes(Coder&)>& decode);
 
-// For other archives of nodes, too: aliases bring their channels along to another concert. resolveAliases() lets
-// missing channels be created: those to which aliases in the archive refer, and that neither the archive nor the
-// concert contains. It returns false until the user has agreed to that.
+// For other archives of nodes, too: aliases bring their channels along. channelsOfAliases() returns the UUIDs of those
+// that the archive does not contain itself. resolveAliases() lets the ones be created that the concert does not have
+// either; it returns false until the user has agreed to that.
 void encodeChannelUUIDs(const WsNodes& nodes, Coder& coder);
+QSet<QString> channelsOfAliases(Coder& coder);
 bool resolveAliases(Coder& coder, WsUnarchiverDelegate& delegate, ImportQuestions& questions);
 
 }  // namespace patchFile

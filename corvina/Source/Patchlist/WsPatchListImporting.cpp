@@ -15,6 +15,7 @@
 #include "corvina/Source/Mixer/Commands/DeletionQuestions.h"
 #include "corvina/Source/Mixer/Commands/LoadingBar.h"
 #include "corvina/Source/Mixer/Commands/WsNewChannelController.h"
+#include "corvina/Source/Mixer/Models/CutAliases.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Models/Archives/WsArchiverDelegate.h"
@@ -233,6 +234,16 @@ void takeOverAttributes(WsNodeEngine& patch, const WsNodeEngine& old)
     patch.setTimeSignature(old.ownTimeSignature());
 }
 
+// With those of the nodes below them.
+WsChannels channelsOf(const WsNodes& nodes)
+{
+    WsChannels channels;
+    for (const auto& top : nodes)
+        for (const auto& node : top->allNodes())
+            channels += node->channels();
+    return channels;
+}
+
 void putOnClipboard(const QByteArray& nodes)
 {
     auto data = std::make_unique<QMimeData>();
@@ -300,14 +311,15 @@ WsNodes WsPatchListController::decodePatchSetWithDecoder(
         places.append({place.folder, place.index++});
     if (!questions.replacedPatch || !ReadNodes::isOnePatch(nodes))
         keepProgramChangesApart(nodes);
-    const bool isFromHere = coder.decodeObjectForKey(sourceKey).toULongLong() == CopiedChannels::numberOf(*m_document);
     const auto& delegate = *delegateOfCoder(coder);
+    const bool isFromHere = delegate.isFromDocument();
     const auto kept = isFromHere ? mappingsTo(place.folder->effectiveChannels(), nodes, delegate)
                                  : mappingsToGlobalChannels(*place.folder, nodes, delegate);
     std::vector<KeySet> before;
     for (const auto& [node, mappings] : kept)
         before.push_back(controlsThatBeginWithFollower(*node));
     addNodes(nodes, places, undoName);
+    CutAliases::of(*m_document).bringBack(channelsOf(nodes));
     CopiedChannels::ensureAreHeard(nodes, isFromHere ? m_document->mixerModel()->channels() : WsChannels());
     m_document->undoManager()->setActionName(undoName);
     {
@@ -375,9 +387,14 @@ WsNodes WsPatchListController::insertNodeData(
                 m_document, channelsAsAliases ? WsUnarchiverDelegate::AliasNodes : WsUnarchiverDelegate::CopyNodes);
             WsKeyedUnarchiver unarchiver(data);
             unarchiver.setDelegate(&delegate);
-            return patchFile::resolveAliases(unarchiver, delegate, questions)
-                ? decodePatchSetWithDecoder(unarchiver, place, undoName, false, questions)
-                : WsNodes();
+            const auto source = unarchiver.decodeObjectForKey(sourceKey).toULongLong();
+            delegate.setIsFromDocument(source == CopiedChannels::numberOf(*m_document));
+            // Copies get strips of their own, also in place of aliases.
+            if (!channelsAsAliases)
+                delegate.setUnresolvedAliasedChannelUUIDs(patchFile::channelsOfAliases(unarchiver));
+            else if (!patchFile::resolveAliases(unarchiver, delegate, questions))
+                return WsNodes();
+            return decodePatchSetWithDecoder(unarchiver, place, undoName, false, questions);
         });
         return !nodes.isEmpty();
     });
@@ -411,9 +428,20 @@ WsNodes WsPatchListController::pasteNodeData(const QByteArray& data, bool channe
 
 bool WsPatchListController::copyChannelsToNode(const WsChannels& channels, WsAbstractNode& node)
 {
+    // A strip that several of the patches share is copied once.
+    WsChannels strips;
+    QSet<QString> ofAliases;
+    for (const auto& channel : channels) {
+        if (std::ranges::any_of(strips, [&](const auto& strip) { return strip->UUID() == channel->UUID(); }))
+            continue;
+        strips.append(channel);
+        if (channel->isAlias())
+            ofAliases.insert(channel->UUID());
+    }
     try {
-        WsArchiverDelegate delegate(m_document, WsArchiverDelegate::CopyChannels);
-        const auto data = WsKeyedArchiver::archivedData(listOf(channels), PropertyListFormat::Binary, &delegate);
+        WsArchiverDelegate delegate(m_document, WsArchiverDelegate::CopyNodes);
+        delegate.setUnresolvedAliasedChannelUUIDs(ofAliases);
+        const auto data = WsKeyedArchiver::archivedData(listOf(strips), PropertyListFormat::Binary, &delegate);
         for (const auto& copy : objectsIn<WsAbstractChannel>(WsKeyedUnarchiver::unarchivedObject(data, &delegate)))
             node.addChannelInteractively(copy, false);
         for (const auto& channel : node.channels())
@@ -447,8 +475,11 @@ void WsPatchListController::copy(QObject*)
 void WsPatchListController::cut(QObject*)
 {
     const auto nodes = archiveSelection();
-    if (!nodes.isEmpty() && deleteSelectedItems(tr("Cut")))
-        putOnClipboard(nodes);
+    const CutAliases aliases(channelsOf(minimumSelectedNodeCover()));
+    if (nodes.isEmpty() || !deleteSelectedItems(tr("Cut")))
+        return;
+    putOnClipboard(nodes);
+    aliases.keepIn(*m_document);
 }
 
 // If there are no nodes on the clipboard, pastes channels into the selected patch.

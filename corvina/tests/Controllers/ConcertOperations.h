@@ -116,6 +116,14 @@ protected:
             true, interference},
         {"Cut a strip", Reach::Strip, [this](const Place& at, Dice&) { commandForStrip("cut", at); }, nullptr, true,
             interference},
+        {"Move a strip", Reach::Node,
+            [this](const Place& at, Dice& dice) {
+                commandForStrip("cut", at);
+                choose({m_place.node = dice.anyOf(nodes())});
+                mixer().setFocus();
+                command("paste");
+            },
+            &WsAbstractChannel::isSoftware, true, anyGain},
         {"Reset a strip", Reach::Strip, [this](const Place& at, Dice&) { commandForStrip("resetChannelStrip", at); },
             nullptr, true, anyGain},
 
@@ -155,7 +163,7 @@ protected:
         {"Duplicate a patch or set", Reach::None, [this](const Place& at, Dice&) { commandForNode("duplicate", at); }},
         {"Patch from selection", Reach::None,
             [this](const Place& at, Dice&) { commandForNode("newPatchFromSelection", at); }},
-        {"Move a patch or set", Reach::Sharing,  // cutting asks whether to delete strips that others share, and does
+        {"Move a patch or set", Reach::Node,  // what others share with it comes back
             [this](const Place& at, Dice& dice) {
                 if (at.node->isConcert())
                     return;  // cannot be cut, so another strip would be pasted

@@ -380,6 +380,27 @@ TEST_F(ChannelCommands, aStripFromAnotherConcertIsHeardWithoutItsGroup)
     })) << "the audio channel hears it";
 }
 
+TEST_F(ChannelCommands, aStripThatIsCutAndPastedIsStillSharedByOtherPatches)
+{
+    const auto piano = addNamed("Piano", patch), bass = addNamed("Bass", patch);
+    const auto sharing = addPatch("Sharing"), target = addPatch("Target");
+    for (const auto& strip : {piano, bass})
+        sharing->addChannelInteractively(WsChannelAlias::aliasOfChannel(strip), false);
+    const AlertAnswer answer("Yes to All");
+    selectStrips({piano, bass});
+    pane.cut();
+    settle();
+    EXPECT_EQ(sharing->countOfChannels(), 0);
+    show(target);
+    pane.paste();
+    settle();
+    ASSERT_EQ(target->countOfChannels(), 2);
+    ASSERT_EQ(sharing->countOfChannels(), 2);
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(sharing->channels()[i]->originalChannel(), target->channels()[i]);
+    EXPECT_EQ(sharing->channels()[0]->name(), "Piano");
+}
+
 TEST_F(ChannelCommands, copiesAndAliasesArePastedWhereTheyMayBe)
 {
     const auto piano = addNamed("Piano", patch), bass = addNamed("Bass", patch);

@@ -526,26 +526,138 @@ TEST_F(ArrangingPatches, aCopiedStripKeepsItsKeysWhenAnAliasIsCopiedWithIt)
 
 TEST_F(ArrangingPatches, copiesInAnotherConcertBringTheStripsThatTheyShare)
 {
+    const auto shared = node("A")->channels().first();
     for (const char* name : {"C", "D"})
-        node(name)->addChannelInteractively(WsChannelAlias::aliasOfChannel(node("A")->channels().first()), false);
+        node(name)->addChannelInteractively(WsChannelAlias::aliasOfChannel(shared), false);
+    shared->setLongVolume(0x30000000);
+    const auto file = exported("A").first();
     choose("C D");
     run("copy");
 
     ArrangedConcert other;
+    const auto pastedChannels = [&](const char* command) {
+        other.run(command);
+        const auto pasted = other.list.selectedNodes();
+        EXPECT_EQ(pasted.size(), 2);
+        const auto channel = pasted[0]->channels().value(0);
+        EXPECT_EQ(channel->name(), "ofA");
+        EXPECT_EQ(pasted[1]->channels().value(0)->originalChannel(), channel->originalChannel());
+        return channel;
+    };
     const AlertAnswer answer("Add");
-    other.run("paste");
-    const auto pasted = other.list.selectedNodes();
-    ASSERT_EQ(pasted.size(), 2);
-    const auto channel = pasted[0]->channels().value(0);
-    ASSERT_TRUE(channel);
-    EXPECT_FALSE(channel->isAlias());
-    EXPECT_EQ(channel->name(), "ofA");
-    EXPECT_EQ(pasted[1]->channels().value(0)->originalChannel(), channel);
+    const auto own = pastedChannels("paste");
+    EXPECT_FALSE(own->isAlias());
+    EXPECT_EQ(answer.messages(), QStringList());
 
-    other.run("paste");
-    EXPECT_EQ(other.list.selectedNodes().value(0)->channels().value(0)->originalChannel(), channel);
-    EXPECT_EQ(answer.messages(), QStringList("Imported Patch or Set Contains Alias"))
-        << "now the concert has the strip";
+    // As in another version of the same concert, which may have another sound by now.
+    other.undo.undo();
+    other.dropFiles({file}, {});
+    const auto changed = other.list.selectedNodes().value(0)->channels().value(0);
+    ASSERT_EQ(changed->UUID(), shared->UUID());
+    changed->setLongVolume(0x11000000);
+    EXPECT_EQ(pastedChannels("paste")->longVolume(), 0x30000000);
+    EXPECT_EQ(pastedChannels("pasteAsAlias")->originalChannel(), changed);
+    EXPECT_EQ(changed->longVolume(), 0x11000000);
+}
+
+TEST_F(ArrangingPatches, aCopyOfASharedStripIsOneOfItsOwn)
+{
+    const auto shared = node("A")->channels().first();
+    node("C")->addChannelInteractively(WsChannelAlias::aliasOfChannel(shared), false);
+    turn();
+    const auto original = [this] { return list.selectedNodes().value(0)->channels().value(0)->originalChannel(); };
+    const struct {
+        const char* selection;
+        const char* command;
+    } copies[] = {{"C", "duplicate"}, {"C D", "newPatchFromSelection"}, {"A C", "newPatchFromSelection"}};
+    for (const auto& [selection, command] : copies) {
+        choose(selection);
+        run(command);
+        EXPECT_NE(original(), shared) << command;
+        EXPECT_EQ(list.selectedNodes().value(0)->countOfChannels(), 1)
+            << "patches that share a strip have one together";
+        undo.undo();
+    }
+
+    choose("C");
+    run("cut");
+    run("paste");
+    EXPECT_EQ(original(), shared) << "it was only moved";
+    run("paste");
+    EXPECT_NE(original(), shared);
+    undo.undo();
+    undo.undo();
+    run("paste");
+    EXPECT_EQ(original(), shared);
+}
+
+TEST_F(ArrangingPatches, cutAndPasteMovesAStripWithItsAliases)
+{
+    const auto volumeOf = [](const auto& channel) {
+        return WsBaseplateParameterMapping::mappingWithChannelParameterIndex(channel, kPnVolume);
+    };
+    const auto strip = node("A")->channels().first();
+    strip->setLongVolume(0x30000000);
+    for (const char* name : {"B", "S"}) {
+        const auto alias = WsChannelAlias::aliasOfChannel(strip);
+        node(name)->insertChannelAtIndexInteractively(alias, 0, false);
+        const auto driving = node(name == QString("S") ? "x" : name);
+        driving->setParameterMappingsForPluginIdentity({volumeOf(alias), volumeOf(driving->channels().last())}, "Knob");
+        driving->mappingForPluginIdentityAtIndex("Knob", 0)->parameterMapping()->setSavedValue(0x22000000);
+    }
+    const auto aux = add(WsChannelType::Aux, document.concert());
+    aux->setSourceInstrument(strip->currentPlugInForSlot(0), 1);
+    turn();
+    undo.removeAllActions();
+    // Where the strip is, and what the patches drive.
+    const auto sharing = [&] {
+        QStringList texts;
+        for (const auto& node : document.concert()->allNodes())
+            for (const auto& channel : node->channels())
+                if (channel->UUID() == strip->UUID())
+                    texts += QString("%1 %2 %3")
+                                 .arg(nameOf(*node))
+                                 .arg(channel->instID())
+                                 .arg(channel->channelID()->aliasIndex());
+        for (const char* name : {"B", "x"})
+            for (const auto& mapping : node(name)->parameterMappingsForPluginIdentity("Knob")) {
+                const auto& driving = dynamic_cast<const WsAbstractChannelParameterMapping&>(*mapping);
+                texts += QString("%1: %2 %3")
+                             .arg(name)
+                             .arg(driving.isAwakeInChannel())
+                             .arg(driving.hasSavedValue() ? driving.savedValue() : 0);
+            }
+        return texts.join(", ").toStdString();
+    };
+    const auto before = everything(), shared = sharing();
+    const AlertAnswer answer("Yes");
+    choose("A");
+    run("cut");
+    EXPECT_EQ(node("B")->countOfChannels(), 1);
+    const auto cut = everything();
+    choose("");
+    for (const char* way : {"at once", "after undo", "after undoing and cutting again"}) {
+        SCOPED_TRACE(way);
+        run("paste");
+        EXPECT_EQ(tree(), "A B C D S[x y]");
+        EXPECT_EQ(sharing(), shared);
+        EXPECT_EQ(node("B")->channels().first()->originalChannel(), node("A")->channels().first());
+        EXPECT_EQ(node("B")->channels().first()->longVolume(), 0x30000000);
+        EXPECT_EQ(aux->getSourceInstrument(), node("A")->channels().first()->currentPlugInForSlot(0));
+        undo.undo();
+        EXPECT_EQ(everything(), cut);
+        if (way == QString("after undo")) {
+            undo.undo();
+            EXPECT_EQ(everything(), before);
+            undo.redo();
+        }
+        choose("");
+    }
+    run("paste");
+    run("paste");
+    EXPECT_EQ(sharing(), shared) << "a second one is a copy";
+    EXPECT_EQ(tree(), "A A B C D S[x y]");
+    EXPECT_TRUE(mixer()->debugAuditSignalFlow());
 }
 
 TEST_F(ArrangingPatches, nothingLandsInASkippedSet)

@@ -127,6 +127,7 @@ WsChannels CopiedChannels::read(const WsAbstractNode& node, bool asAliases) cons
 {
     WsUnarchiverDelegate delegate(
         node.document(), asAliases ? WsUnarchiverDelegate::AliasChannels : WsUnarchiverDelegate::CopyChannels);
+    delegate.setIsFromDocument(isFrom(*node.document()));
     WsKeyedUnarchiver unarchiver(m_archive);
     unarchiver.setDelegate(&delegate);
     const auto decoded = objectsIn<WsAbstractChannel>(unarchiver.decodeObjectForKey(channelsKey));

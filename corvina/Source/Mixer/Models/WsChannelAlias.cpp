@@ -55,17 +55,22 @@ std::shared_ptr<Object> WsChannelAlias::initWithCoder(Coder& coder)
 {
     auto* delegate = delegateOfCoder(coder);
     const auto uuid = coder.decodeObjectForKey("UUID").toString();
-    if (delegate && WsConcreteChannel::hasArchivedStrip(coder) && delegate->takeUnresolvedAliasedChannelUUID(uuid))
-        return construct<WsConcreteChannel>()->initWithCoder(coder);
-
+    const auto storedID = coder.decodeObjectForKey<WsChannelID>("channelID");
     const auto mixer = delegate && delegate->document() ? delegate->document()->mixerModel() : nullptr;
     const bool isNew = delegate && delegate->delegateType() != WsUnarchiverDelegate::Concert;
     const auto original = isNew && mixer ? mixer->channelForUUID(uuid) : nullptr;
-    decode(coder, original ? original->newAliasID() : coder.decodeObjectForKey<WsChannelID>("channelID"));
+    // An alias that was cut goes on sharing the strip; the copy of an alias gets a strip of its own.
+    const bool isBack = original && storedID && delegate->isFromDocument()
+        && delegate->unresolvedAliasedChannelUUIDs().contains(uuid) && !mixer->channelForChannelID(*storedID);
+    if (!isBack && delegate && WsConcreteChannel::hasArchivedStrip(coder)
+        && delegate->takeUnresolvedAliasedChannelUUID(uuid))
+        return construct<WsConcreteChannel>()->initWithCoder(coder);
+
+    decode(coder, original && !isBack ? original->newAliasID() : storedID);
     if (original)
         setOriginalChannel(original);
     // If an alias is copied together with its original channel, its copy refers to the copied channel.
-    if (isNew) {
+    if (isNew && !isBack) {
         delegate->whenChannelIsCreated(uuid,
             [alias = self(this)](WsAbstractChannel& copy) { alias->setOriginalChannel(copy.originalChannel()); });
     }

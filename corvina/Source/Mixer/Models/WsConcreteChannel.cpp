@@ -208,14 +208,19 @@ void WsConcreteChannel::decodeNewChannel(Coder& coder, WsUnarchiverDelegate& del
     const auto mixer = delegate.document() ? delegate.document()->mixerModel() : nullptr;
     if (!stored || !mixer)
         throw ArchiveError(QStringLiteral("The archive holds a channel that cannot be read here."));
+    const bool isOriginal = stored->aliasIndex() == 0;
+    const bool isBack =
+        isOriginal && delegate.isFromDocument() && !mixer->channelForUUID(coder.decodeObjectForKey("UUID").toString());
     QString error;
-    const auto id = mixer->newChannelID(stored->type(), &error);
+    auto id = mixer->newChannelID(stored->type(), &error);
     if (!id)
         throw WsConcreteChannelCreateException(error);
+    if (isBack && !mixer->channelForChannelID(*stored))
+        id = stored;
     decode(coder, id);
     const auto storedUUID = UUID();
     // The channel of an alias keeps its UUID, by which aliases that are pasted later find it.
-    const bool isCopy = delegate.isCopying() && stored->aliasIndex() == 0;
+    const bool isCopy = delegate.isCopying() && isOriginal && !isBack;
     if (isCopy || mixer->channelForUUID(UUID()))
         renewUUID();
     setDocument(delegate.document());

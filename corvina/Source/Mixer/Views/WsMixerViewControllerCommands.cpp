@@ -16,6 +16,7 @@
 #include "corvina/Source/Mixer/Commands/DeletionQuestions.h"
 #include "corvina/Source/Mixer/Commands/NewChannelConfiguration.h"
 #include "corvina/Source/Mixer/Commands/WsNewChannelController.h"
+#include "corvina/Source/Mixer/Models/CutAliases.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Mixer/Views/ChannelStripMenu.h"
@@ -368,8 +369,11 @@ void WsMixerViewController::cut(QObject* /*sender*/)
     if (!data)
         return;
     QGuiApplication::clipboard()->setMimeData(data.release());
-    if (deleteChannels(selectedChannels()))
-        m_document->undoManager()->setActionName(tr("Cut Channels"));
+    const CutAliases aliases(selectedChannels());
+    if (!deleteChannels(selectedChannels()))
+        return;
+    aliases.keepIn(*m_document);
+    m_document->undoManager()->setActionName(tr("Cut Channels"));
 }
 
 bool WsMixerViewController::canPasteChannelsAsAliases(bool asAliases) const
@@ -399,6 +403,7 @@ bool WsMixerViewController::pasteChannels(const QMimeData* data, bool asAliases,
             for (const auto& channel : channels)
                 if (channel->isAlias())
                     savedValues::didAddAlias(channel);
+            CutAliases::of(*m_document).bringBack(channels);
             for (const auto& channel : channels)
                 CopiedChannels::ensureIsHeard(*channel, *node, copied->formerGroups(*m_document));
             m_document->undoManager()->setActionName(actionName);

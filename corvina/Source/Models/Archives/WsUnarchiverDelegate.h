@@ -41,8 +41,14 @@ public:
     bool isCopyingOrImportingNodes() const;
     std::shared_ptr<WsCorvinaEngine> corvinaEngine() const override;
 
-    // The channels to which aliases in a patch file refer, and that neither the file nor the document contains.
+    // True if the channels were copied or cut in this document. Those that are no longer in it come back with their
+    // identity, so that all that refers to them finds them. Others are copies.
+    void setIsFromDocument(bool isFromDocument) { m_isFromDocument = isFromDocument; }
+    bool isFromDocument() const { return m_isFromDocument; }
+
+    // The channels to which aliases in the archive refer, and that are to be created for them.
     void setUnresolvedAliasedChannelUUIDs(const QSet<QString>& uuids) { m_unresolvedAliasedChannelUUIDs = uuids; }
+    const QSet<QString>& unresolvedAliasedChannelUUIDs() const { return m_unresolvedAliasedChannelUUIDs; }
     // Returns true if it is one of them, and removes it from the set: the first alias creates the channel for all
     // others.
     bool takeUnresolvedAliasedChannelUUID(const QString& uuid) { return m_unresolvedAliasedChannelUUIDs.remove(uuid); }
@@ -69,10 +75,6 @@ public:
     QVariant didDecodeObject(const QVariant& object) override;
     QVariant externalObjectForIdentityClassName(const QVariant& identity, const QString& className) override;
 
-    // ---- Offered: Corvina does not call these ----
-
-    const QSet<QString>& unresolvedAliasedChannelUUIDs() const { return m_unresolvedAliasedChannelUUIDs; }
-
 private:
     QPointer<ConcertDocument> m_document;
     Type m_delegateType;
@@ -81,6 +83,7 @@ private:
     QHash<const WsAbstractChannel*, std::shared_ptr<WsChannelID>> m_storedIDs;
     QMultiHash<QString, std::function<void(WsAbstractChannel&)>> m_waitingForChannels;
     QSet<QString> m_unresolvedAliasedChannelUUIDs;
+    bool m_isFromDocument = false;
     MissingStrips m_missingStrips;
 };
 
