@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <numeric>
 #include <span>
 
 #include "kxaudioengine/Engine/Host/Selectors.h"
@@ -374,6 +375,27 @@ TEST_F(SoundTest, aLoopThatGrowsStaysNearFullScaleAndEndsWhenItIsOpened)
     sendToBus(1, 0, 0);
     play(kSecond / 10);
     EXPECT_EQ(record(kSecond / 10).peak, 0);
+}
+
+// It saturated at a constant level, beside which nothing was heard.
+TEST_F(SoundTest, aLoopThatGrowsIsHeardAndHasNoOffset)
+{
+    TonePlug& tone = addTone(0, 2);
+    tone.frequency = 0.1;
+    for (const auto& [from, to] : {std::pair<short, short>(0, 1), {1, 0}}) {
+        engine->SetStreamSendOutput(kBusStream, from, 0, to, -1, 0);
+        engine->SetStreamSendVolume(kBusStream, from, 0, 127, 127);
+    }
+    for (const short output : {0, 1})
+        engine->SetStreamVolume(kOutputStream, output, 9, 9);
+    engine->SetInputMonitoring(1);
+    play(kSecond);
+    tone.amplitude = 0;
+    play(2 * kSecond);
+    EXPECT_GT(record(kSecond).peak, 0.005);
+    const std::string bytes = outputOf("sox '" + file.string() + "' -t f32 - remix 1");
+    const std::span sound(reinterpret_cast<const float*>(bytes.data()), bytes.size() / sizeof(float));
+    EXPECT_NEAR(std::accumulate(sound.begin(), sound.end(), 0.0) / double(sound.size()), 0, 0.0005);
 }
 
 TEST_F(SoundTest, aLoopOfAuxesFallsSilentWhenItIsInterrupted)

@@ -47,6 +47,15 @@ void saturate(float* samples, Long frames, float limit)
     }
 }
 
+float subtractMean(float* samples, Long frames, float mean, float step, bool isFollowing)
+{
+    for (Long i = 0; i < frames; ++i) {
+        mean += step * ((isFollowing ? samples[i] : 0.0F) - mean);
+        samples[i] -= mean;
+    }
+    return mean;
+}
+
 void setMean(float* to, const float* first, const float* second, Long frames)
 {
     for (Long i = 0; i < frames; ++i)

@@ -24,5 +24,8 @@ void add(float* to, const float* from, Long frames, GainRamp gain = {});
 void scale(float* samples, Long frames, GainRamp gain);
 // Changes only samples above `limit`: those approach one and a half times this level, however loud they are.
 void saturate(float* samples, Long frames, float limit);
+// Subtracts the mean, which follows the samples if `isFollowing`, and fades to 0 if not. `step` is its share of each
+// sample. Returns the mean at the end, for the next call.
+float subtractMean(float* samples, Long frames, float mean, float step, bool isFollowing);
 // `to` may be the same as `first` or `second`.
 void setMean(float* to, const float* first, const float* second, Long frames);

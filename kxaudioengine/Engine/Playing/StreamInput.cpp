@@ -1,6 +1,8 @@
 #include "kxaudioengine/Engine/Playing/StreamInput.h"
 
 #include <algorithm>
+#include <cmath>
+#include <numbers>
 #include <utility>
 
 #include "kxaudioengine/Engine/Host/CMDConfiguration.h"
@@ -11,6 +13,7 @@
 #include "kxaudioengine/Engine/Playing/Scrubbing.h"
 #include "kxaudioengine/Engine/PlugIns/MDPlug.h"
 #include "kxaudioengine/Engine/ReWire/ReWireGlue.h"
+#include "platform/base/UsableSample.h"
 
 namespace {
 
@@ -126,6 +129,33 @@ bool saturateLoop(const ProcessBlock& block, const PlannedStream& stream, MDProc
         isTooLoud = true;
     }
     return isTooLoud;
+}
+
+void removeOffsetOfLoop(const ProcessBlock& block, const PlannedStream& stream, MDProcInfo& signal)
+{
+    constexpr float lowestFrequency = 100;
+    constexpr float inaudible = 1e-6F;
+    auto& playing = stream.stream->playing;
+    if (playing.isResting || signal.format == kBusUnknown) {
+        playing.loopOffsets = {};
+        playing.hasHowled = false;
+        return;
+    }
+    playing.hasHowled = stream.isInLoop && (playing.hasHowled || playing.isHowling);
+    const float step = 2 * std::numbers::pi_v<float> * lowestFrequency / float(block.parts.state.sampleRate);
+    bool isSilent = true;
+    for (int slot = 0; slot < kNumChannelSlots; ++slot) {
+        float* samples = signal.channels[size_t(slot)];
+        float& offset = playing.loopOffsets[size_t(slot)];
+        if (!samples || !hasSlot(signal.format, slot) || (!playing.hasHowled && offset == 0))
+            continue;
+        isSilent = isSilent && peakOf(samples, block.frames) < inaudible;
+        offset = subtractMean(samples, block.frames, offset, step, playing.hasHowled);
+        // Also when the samples were no numbers.
+        if (!(std::abs(offset) >= inaudible && std::abs(offset) <= kLoudestSample))
+            offset = 0;
+    }
+    playing.hasHowled = playing.hasHowled && !isSilent;
 }
 
 MDProcInfo GetInputProcInfo(const ProcessBlock& block, const PlannedStream& stream)

@@ -14,6 +14,9 @@ MDProcInfo GetInputProcInfo(const ProcessBlock& block, const PlannedStream& stre
 // hear themselves saturate what exceeds full scale, before and after their plug-ins. When the loop has been opened, they
 // continue until their own tail is softer (MDStream::playing.isHowling). Returns whether the signal was too loud.
 bool saturateLoop(const ProcessBlock& block, const PlannedStream& stream, MDProcInfo& signal);
+// A loop that has been too loud could saturate at a constant level, beside which nothing is heard. Removes it until the
+// loop has fallen silent or was opened. Call once a block, before saturateLoop().
+void removeOffsetOfLoop(const ProcessBlock& block, const PlannedStream& stream, MDProcInfo& signal);
 
 // Whether the stream's plug-ins must continue without an input signal, to play their tails.
 bool ringsOn(const ProcessBlock& block, MDStream& stream, const MDProcInfo& signal);

@@ -111,6 +111,7 @@ void runPlugInsAndMix(const ProcessBlock& block, const PlannedStream& planned, M
     MDStream& stream = *planned.stream;
     wakeBySideChain(block, planned, signal);
     PluginProcess(block, planned, signal);
+    removeOffsetOfLoop(block, planned, signal);
     stream.playing.isHowling = saturateLoop(block, planned, signal);
     // The first sound after a pause starts at its volume, without a ramp.
     if (std::exchange(stream.playing.isResting, false)) {

@@ -137,6 +137,8 @@ public:
         Position eventsEnd = 0;  // end of the last block with an event for the instrument
         bool isResting = true;  // skipped in the last block
         bool isHowling = false;                  // too loud because of a feedback loop
+        bool hasHowled = false;                  // since its loop was last silent; see removeOffsetOfLoop()
+        std::array<float, kNumChannelSlots> loopOffsets {};
         bool isInterrupted = false;              // hears nothing until EngineState::loopsOpenUntil
         Relaxed<Long> lastFormat = kBusUnknown;  // TAudioBusFormat of the last block; read by the meters
         float loudness = 0;                      // sum of the peaks since the last check; above kSilence: audible
