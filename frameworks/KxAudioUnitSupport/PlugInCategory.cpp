@@ -77,18 +77,18 @@ constexpr Category kInstrumentNames[] = {
     {"sampler", "Sampler"},
 };
 
-// `word` is in lower case.
-bool contains(std::string name, std::string_view word)
+std::string inLowerCase(std::string text)
 {
-    std::ranges::transform(name, name.begin(), [](unsigned char letter) { return char(std::tolower(letter)); });
-    return name.find(word) != std::string::npos;
+    std::ranges::transform(text, text.begin(), [](unsigned char letter) { return char(std::tolower(letter)); });
+    return text;
 }
 
 }  // namespace
 
 std::string PlugIn::category() const
 {
-    const auto isInName = [&](const Category& category) { return contains(name, category.first); };
+    const auto lowerName = inLowerCase(name);
+    const auto isInName = [&](const Category& category) { return lowerName.find(category.first) != std::string::npos; };
     if (kind() == Kind::Instrument) {
         const auto* found = std::ranges::find_if(kInstrumentNames, isInName);
         return found != std::end(kInstrumentNames) ? found->second : "Synthesiser";
@@ -103,9 +103,11 @@ std::string PlugIn::category() const
 bool PlugIn::isForSends() const
 {
     const auto mixesDrySound = [](const Port& port) {
-        return port.kind == Port::Kind::Control && port.isInput()
-            && std::ranges::any_of(
-                std::array {"mix", "dry", "wet", "blend"}, [&](const char* word) { return contains(port.name, word); });
+        if (port.kind != Port::Kind::Control || !port.isInput())
+            return false;
+        const auto portName = inLowerCase(port.name);
+        return std::ranges::any_of(std::array {"mix", "dry", "wet", "blend"},
+            [&](const char* word) { return portName.find(word) != std::string::npos; });
     };
     const auto purpose = category();
     return (purpose == "Reverb" || purpose == "Delay") && std::ranges::none_of(ports, mixesDrySound);

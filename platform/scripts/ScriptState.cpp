@@ -31,8 +31,11 @@ void ScriptState::beginCall()
 
 void ScriptState::checkTime(lua_State* lua)
 {
-    if ((threadNanoseconds() - m_computedBefore) / 1000 > m_timeOfCall
-        || microsecondsNow() - m_start > m_timeOfCall + kLongestScriptDelay)
+    // A thread cannot compute for longer than time passes, so its processor time is asked for only when that is over.
+    const auto elapsed = microsecondsNow() - m_start;
+    if (elapsed > m_timeOfCall
+        && (elapsed > m_timeOfCall + kLongestScriptDelay
+            || (threadNanoseconds() - m_computedBefore) / 1000 > m_timeOfCall))
         m_isTimeOver = true;
     if (!m_isTimeOver)
         return;

@@ -90,8 +90,6 @@ class SoundOfSongs : public ConcertSound, public testing::WithParamInterface<int
 
 TEST_P(SoundOfSongs, beginsWithItsPatchButNotWithTheConcert)
 {
-    const auto file = (folder.path() / "song.wav").string();
-    outputOf("sox -n " + file + " synth 300 sine 440 gain -20");
     const int slot = GetParam() == kPnLoopback ? 1 : 0;  // an effect
     const auto isOn = [slot](const WsDocument& concert) {
         const auto song = concert.currentNode()->channels().last();
@@ -107,8 +105,11 @@ TEST_P(SoundOfSongs, beginsWithItsPatchButNotWithTheConcert)
         const auto song = concert.mixerModel()->createChannelWithType(WsChannelType::Instrument);
         patch->addChannelInteractively(song, false);
         ASSERT_TRUE(song->setCurrentPlugInIndexForSlot(plugInWithID(GetParam()), slot));
-        if (GetParam() == kPnPlayback)
+        if (GetParam() == kPnPlayback) {
+            const auto file = (folder.path() / "song.wav").string();
+            outputOf("sox -n " + file + " synth 300 sine 440 gain -20");
             ASSERT_EQ(PnPlugInLoadFile(concert.pelionDocument(), song->instID(), slot, file), 0);
+        }
         const auto button =
             addMixerControl(*concert.workspaceManager()->standardWorkspace(), "Button", {20, 60, 12, 12});
         addMapping(*patch, button->identity(),

@@ -91,6 +91,29 @@ TEST_F(ChannelCommands, newStripsBeginWithWhatWasChosenLast)
     EXPECT_NE(patch->channels()[0]->color(), patch->channels()[1]->color());
 }
 
+// A larger interface was used the day before, and may be again tomorrow.
+TEST_F(ChannelCommands, newStripsAreHeardWhereTheChosenSocketsAreMissing)
+{
+    NewChannelChoices choices;
+    choices.selection = NewChannelChoices::ExternalInstrument;
+    choices.externalInstrumentInput = {1, 100};
+    choices.outputTag = 100;
+    choices.remember(1);
+    setSetting("dontWarnAgain_addFeedback", true);
+    WsNewChannelController controller(pane);
+    controller.openNewChannelSheetForWindowAndDocument(&pane, document);
+    pane.findChild<NewChannelSheet*>()->accept();
+    pane.addExtInstChannelStrip();
+    settle();
+    ASSERT_EQ(patch->countOfChannels(), 2);
+    for (const auto& channel : patch->channels()) {
+        EXPECT_EQ(channel->getInputIndex()->index, 0);
+        EXPECT_EQ(channel->getOutputIndex()->index, 0);
+    }
+    EXPECT_EQ(NewChannelChoices::remembered().externalInstrumentInput.tag, 100);
+    EXPECT_EQ(NewChannelChoices::remembered().outputTag, 100);
+}
+
 TEST_F(ChannelCommands, newStripsPlayFromTheChosenKeyboardOrElseTheFirstThatTheLayoutHas)
 {
     const auto setup = make<WsHardwareSetup>(&document);

@@ -103,9 +103,9 @@ TEST_F(FirstConcert, isPlayedTaughtSteppedThroughAndFoundAgain)
     // A knob that the mouse turns is heard, and shows its value.
     EXPECT_TRUE(shows(firstKnob, "Cutoff.*100"));
     const double open = sharpness(program.playNote(a3, 0.5));
-    program.drag(centreOf(firstKnob), {0, 200});
+    program.drag(centreOf(firstKnob), {0, 220});
     EXPECT_TRUE(shows(firstKnob, "Cutoff[^1]*\\d\\d\\.\\d"));
-    EXPECT_LT(sharpness(program.playNote(a3, 0.5)), 0.9 * open);
+    EXPECT_LT(sharpness(program.playNote(a3, 0.5)), 0.8 * open);
 
     program.press("ctrl+1");  // to the layout
     EXPECT_TRUE(learns(nextButton, buttonController, [&] { pressHardwareButton(); }));

@@ -45,13 +45,6 @@ struct ConcertWithLayout : OpenConcert {
     {
         return std::dynamic_pointer_cast<WsPKBPlugin>(stage().pluginForIdentity(identity));
     }
-    // Ends the user's action, so that the next change is another step of undo.
-    static void endAction()
-    {
-        QEventLoop loop;
-        QTimer::singleShot(0, &loop, [&] { QTimer::singleShot(0, &loop, &QEventLoop::quit); });
-        loop.exec();
-    }
 
     ManualMainThread mainThread;
     WsWorkspaceManager& manager = *document.workspaceManager();

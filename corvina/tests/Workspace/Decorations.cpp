@@ -1,6 +1,5 @@
 // Plates, pictures and texts.
 #include <gmock/gmock.h>
-#include <sys/resource.h>
 
 #include <QBuffer>
 #include <QClipboard>
@@ -35,6 +34,7 @@
 #include "corvina/tests/Workspace/Renderers/ControlStage.h"
 #include "platform/model/archives/KeyedArchiver.h"
 #include "platform/model/archives/KeyedUnarchiver.h"
+#include "platform/testing/LargestMemory.h"
 #include "platform/testing/Screen.h"
 #include "platform/testing/TemporaryFolder.h"
 #include "platform/ui/Form.h"
@@ -197,14 +197,9 @@ TEST(DecodePicture, takesNoMoreMemoryThanAllowedForAHugePicture)
         "AAAEGXjaY2Bg4MkKUFDg5WrnYmBgEEkrqSzIKjBSALIZoLQukM4A0mKZGSlFDAzy/8CYhZ0dpIaBPzk/p4gRzBRgYGA+A1Sc/N//"
         "fyCDEUgIqhgO0Pgs7IyMcPQ/iIEHKMbIwMrCwsD4P4ZB2MHBwyMAGf1PYVBlYHQuSk0sSU1RSKpU8C9IzfMKcHVXKEstKs7Mz1Mw"
         "0jPVM/g/gQHkGQZmJ6A5k7//YK1nWA8mHoj+YdrfEP6B67+DNlDggDaSaIBgQMj6//UvOxPqBydr1B+j/qAFqwEL+H8TAONo1Fk="));
-    const auto mostMegabytes = [] {
-        rusage usage {};
-        ::getrusage(RUSAGE_SELF, &usage);
-        return usage.ru_maxrss / 1024;
-    };
-    const auto before = mostMegabytes();
+    const auto before = largestMegabytes();
     EXPECT_EQ(decodePicture(file, 1000).size(), QSize(1000, 1000));
-    EXPECT_LT(mostMegabytes(), before + 300);
+    EXPECT_LT(largestMegabytes(), before + 300);
 }
 
 TEST(DecodePicture, scalesDownWhatNoStageShowsWhole)

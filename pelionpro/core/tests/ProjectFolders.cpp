@@ -2,7 +2,6 @@
 #include <fcntl.h>
 #include <sched.h>
 #include <sys/mount.h>
-#include <sys/resource.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -30,6 +29,7 @@
 #include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/FileSizeLimit.h"
+#include "platform/testing/LargestMemory.h"
 
 namespace fs = std::filesystem;
 
@@ -567,14 +567,9 @@ TEST_F(ProjectFolders, areCleanedUpWithoutReadingAHugeFileThatIsNamedLikeASettin
     constexpr int64_t size = int64_t(3) << 30;
     std::ofstream(show / "Bass.cst") << "x";
     fs::resize_file(show / "Bass.cst", size);
-    const auto mostMemory = [] {
-        rusage usage {};
-        ::getrusage(RUSAGE_SELF, &usage);
-        return int64_t(usage.ru_maxrss) * 1024;
-    };
-    const auto before = mostMemory();
+    const auto before = largestMegabytes();
     EXPECT_EQ(PnDocumentCleanUpProject(stage.document), 1);
-    EXPECT_LT(mostMemory(), before + size / 4);
+    EXPECT_LT(largestMegabytes(), before + 700);
 }
 
 // His samples are copied first, and the concert that uses them comes last.

@@ -3,8 +3,10 @@
 #include <algorithm>
 
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Models/ConcertDocument.h"
+#include "pelionpro/core/Engine/PnAudio.h"
 #include "platform/model/application/UserSettings.h"
 
 namespace {
@@ -39,6 +41,9 @@ int storedOr(const char* key, int fallback)
 }
 
 int storedFormat(const char* key, int fallback) { return storedOr(key, fallback) == 1 ? 1 : 2; }
+
+// Without one, the device's sockets are not known.
+bool hasSoundServer() { return PnAudioGetNumOutputs() > 0; }
 
 }  // namespace
 
@@ -86,6 +91,24 @@ void NewChannelChoices::remember(int outputCount) const
     settings().setValue(keyboardIndex, keyboardKey);
     settings().setValue(MIDIOutputPortTag, MIDIOutputPortKey);
     settings().setValue(MIDIOutputChannel, MIDIOutputChannelKey);
+}
+
+int NewChannelChoices::availableInputTagOfType(WsChannelType type) const
+{
+    const int tag = inputTagOfType(type);
+    const bool isSocket =
+        type != WsChannelType::Aux && tag >= 0 && !WsMixerViewController::getIOIndexFromTag(tag).isBus;
+    if (!isSocket || !hasSoundServer())
+        return tag;
+    const int count = PnAudioGetNumInputs() / std::max(inputOfType(type)->numChannels, 1);
+    return tag < count ? tag : std::min(count, 1) - 1;
+}
+
+int NewChannelChoices::availableOutputTag(const ConcertDocument& document) const
+{
+    const bool isSocket = !WsMixerViewController::getIOIndexFromTag(outputTag).isBus;
+    const bool isMissing = isSocket && hasSoundServer() && outputTag >= document.mixerModel()->numOutputs();
+    return isMissing ? 0 : outputTag;
 }
 
 int NewChannelChoices::keyboardIndexIn(const ConcertDocument& document) const

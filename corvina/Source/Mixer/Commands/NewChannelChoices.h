@@ -39,6 +39,11 @@ struct NewChannelChoices {
     int inputTagOfType(WsChannelType type) const;
 
     int outputTag = 0;
+    // The same input and output, or the first ones if the device has no such socket. The choice itself is kept, as the
+    // next device may have it again.
+    int availableInputTagOfType(WsChannelType type) const;
+    int availableOutputTag(const ConcertDocument& document) const;
+
     int keyboardIndex = 0;  // -1 for none
     // The same keyboard, or the first one if the layout has no such keyboard.
     int keyboardIndexIn(const ConcertDocument& document) const;

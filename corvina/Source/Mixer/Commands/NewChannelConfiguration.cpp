@@ -26,7 +26,7 @@ void NewChannelConfiguration::configureChannelForNode(WsAbstractChannel& channel
             port >= 0 && WsMIDIGetPortAtIndex(port) ? WsMIDIPortFromIndex(port) : WsMIDIPortReference::none());
         channel.setMIDIOutputChannel(m_choices.MIDIOutputChannel);
     }
-    auto output = WsMixerViewController::getIOIndexFromTag(m_choices.outputTag);
+    auto output = WsMixerViewController::getIOIndexFromTag(m_choices.availableOutputTag(*node.document()));
     const auto input = channel.getInputIndex().value_or(WsChannelRoute());
     if (output.isBus && input.isBus && input.index == output.index)
         output = {0, false};  // an aux that feeds its own input bus would feed back
@@ -51,7 +51,7 @@ void NewChannelConfiguration::ensureAuxesExist(const WsAbstractChannel& channel,
 
 void NewChannelConfiguration::setInput(WsAbstractChannel& channel, const WsAbstractNode& node)
 {
-    const int tag = m_choices.inputTagOfType(channel.type());
+    const int tag = m_choices.availableInputTagOfType(channel.type());
     if (channel.isAux()) {
         if (const auto bus = WsMixerViewController::getMultiOutputInstrumentFromTagInNode(tag, node)) {
             channel.setSourceInstrument(bus->instrument, bus->busIndex);

@@ -227,9 +227,7 @@ void NewChannelSheet::updateInputMenu()
 void NewChannelSheet::updateInput()
 {
     const auto type = m_choices.type();
-    const int wanted = m_choices.inputTagOfType(type);
-    if (const int found = selectTag(*m_inputPopUp, wanted); found != wanted)
-        m_choices.inputOfType(type)->tag = found;
+    selectTag(*m_inputPopUp, m_choices.availableInputTagOfType(type));
 }
 
 // ---- Output --------------------------------------------------------------------------------------------------------
@@ -243,7 +241,7 @@ void NewChannelSheet::updateOutputMenu()
     updateOutput();
 }
 
-void NewChannelSheet::updateOutput() { m_choices.outputTag = selectTag(*m_outputPopUp, m_choices.outputTag); }
+void NewChannelSheet::updateOutput() { selectTag(*m_outputPopUp, m_choices.availableOutputTag(m_document)); }
 
 // ---- MIDI ----------------------------------------------------------------------------------------------------------
 
