@@ -244,6 +244,25 @@ WsChannels channelsOf(const WsNodes& nodes)
     return channels;
 }
 
+// A sound that replaces another is for the same player: it stays at his keyboard and his output. An output to a bus may
+// go with the old patch.
+void takeOverPlayer(const WsPatch& patch, const WsPatch& old)
+{
+    const auto isPlayed = [](const std::shared_ptr<WsAbstractChannel>& channel) {
+        return channel->keyboardLayer() && !channel->ignoresMIDIInput()
+            && channel->keyboardLayer()->keyboardIndex() >= 0;
+    };
+    const auto before = old.channels();
+    const auto played = std::ranges::find_if(before, isPlayed);
+    for (const auto& channel : patch.channels()) {
+        if (played == before.end() || !channel->keyboardLayer())
+            continue;
+        channel->keyboardLayer()->setKeyboardIndex((*played)->keyboardLayer()->keyboardIndex());
+        if (const auto output = (*played)->getOutputIndex(); output && !output->isBus)
+            channel->setOutputIndexIsBus(output->index, false);
+    }
+}
+
 void putOnClipboard(const QByteArray& nodes)
 {
     auto data = std::make_unique<QMimeData>();
@@ -548,6 +567,7 @@ bool WsPatchListController::loadInPlaceOf(
             const auto endFactory = qScopeGuard([this] { m_document->setLoadingPatchFactory(false); });
             loaded = readPatchFile(path, place, true, questions);
         } else if (const auto made = addPatchForCSTPath(path, place)) {
+            takeOverPlayer(*made, *old);
             loaded = {made};
         }
         patch = std::dynamic_pointer_cast<WsPatch>(loaded.size() == 1 ? loaded[0] : nullptr);

@@ -69,7 +69,7 @@ private:
 TEST_F(ChannelCommands, newStripsBeginWithWhatWasChosenLast)
 {
     NewChannelChoices choices;
-    choices.externalInstrumentInput = {1, 2};
+    choices.externalInstrumentInput = {1, 1};
     choices.outputTag = WsMixerViewController::tagForIOIndexIsBus(3, true);
     choices.MIDIOutputChannel = 5;
     choices.remember(1);
@@ -82,7 +82,7 @@ TEST_F(ChannelCommands, newStripsBeginWithWhatWasChosenLast)
     EXPECT_TRUE(bus && document.concert()->auxesForBus(*bus).size() == 1) << "they are heard";
     for (const auto& channel : patch->channels()) {
         EXPECT_EQ(channel->numChannels(), 1);
-        EXPECT_EQ(channel->getInputIndex()->index, 2);
+        EXPECT_EQ(channel->getInputIndex()->index, 1);
         EXPECT_TRUE(channel->getOutputIndex()->isBus);
         EXPECT_EQ(channel->getOutputIndex()->index, 3);
         EXPECT_EQ(channel->MIDIOutputChannel(), 5);

@@ -1179,6 +1179,21 @@ TEST_F(ArrangingPatches, aLoadedFileReplacesThePatch)
     EXPECT_EQ(everything(), after);
 }
 
+TEST_F(ArrangingPatches, aSettingPlaysWhereThePatchPlayedThatItReplaces)
+{
+    const auto setting = settingFile("Lead.cst");
+    choose("B");
+    const auto before = document.currentNode()->channels().first();
+    before->keyboardLayer()->setKeyboardIndex(1);
+    before->setOutputIndexIsBus(1, false);
+    EXPECT_TRUE(list.loadPatch(setting));
+    turn();
+    const auto after = document.currentNode()->channels().first();
+    EXPECT_NE(after, before);
+    EXPECT_EQ(after->keyboardLayer()->keyboardIndex(), 1);
+    EXPECT_EQ(after->getOutputIndex()->index, 1);
+}
+
 TEST_F(ArrangingPatches, theLibraryStaysWhenItsPatchEnablesTheTabThatWasChosenBefore)
 {
     const auto file = exported("A").first();
