@@ -423,6 +423,35 @@ TEST_F(SoundTest, aLoopOfAuxesFallsSilentWhenItIsInterrupted)
     EXPECT_GT(record(kSecond / 10).peak, 0.5) << "the loop is still there";
 }
 
+// Its last echo was cut off, and came when the next strip fed it.
+TEST_F(SoundTest, anAuxPlaysItsEchoToTheEndWhenTheLastStripThatFeedsItIsTakenAway)
+{
+    TonePlug& tone = addTone(0, 2);
+    const StreamInputDescriptor bus {.kind = kBusStream, .index = 0};
+    engine->SetStreamMode(kAuxStream, 0, kModeStereo);
+    engine->SetStreamInput(kAuxStream, 0, &bus);
+    engine->SetStreamOutput(kAuxStream, 0, 3, -1);
+    engine->SetStreamVolume(kAuxStream, 0, 90, 90);
+    engine->EnableStream(kAuxStream, 0, 1);
+    engine->StreamSetInfo(kAuxStream, 0, kStreamLive, 1);
+    engine->EnableStream(kBusStream, 0, 0);
+    insert<GainPlug>(kAuxStream, 0, 0.5F, kSecond);
+    engine->SetInputMonitoring(1);
+    play(2 * kSecond);
+    ASSERT_GT(record(kSecond / 10).peak, 0.2);
+    tone.amplitude = 0;
+    play(kSecond / 10);
+    const auto feedFrom = [&](short bus) { engine->SetStreamOutput(kInstStream, 0, bus, -1); };
+    feedFrom(4);
+    play(kSecond / 10);
+    EXPECT_GT(record(kSecond / 10).peak, 0.2) << "the echo";
+    play(2 * kSecond);
+    EXPECT_EQ(record(kSecond / 10).peak, 0);
+    feedFrom(2);
+    play(kSecond / 10);
+    EXPECT_EQ(record(kSecond).peak, 0) << "nothing is left of it";
+}
+
 TEST_F(SoundTest, samplesThatCannotBeSoundAreSilenced)
 {
     TonePlug& tone = addTone(0, 2);

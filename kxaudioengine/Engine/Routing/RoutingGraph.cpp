@@ -70,6 +70,10 @@ RoutingGraph::RoutingGraph(EngineParts& parts)
         if (chooseLevel(*node, level))
             order = walk(node, order, ++pass, leadPastTimeStretch(*node, level), 0);
     }
+    for (RoutingNode* node : m_sorted) {
+        if (mayRingOn(*node))
+            order = walk(node->input, order, ++pass, Long(std::bit_width(node->stream->routedLevels)) - 1, 0);
+    }
     putBehindSources();
     joinPairs();
     joinSurroundOutputs();
@@ -318,6 +322,15 @@ bool RoutingGraph::chooseInstrumentLevel(RoutingNode& node, Long& level)
     if (instrument.kept > 0 && m_parts.state.offlineBounce <= 1 && instrument.freezeState == kLive && !isRemote)
         level = m_live;
     return true;
+}
+
+// Whether this is an aux that nothing feeds any more. Its effects play their tail to the end, on the same level as
+// before.
+bool RoutingGraph::mayRingOn(const RoutingNode& node) const
+{
+    const MDStream& stream = *node.stream;
+    return stream.kind == kAuxStream && stream.enabled && !stream.chain.empty() && stream.isPlanned && node.levels == 0
+        && node.input && node.input->stream->kind == kBusStream;
 }
 
 // Signal paths end at outputs. An output that is live stays live while the transport is running, to avoid

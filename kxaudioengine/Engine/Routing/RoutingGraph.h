@@ -83,6 +83,7 @@ private:
     bool chooseTrackLevel(RoutingNode& node, Long& level);
     bool chooseAuxLevel(RoutingNode& node, Long& level);
     bool chooseInstrumentLevel(RoutingNode& node, Long& level);
+    bool mayRingOn(const RoutingNode& node) const;
     void lookAtOutput(RoutingNode& node);
     void followPlugs(RoutingNode& node, Long& level);
     void followExtraOutputs(MDPlug& plug, Long& level);
