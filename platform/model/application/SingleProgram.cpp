@@ -3,12 +3,14 @@
 #include <QCryptographicHash>
 #include <QDataStream>
 #include <QDeadlineTimer>
+#include <QDir>
 #include <QLocalServer>
 #include <QLocalSocket>
 #include <QPointer>
 #include <QStandardPaths>
 #include <QThread>
 
+#include "platform/base/Folders.h"
 #include "platform/base/Log.h"
 
 namespace {
@@ -21,7 +23,14 @@ constexpr char taken = '!';
 QString nameFor(const QString& purpose)
 {
     const auto hash = QCryptographicHash::hash(purpose.toUtf8(), QCryptographicHash::Sha1).toHex().first(16);
-    return QStandardPaths::writableLocation(QStandardPaths::RuntimeLocation) + "/corvina-" + hash;
+    auto folder = QStandardPaths::writableLocation(QStandardPaths::RuntimeLocation);
+    if (folder.isEmpty()) {
+        // Without a desktop's session, it would be one in the folder for temporary files, where another user can take
+        // its name first.
+        folder = QString::fromStdString(cacheFolder() / "Corvina");
+        QDir().mkpath(folder);
+    }
+    return folder + "/corvina-" + hash;
 }
 
 // Replaces QStringList's operator, which would immediately allocate as many entries as the sender claims.

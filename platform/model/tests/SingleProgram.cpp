@@ -5,7 +5,9 @@
 #include <unistd.h>
 
 #include <QCoreApplication>
+#include <QFileInfo>
 #include <atomic>
+#include <filesystem>
 #include <memory>
 #include <thread>
 
@@ -48,6 +50,21 @@ TEST_F(SinglePrograms, handTheirFilesToTheFirst)
 
     first.reset();
     EXPECT_FALSE(startAgain({"/next.concert"})) << "nobody runs any more";
+}
+
+TEST_F(SinglePrograms, findEachOtherWithoutAFolderOfTheSession)
+{
+    const EnvironmentVariable noSession {"XDG_RUNTIME_DIR", ""};
+    const EnvironmentVariable temporary {"TMPDIR", folder.path()};
+    const QString user = QFileInfo(QString::fromStdString(folder.path())).owner();
+    folder.write("runtime-" + user.toStdString(), "");  // as if another user had taken the name of the folder
+    const EnvironmentVariable cache {"XDG_CACHE_HOME", folder.path() / "cache"};
+    SingleProgram first("settings");
+    EXPECT_FALSE(first.handOver({}));
+    first.listen([&](const QStringList& files, auto) { taken.append(files); });
+    EXPECT_TRUE(startAgain({"/a.concert"}));
+    EXPECT_EQ(taken, QList<QStringList> {{"/a.concert"}});
+    EXPECT_TRUE(std::filesystem::exists(folder.path() / "cache/Corvina")) << "root can use any folder";
 }
 
 TEST_F(SinglePrograms, openFilesThemselvesThatTheFirstHasNoTimeFor)
