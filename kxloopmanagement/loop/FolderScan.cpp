@@ -3,9 +3,12 @@
 #include <cerrno>
 #include <cstring>
 #include <dirent.h>
+#include <filesystem>
+#include <linux/magic.h>
 #include <memory>
 #include <set>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 
 #include "kxloopmanagement/loop/CFileIndexInfo.h"
 #include "kxloopmanagement/loop/Files/NodeTypesHelper.h"
@@ -20,12 +23,36 @@ bool isLoopFile(const std::string& path)
     return type == NodeType::AIFF || type == NodeType::WAVE || type == NodeType::CAF;
 }
 
+using FolderIds = std::set<std::pair<dev_t, ino_t>>;
+
+// The folders that contain `folder`. A link to one of them, such as "/" in a pack of loops, would have all of a
+// computer searched.
+FolderIds foldersAbove(const std::string& folder)
+{
+    FolderIds above;
+    std::error_code error;
+    for (auto path = std::filesystem::canonical(folder, error); path.has_relative_path();) {
+        path = path.parent_path();
+        struct stat status {};
+        if (::stat(path.c_str(), &status) == 0)
+            above.emplace(status.st_dev, status.st_ino);
+    }
+    return above;
+}
+
+// Such as "/proc", from which links lead everywhere.
+bool isOfKernel(int folder)
+{
+    struct statfs system {};
+    return ::fstatfs(folder, &system) == 0 && (system.f_type == PROC_SUPER_MAGIC || system.f_type == SYSFS_MAGIC);
+}
+
 }  // namespace
 
 FolderScan scanFolder(const std::string& root, const std::atomic<bool>& cancel)
 {
     FolderScan found;
-    std::set<std::pair<dev_t, ino_t>> visited;  // a link may lead back to a folder above it
+    FolderIds visited = foldersAbove(root);
     std::set<std::string> folders {root};
     std::set<std::string> linkedFolders;  // scanned last, so that folders are listed by their own path if possible
     while (!(folders.empty() && linkedFolders.empty()) && !cancel) {
@@ -37,7 +64,7 @@ FolderScan scanFolder(const std::string& root, const std::atomic<bool>& cancel)
             ++found.unreadable;
             continue;
         }
-        if (!visited.emplace(status.st_dev, status.st_ino).second)
+        if (!visited.emplace(status.st_dev, status.st_ino).second || isOfKernel(::dirfd(entries.get())))
             continue;
         while (const auto* entry = cancel ? nullptr : ::readdir(entries.get())) {
             if (entry->d_name[0] == '.')

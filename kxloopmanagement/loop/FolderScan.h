@@ -13,8 +13,8 @@ struct FolderScan {
     int unreadable = 0;                    // folders and files that could not be read
 };
 
-// Follows links, but visits each folder only once. Skips names that start with a dot, and paths that are too long for
-// the index. Stops when `cancel` becomes true.
+// Follows links, but visits each folder only once, and none that contains `folder`. Skips names that start with a dot,
+// and paths that are too long for the index. Stops when `cancel` becomes true.
 FolderScan scanFolder(const std::string& folder, const std::atomic<bool>& cancel);
 
 }  // namespace loop

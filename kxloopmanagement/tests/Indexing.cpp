@@ -1,9 +1,11 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include "kxloopmanagement/loop/CSearchEngine.h"
 #include "kxloopmanagement/tests/PlainLoops.h"
+#include "platform/base/Descriptor.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/FileSizeLimit.h"
 
@@ -98,6 +100,18 @@ TEST_F(Indexing, LooksIntoEachFolderOnceThoughLinksLeadBack)
     engine.indexNow(index());
     EXPECT_EQ(names(), "inner/a.aif");
     EXPECT_EQ(engine.counts().notIndexed, 1);
+}
+
+// In a pack of loops, a link to "/" would lead through the whole computer.
+TEST_F(Indexing, SearchesNoFolderThatContainsTheLoops)
+{
+    loops.add("inner/a.aif", "Drums");
+    loops.folder.write("private/b.aif", "Drums");
+    std::filesystem::create_directory_symlink(loops.folder.path(), loops.root() + "/inner/more");
+    std::filesystem::create_directory_symlink("/proc/self/fd", loops.root() + "/inner/open");
+    const Descriptor opened(::open((loops.folder.path() / "private").c_str(), O_PATH | O_CLOEXEC));
+    engine.indexNow(index());
+    EXPECT_EQ(names(), "inner/a.aif");
 }
 
 TEST_F(Indexing, DeletesOnlyWhatIsNoLoopAndOnlyWhenAsked)
