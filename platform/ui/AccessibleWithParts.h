@@ -5,6 +5,7 @@
 #include <QAccessibleWidget>
 #include <QHash>
 #include <algorithm>
+#include <memory>
 
 #include "platform/ui/AccessiblePart.h"
 
@@ -14,14 +15,20 @@ class AccessibleWithParts : public QAccessibleWidget {
 public:
     using QAccessibleWidget::QAccessibleWidget;
 
-    int childCount() const override
-    {
-        return int(parts().size()) + (listsWidgets() ? QAccessibleWidget::childCount() : 0);
-    }
+    int childCount() const override { return partCount() + (listsWidgets() ? QAccessibleWidget::childCount() : 0); }
     QAccessibleInterface* child(int index) const override
     {
-        const auto all = interfaces();
-        return index < all.size() ? all.value(index) : QAccessibleWidget::child(index - int(all.size()));
+        const int count = partCount();
+        if (index >= count)
+            return QAccessibleWidget::child(index - count);
+        // Screen readers ask for one child after the other. The list lives until the event loop goes on.
+        auto all = m_listed.lock();
+        if (!all || all->size() != count || index < 0 || !all->at(index)->isValid()) {
+            m_listed = all = std::make_shared<QList<QAccessibleInterface*>>(interfaces());
+            QMetaObject::invokeMethod(
+                widget(), [all] {}, Qt::QueuedConnection);
+        }
+        return all->value(index);
     }
     int indexOfChild(const QAccessibleInterface* child) const override
     {
@@ -48,6 +55,7 @@ protected:
 
     // In reading order.
     virtual QList<PartKey> parts() const = 0;
+    virtual int partCount() const { return int(parts().size()); }
     virtual AccessiblePart* newInterface(const PartKey& part) const = 0;
     virtual bool listsWidgets() const { return true; }
 
@@ -68,6 +76,7 @@ private:
         }
         std::ranges::for_each(m_ids, &QAccessible::deleteAccessibleInterface);
         m_ids = ids;
+        m_listed.reset();
         return all;
     }
     QAccessibleInterface* partThat(const auto& matches) const
@@ -78,4 +87,5 @@ private:
     }
 
     mutable QHash<PartKey, QAccessible::Id> m_ids;
+    mutable std::weak_ptr<QList<QAccessibleInterface*>> m_listed;
 };

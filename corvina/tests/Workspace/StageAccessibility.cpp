@@ -1,5 +1,6 @@
 #include <QAccessible>
 #include <QMessageBox>
+#include <ctime>
 
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/Focus/WsFocusController.h"
@@ -94,6 +95,23 @@ TEST_F(StageAccessibility, listsTheControlsWithoutBeingAskedForAPointFirst)
 
     stage().removeViewItems({free});
     EXPECT_EQ(shown().childCount(), 1);
+}
+
+// A screen reader asks for each child and for their number, while the window waits.
+TEST_F(StageAccessibility, listsManyControlsInReasonableTime)
+{
+    WsStandardWorkspace::Controls many;
+    const auto* itemClass = stage().workspaceManager().themeEngine()->classInCurrentThemeForKey("Button");
+    for (int i = 0; i < 1500; ++i)
+        many.push_back(WsPMixerItem::itemOfClass(itemClass)->pluginWithRectInShelfStandardWorkspace(
+            {60, 40, 12, 20}, stage().shelfManager()->backingShelf(), stage()));
+    stage().addViewItems(many);
+    const auto start = std::clock();
+    int numValid = 0;
+    for (int index = 0; index < shown().childCount(); ++index)
+        numValid += shown().child(index)->isValid();
+    EXPECT_EQ(numValid, 1502);
+    EXPECT_LT((std::clock() - start) / CLOCKS_PER_SEC, 10);
 }
 
 // Needs a session with the accessibility bus, and QT_LINUX_ACCESSIBILITY_ALWAYS_ON=1.

@@ -86,7 +86,12 @@ private:
     std::shared_ptr<WsPluginFactory> control() const
     {
         const auto* stage = m_view ? m_view->standardWorkspaceController().standardWorkspace() : nullptr;
-        return stage ? stage->pluginForIdentity(m_identity) : nullptr;
+        if (!stage)
+            return nullptr;
+        auto found = m_found.lock();
+        if (!found || found->standardWorkspace() != stage || found->identity() != m_identity)
+            m_found = found = stage->pluginForIdentity(m_identity);
+        return found;
     }
     WsWorkspaceManager& manager() const { return *m_view->standardWorkspaceController().workspaceManager(); }
     bool isInLayoutMode() const { return m_view->standardWorkspaceController().windowMode() == WsWindowMode::Layout; }
@@ -126,6 +131,7 @@ private:
 
     QPointer<WsPerformanceView> m_view;
     Key m_identity;
+    mutable std::weak_ptr<WsPluginFactory> m_found;  // searched only once: each call asks for all controls of the stage
 };
 
 // The tuner, which covers the controls while it is on.
@@ -217,6 +223,11 @@ private:
         for (const auto& control : stage ? stage->viewObjectsInReadingOrder() : WsStandardWorkspace::Controls())
             identities.append(control->identity());
         return identities;
+    }
+    int partCount() const override
+    {
+        const auto* stage = view()->standardWorkspaceController().standardWorkspace();
+        return AccessibleTuner::isShown(*view()) ? 1 : stage ? int(stage->viewObjects().size()) : 0;
     }
     AccessiblePart* newInterface(const Key& identity) const override
     {
