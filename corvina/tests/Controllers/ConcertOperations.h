@@ -2,8 +2,11 @@
 // concert is "Stage Keys" with a strip that two patches share, strips of a set and of the concert, and a looper.
 #pragma once
 
+#include "corvina/Source/Patchlist/PatchFile.h"
+#include "corvina/Source/Patchlist/PatchListDragData.h"
 #include "corvina/tests/Controllers/RandomConcert.h"
 #include "pelionpro/core/tests/Catalogue.h"
+#include "platform/model/files/FileWrapper.h"
 
 inline namespace corvina_tests {
 
@@ -172,6 +175,35 @@ protected:
                 command("paste");
             },
             nullptr, true, interference},
+        {"Drag a patch or set", Reach::Node,
+            [this](const Place& at, Dice& dice) {
+                choose({at.node});
+                if (const auto dragged = list().writeItems({at.node}))
+                    list().acceptDrop(*dragged, dice.below(3) ? Qt::NoModifier : Qt::ControlModifier,
+                        {dice.anyOf(nodes())});
+            },
+            nullptr, true, interference},
+        {"Share a patch or set", Reach::None,
+            [this](const Place& at, Dice& dice) {
+                if (at.node->isConcert())
+                    return;
+                commandForNode("copy", at);
+                choose({dice.anyOf(nodes())});
+                command("pasteAsAlias");
+            }},
+        {"Import a patch or set", Reach::None,
+            [this](const Place& at, Dice&) {
+                WsPatchListController::Place end {document->concert(), document->concert()->numberOfChildren()};
+                if (!at.node->isConcert())
+                    list().addPatchSetWithURL(fileOf(at.node), end, false);
+            }},
+        {"Replace a patch", Reach::Sharing,  // the library does this
+            [this](const Place& at, Dice& dice) {
+                const auto file = fileOf(dice.anyOf(document->concert()->patches()));
+                choose({at.node});
+                list().loadPatch(file);
+            },
+            nullptr, true, anyGain},
         {"Delete a patch or set", Reach::Sharing, [this](const Place& at, Dice&) { commandForNode("delete_", at); },
             nullptr, true, interference},
         {"Skip", Reach::None, [this](const Place& at, Dice&) { commandForNode("disableSelection", at); }},
@@ -262,6 +294,13 @@ private:
     {
         choose({at.node});
         command(name);
+    }
+
+    QString fileOf(const Node& node) const
+    {
+        const auto path = QString::fromStdString((folder.path() / "Exported.patch").string());
+        EXPECT_FALSE(patchFile::packageOf({node}, *document)->write(path));
+        return path;
     }
 
     // In the inspector.

@@ -9,6 +9,8 @@
 // as RandomConcert.h tells:
 //
 //     CORVINA_ROUNDS=100 CORVINA_SEED=7000 corvina_source_tests --file=tests/Controllers/Laws.cpp
+//
+// CORVINA_OPERATIONS='patch|strip$' does only the operations whose names match.
 #include "corvina/tests/Controllers/ConcertOperations.h"
 #include "corvina/tests/Controllers/PhraseListener.h"
 
@@ -181,14 +183,16 @@ private:
 TEST_F(Laws, holdForEachOperation)
 {
     const int rounds = qEnvironmentVariable("CORVINA_ROUNDS", "1").toInt();
+    const QRegularExpression wanted(qEnvironmentVariable("CORVINA_OPERATIONS"));
     for (int round = 0; round < rounds; ++round) {
         const auto seed = qEnvironmentVariable("CORVINA_SEED", "1").toUInt() + unsigned(round);
         std::mt19937 random(seed);
         std::vector<Step> steps;
         for (const auto& operation : operations)
-            steps.push_back({&operation, Dice(random)});
+            if (wanted.match(operation.name).hasMatch())
+                steps.push_back({&operation, Dice(random)});
         std::ranges::shuffle(steps, random);
-        steps.erase(steps.begin() + stepsPerRound, steps.end());
+        steps.erase(steps.begin() + std::min<qsizetype>(stepsPerRound, std::ssize(steps)), steps.end());
         tryOut<Step>(seed, steps, [this](const auto& tried) { return breachBy(tried); });
     }
 }

@@ -706,6 +706,13 @@ TEST_F(ArrangingPatches, nobodyLosesASharedStripUnasked)
         }
     }
     const AlertAnswer nobodyAsks("");
+    alias->parent()->removeChannelInteractively(alias, false);
+    choose("A S");
+    run("copy");
+    run("pasteAsAlias");
+    undo.undo();
+    EXPECT_TRUE(node("A")->channels().first()->aliases().isEmpty()) << "undo has removed them";
+    undo.undo();
     choose("A C");  // the alias goes, too
     run("delete_");
     EXPECT_EQ(tree(), "B D S[x y]");
