@@ -1025,27 +1025,31 @@ TEST_F(InspectorsInWindow, whoWorksByKeysStaysInTheInspectorWhenItChanges)
     EXPECT_EQ(press(Qt::Key_PageDown, Qt::ControlModifier), &view());
 }
 
-TEST_F(InspectorsInWindow, theStripOfTheNextPatchIsShownAlsoIfAFieldHadTheKeys)
+TEST_F(InspectorsInWindow, theStripOfTheNextPatchIsShownAlsoIfTheInspectorHadTheKeys)
 {
     const auto next = addPatch("Next");
     for (const auto& node : {patch, next})
         add(WsChannelType::Instrument, node)->setName("Strip of " + node->name());
     auto& mixer = *window().mixerViewController();
-    mixer.view()->setFocus();
-    settle();
-    mixer.setSelectedChannels({patch->channels().last()});
-    settle();
-    pane().selectTabAtIndexPerformAction(1, true);
-    const auto fields = pane().findChildren<QAbstractButton*>();
-    const auto field = std::ranges::find_if(
-        fields, [](const auto* each) { return each->isVisible() && each->focusPolicy() & Qt::TabFocus; });
-    ASSERT_NE(field, fields.end());
-    (*field)->setFocus();
-    const auto before = tabs();
-    select(next);
-    settle();
-    EXPECT_EQ(mixer.selectedChannels(), next->channels());
-    EXPECT_EQ(tabs(), before);
+    for (const char* tab : {"Channel Strip Library", "Attributes", "MIDI Input"}) {
+        SCOPED_TRACE(tab);
+        select(patch);
+        settle();
+        mixer.view()->setFocus();
+        mixer.setSelectedChannels({patch->channels().last()});
+        settle();
+        for (int index = 0; index < pane().numberOfTabs(); ++index)
+            if (pane().tabAtIndex(index)->title() == tab)
+                pane().selectTabAtIndexPerformAction(index, true);
+        QTest::keyClick(window().window()->windowHandle(), Qt::Key_F6);
+        settle();
+        ASSERT_TRUE(pane().isAncestorOf(QApplication::focusWidget()));
+        const auto before = tabs();
+        select(next);
+        settle();
+        EXPECT_EQ(mixer.selectedChannels(), next->channels());
+        EXPECT_EQ(tabs(), before);
+    }
 }
 
 TEST_F(InspectorsInWindow, choosingWhatIsChosenLeavesNoUndoStep)

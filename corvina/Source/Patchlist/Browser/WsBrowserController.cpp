@@ -8,6 +8,7 @@
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Focus/WsInspectorOwner.h"
+#include "corvina/Source/Controllers/Focus/WsPaneTabView.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Foundation/WsStringAdditions.h"
@@ -27,6 +28,7 @@
 #include "platform/base/Log.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/observing/NotificationCenter.h"
+#include "platform/ui/ancestorOfType.h"
 
 namespace {
 
@@ -332,6 +334,10 @@ void WsBrowserController::update()
     updateMenu();
     const auto hiddenReason = showRows();
     if (!hiddenReason.isEmpty()) {
+        // Qt would give the keys to the first pane, and the inspector would show another selection.
+        if (auto* inspector = ancestorOfType<WsPaneTabView>(m_browser->parentWidget());
+            inspector && m_browser->isAncestorOf(m_browser->window()->focusWidget()))
+            inspector->setFocus();
         m_browser->setDelegate(nullptr);
         m_browser->loadColumnZero();
     }
