@@ -322,7 +322,7 @@ Long Lv2Node::Idle()
         m_lastRepair = microsecondsNow();
         workAside(*this, [this] { m_isBroken = !restart(); });
     }
-    m_settings.loadWaiting();
+    m_settings.loadWaiting(m_concertFolder);
     if (!isStuck())
         m_settings.loadFilesThatAreBack(m_concertFolder);
     const Long latency = reportedLatency();
@@ -380,6 +380,8 @@ bool Lv2Node::playFile(size_t property, const std::string& path)
     bool isSent = property < about().files.size() && !m_instances.empty();
     for (const auto& instance : m_instances)
         isSent = isSent && instance->sendFile(about().files[property].uri, path);
+    if (isSent)
+        m_settings.expectFile(about().files[property].uri, path);
     return isSent;
 }
 

@@ -1,5 +1,8 @@
 #include "pelionpro/core/PlugIns/WaitingSettings.h"
 
+#include <lv2/atom/atom.h>
+#include <lv2/state/state.h>
+
 #include <algorithm>
 #include <utility>
 
@@ -53,6 +56,7 @@ void WaitingSettings::dropWaiting()
 {
     m_settings.reset();
     m_preset.reset();
+    m_expectedFile.reset();
     m_sizeTried = 0;
 }
 
@@ -114,9 +118,32 @@ bool WaitingSettings::load(const lv2::Settings& stored, const std::filesystem::p
     return true;
 }
 
-void WaitingSettings::loadWaiting()
+void WaitingSettings::expectFile(const std::string& property, const std::string& path)
+{
+    m_expectedFile = {property, path, microsecondsNow()};
+}
+
+void WaitingSettings::loadExpectedFile(const std::filesystem::path& concertFolder)
+{
+    constexpr uint64_t patience = 500'000;
+    if (!m_expectedFile || microsecondsNow() - m_expectedFile->askedAt < patience
+        || !finishWork(std::chrono::milliseconds(0)))
+        return;
+    const auto [property, path, askedAt] = *std::exchange(m_expectedFile, std::nullopt);
+    auto wanted = current(concertFolder, false);
+    if (!m_instances.front()->hasState() || std::ranges::count(wanted.files, path, &lv2::UsedFile::path) > 0)
+        return;
+    std::erase_if(wanted.state, [&](const auto& other) { return other.key == property; });
+    std::vector<uint8_t> value(path.begin(), path.end());
+    value.push_back(0);
+    wanted.state.push_back({property, LV2_ATOM__Path, LV2_STATE_IS_POD | LV2_STATE_IS_PORTABLE, std::move(value)});
+    load(wanted, concertFolder);
+}
+
+void WaitingSettings::loadWaiting(const std::filesystem::path& concertFolder)
 {
     loadWaitingPreset();
+    loadExpectedFile(concertFolder);
     if (!m_settings || !finishWork(std::chrono::milliseconds(0)))
         return;
     if (!loadNow(*std::exchange(m_settings, std::nullopt), m_folder))

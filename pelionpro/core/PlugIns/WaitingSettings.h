@@ -34,9 +34,12 @@ public:
     // folder are found even if the folder was moved.
     bool load(const lv2::Settings& stored, const std::filesystem::path& concertFolder);
     // Loads pending settings once the plug-in's worker has finished. Polled.
-    void loadWaiting();
+    void loadWaiting(const std::filesystem::path& concertFolder);
     void loadWaitingPreset();
     void dropWaiting();
+    // Call after a plug-in was asked by a message to load a file for this property. Some ignore such messages, and only
+    // load files that stand in their settings: if the file is not there soon, it is put there. Polled by loadWaiting().
+    void expectFile(const std::string& property, const std::string& path);
     // Loads files that were missing as soon as all of them are there. Polled.
     void loadFilesThatAreBack(const std::filesystem::path& concertFolder);
 
@@ -49,6 +52,7 @@ private:
     void restoreControls(const lv2::Settings& controls) const;
     bool loadPreset(int32_t program, const lv2::Settings& controls);
     bool loadNow(const lv2::Settings& stored, const std::filesystem::path& concertFolder);
+    void loadExpectedFile(const std::filesystem::path& concertFolder);
     void keepMissingFiles(
         const lv2::Settings& stored, const std::vector<std::string>& files, const std::filesystem::path& concertFolder);
 
@@ -62,6 +66,13 @@ private:
     std::filesystem::path m_folder;  // concert folder for m_settings
     std::optional<int32_t> m_preset;
     lv2::Settings m_controls;  // control values to restore after loading m_preset
+
+    struct ExpectedFile {
+        std::string property;
+        std::string path;
+        uint64_t askedAt = 0;  // in microseconds
+    };
+    std::optional<ExpectedFile> m_expectedFile;
 
     mutable lv2::Settings m_lastKnown;
     // A missing file is still saved, unless the plug-in has been given another one in the meantime.

@@ -282,6 +282,31 @@ TEST_F(Lv2Nodes, findTheirFilesAgainAlsoInAConcertThatHasMoved)
     EXPECT_EQ(elsewhere->playedFiles(), std::vector<std::string> {folder.path() / "Tone.wav"});
 }
 
+// One of them ignores the message that names the file.
+TEST_F(Lv2Nodes, convolveWithTheChosenFileAlsoAfterReopening)
+{
+    bundles.addInstalled("convo.lv2");
+    bundles.addInstalled("zeroconvo.lv2");
+    const auto file = folder.path() / "Room.wav";
+    outputOf("sox -n -r 48000 -b 16 " + file.string() + " synth 0.1 square 100 gain -6");
+    const auto isHeard = [](Lv2Node& node) {
+        return eventually([&] { return std::ranges::max(play(node, noise(4096))[0]) > 0.01F; }, [&] { node.Idle(); });
+    };
+    for (const std::string uri :
+        {"http://gareus.org/oss/lv2/convoLV2#Stereo", "http://gareus.org/oss/lv2/zeroconvolv#CfgStereo"}) {
+        const auto node = make(uri, 2, 2);
+        load();
+        ASSERT_TRUE(node->playFile(0, file));
+        EXPECT_TRUE(isHeard(*node)) << uri;
+        EXPECT_EQ(node->playedFiles(), std::vector<std::string> {file}) << uri;
+        const auto settings = settingsOf(*node);
+        const auto again = make(uri, 2, 2);
+        load();
+        ASSERT_EQ(again->SetSettings(settings.data(), Long(settings.size()), 0), 0);
+        EXPECT_TRUE(isHeard(*again)) << uri;
+    }
+}
+
 TEST_F(Lv2Nodes, playNotesAtTheirFramesAlsoInBlocksThatAreCut)
 {
     bundles.add("notes", TestBundles::Midi);
