@@ -322,6 +322,9 @@ TEST_F(ProjectsWithPlugIns, areSavedUnderTheNameThatTheyWereGivenMeanwhile)
 TEST_F(ProjectsOnDisk, areNotMovedBeforeTheirFilesAreCopied)
 {
     ASSERT_TRUE(save("Show.concert"));
+    concert->setShouldCopyOVTFiles(false);
+    concert->setShouldCopyOVTSamples(false);
+    concert->setShouldCopyLoopPlaybackFiles(false);
     const QSignalSpy moves(concert, &Document::displayNameChanged);
     DocumentError error;
     {
@@ -332,6 +335,9 @@ TEST_F(ProjectsOnDisk, areNotMovedBeforeTheirFilesAreCopied)
     EXPECT_FALSE(error.suggestion.isEmpty());
     EXPECT_EQ(moves.count(), 0);
     EXPECT_FALSE(concert->isProject());
+    EXPECT_FALSE(
+        concert->shouldCopyOVTFiles() || concert->shouldCopyOVTSamples() || concert->shouldCopyLoopPlaybackFiles())
+        << "the next try would copy what the user then wants to leave";
     EXPECT_EQ(QDir(pathOf("")).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), QStringList("Show.concert"));
 }
 

@@ -167,6 +167,8 @@ bool WsDocument::consolidateProjectWithOVTModeHalvernModeDrumwellModeDeleteUnuse
     const auto save = [&] {
         const fs::path place = folder.toStdString();
         const bool isNewFolder = !wasProject && HeldFolder(place.parent_path()).make(place.filename());
+        const bool copiedInstruments = shouldCopyOVTFiles(), copiedSamples = shouldCopyOVTSamples();
+        const bool copiedLoops = shouldCopyLoopPlaybackFiles();
         setProject(true);
         // A new project goes on copying the kinds of files that it takes now: sounds that are added later belong to it.
         if (!wasProject && consolidation.instruments != kPnLeaveFiles) {
@@ -177,7 +179,12 @@ bool WsDocument::consolidateProjectWithOVTModeHalvernModeDrumwellModeDeleteUnuse
             setShouldCopyLoopPlaybackFiles(true);
         if (saveToURLForSaveOperation(path, wasProject ? SaveOperation::Save : SaveOperation::SaveAs, error))
             return true;
+        if (filePath() == path && !wasProject)
+            return false;  // it was saved, but for a recorded loop
         setProject(wasProject);
+        setShouldCopyOVTFiles(copiedInstruments);
+        setShouldCopyOVTSamples(copiedSamples);
+        setShouldCopyLoopPlaybackFiles(copiedLoops);
         if (isNewFolder && doesDiskAnswer(folder))
             QDir().rmdir(folder);
         return false;
