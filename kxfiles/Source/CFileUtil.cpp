@@ -67,7 +67,7 @@ int32_t renameWithoutReplacing(const std::string& from, const std::string& to)
 int32_t moveToOtherVolume(const std::string& from, const std::string& to)
 {
     const auto name = fs::path(from).filename();
-    const WorkFolder work(fs::path(from).parent_path());
+    WorkFolder work(fs::path(from).parent_path());
     if (!work.isOpen())
         return PosixErrorToOSErr();
     auto error = work.take(name);

@@ -11,20 +11,32 @@
 #include <cerrno>
 #include <chrono>
 #include <climits>
+#include <condition_variable>
 #include <cstdlib>
 #include <ctime>
+#include <mutex>
 #include <optional>
+#include <stop_token>
 #include <string>
 #include <utility>
 
 #include "platform/base/Log.h"
 #include "platform/base/Permissions.h"
+#include "platform/base/ReadFile.h"
 
 namespace fs = std::filesystem;
 
 namespace {
 
 const std::string prefixOfAll = ".corvina-saving-";
+constexpr const char* listOfMoves = "moves";
+
+// Of an item on its disk.
+std::string numberOf(const Descriptor& item)
+{
+    struct stat found {};
+    return ::fstat(item.get(), &found) == 0 ? std::to_string(found.st_ino) : std::string();
+}
 
 std::string numberOf(const std::string& text) { return std::to_string(uint32_t(std::hash<std::string>()(text))); }
 
@@ -88,6 +100,17 @@ bool isClosedToOthers(const HeldFolder& folder)
     return !isStored;
 }
 
+// Other computers see by the date that this one still runs: see putBackForOthers(). Copying can take hours.
+void showSignsOfLife(const std::stop_token& end, const fs::path& folder)
+{
+    constexpr std::chrono::seconds interval(5);
+    std::mutex mutex;
+    std::condition_variable_any ends;
+    std::unique_lock lock(mutex);
+    while (!ends.wait_for(lock, end, interval, [&] { return end.stop_requested(); }))
+        ::utimensat(AT_FDCWD, folder.c_str(), nullptr, 0);
+}
+
 void removeEmptyFolders(const HeldFolder& folder, int depth = 0)
 {
     std::error_code error;
@@ -114,7 +137,22 @@ void putBackForOthers(const HeldFolder& parent, const fs::path& name)
             (void)old.moveTo(parent, item);
 }
 
+std::error_code moveItem(const HeldFolder& from, const fs::path& item, const HeldFolder& to, const fs::path& place)
+{
+    return from.folder(item.parent_path()).moveTo(to.folder(place.parent_path()), item.filename());
+}
+
 }  // namespace
+
+std::error_code MovingItem::move(const HeldFolder& former, const HeldFolder& fresh) const
+{
+    return moveItem(former, item, fresh, place);
+}
+
+std::error_code MovingItem::moveBack(const HeldFolder& former, const HeldFolder& fresh) const
+{
+    return moveItem(fresh, place, former, item);
+}
 
 // Other computers can have the same users, and the locks of folders are not seen through a network.
 const std::string& WorkFolder::prefix()
@@ -175,6 +213,7 @@ void WorkFolder::clear() const
 {
     m_folder.remove("new");
     m_folder.remove("old");
+    m_folder.remove(listOfMoves);
     if (m_parent.removeEmpty(m_name) || errno != ENOTEMPTY)
         return;
     // Somebody else has put a folder into what was replaced, which only he can delete. The next save removes the rest.
@@ -199,8 +238,10 @@ void WorkFolder::recover(const fs::path& parent)
         if (!left.open(name))
             continue;
         const bool isLeftover = left.isLeftover();
-        if (isLeftover && isClosedToOthers(left.m_folder))
+        if (isLeftover && isClosedToOthers(left.m_folder)) {
+            left.moveRemembered();
             continue;  // its destructor clears up
+        }
         left.m_lock.close();
         if (isLeftover) {  // perhaps opened by clear()
             removeEmptyFolders(left.m_folder);
@@ -213,8 +254,9 @@ bool WorkFolder::isLeftover()
 {
     std::error_code error;
     const auto members = m_folder.members(error);
-    return openInside() && !error
-        && std::ranges::all_of(members, [](const fs::path& member) { return member == "new" || member == "old"; });
+    return openInside() && !error && std::ranges::all_of(members, [](const fs::path& member) {
+        return member == "new" || member == "old" || member == listOfMoves;
+    });
 }
 
 // Fails if the folder belongs to somebody else, or if the program that created it is still running.
@@ -297,10 +339,46 @@ std::error_code WorkFolder::putInPlace(
     return error;
 }
 
-// putBack() restores what has a new counterpart.
-std::error_code WorkFolder::take(const fs::path& name) const
+// The list has the name and number of the new folder, and then the paths. The number tells whether that is in its
+// place.
+std::error_code WorkFolder::remember(const fs::path& name, const std::vector<MovingItem>& items) const
 {
-    return m_new.make(name) ? m_parent.moveTo(m_old, name) : lastError();
+    if (items.empty())
+        return {};
+    std::string list = name.native() + '\0' + numberOf(m_new.item(name)) + '\0';
+    for (const auto& [item, place] : items)
+        list += item.native() + '\0' + place.native() + '\0';
+    const Descriptor file(
+        ::open((m_folder.path() / listOfMoves).c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR));
+    return file.isOpen() ? writeAll(file.get(), {reinterpret_cast<const uint8_t*>(list.data()), list.size()})
+                         : lastError();
+}
+
+void WorkFolder::moveRemembered() const
+{
+    constexpr size_t longestList = 1 << 24;
+    const auto list = readFile(m_folder.path() / listOfMoves, longestList).value_or(std::vector<uint8_t>());
+    std::vector<std::string> parts;
+    for (auto start = list.begin(), end = start; (end = std::find(start, list.end(), 0)) != list.end(); start = end + 1)
+        parts.emplace_back(start, end);
+    if (parts.size() < 2 || numberOf(m_parent.item(parts[0])) != parts[1])
+        return;
+    const auto fresh = m_parent.folder(parts[0]);
+    for (const auto* replaced : {&m_new, &m_old}) {
+        const auto former = replaced->folder(parts[0]);
+        for (size_t i = 2; former.isOpen() && i + 1 < parts.size(); i += 2)
+            (void)MovingItem {parts[i], parts[i + 1]}.move(former, fresh);  // fails for those that were moved
+    }
+}
+
+// putBack() restores what has a new counterpart.
+std::error_code WorkFolder::take(const fs::path& name)
+{
+    if (!m_new.make(name))
+        return lastError();
+    m_signOfLife = std::jthread(
+        [folder = m_folder.folder("old")](const std::stop_token& end) { showSignsOfLife(end, folder.path()); });
+    return m_parent.moveTo(m_old, name);
 }
 
 std::error_code WorkFolder::deleteTaken(const fs::path& name) const

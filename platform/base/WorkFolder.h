@@ -12,6 +12,8 @@
 #include <functional>
 #include <string>
 #include <system_error>
+#include <thread>
+#include <vector>
 
 #include "platform/base/HeldFolder.h"
 
@@ -21,6 +23,14 @@ using MayReplace = std::function<bool(const HeldFolder& former)>;
 // Moves something out of the folder that is replaced, before that is deleted, into the new one. On failure nothing must
 // have been moved.
 using TakeAlong = std::function<std::error_code(const HeldFolder& former, const HeldFolder& fresh)>;
+
+// An item that is moved so, with its paths in both folders. Its name stays.
+struct MovingItem {
+    std::filesystem::path item;
+    std::filesystem::path place;
+    [[nodiscard]] std::error_code move(const HeldFolder& former, const HeldFolder& fresh) const;
+    [[nodiscard]] std::error_code moveBack(const HeldFolder& former, const HeldFolder& fresh) const;
+};
 
 class WorkFolder {
 public:
@@ -42,9 +52,13 @@ public:
     // is also put back if `takeAlong` fails.
     [[nodiscard]] std::error_code putInPlace(const std::filesystem::path& name, const Descriptor& former,
         const MayReplace& mayReplace, const TakeAlong& takeAlong = {}) const;
+    // Call this before flushDisk() with what `takeAlong` is going to move: if the computer dies between the replacing
+    // and the moving, recover() moves it. It would otherwise be deleted with the old folder.
+    [[nodiscard]] std::error_code remember(
+        const std::filesystem::path& name, const std::vector<MovingItem>& items) const;
     // Moves an item away from its place to where no other user can change or exchange it, until it is copied to another
     // disk. It is put back when this object is destroyed, or after a crash, unless deleteTaken() has been called.
-    [[nodiscard]] std::error_code take(const std::filesystem::path& name) const;
+    [[nodiscard]] std::error_code take(const std::filesystem::path& name);
     std::filesystem::path takenPath(const std::filesystem::path& name) const { return m_old.path() / name; }
     [[nodiscard]] std::error_code deleteTaken(const std::filesystem::path& name) const;
     // Cleans up after killed programs of this user: restores originals that had been moved away, and removes leftovers.
@@ -63,6 +77,7 @@ private:
     bool openInside();
     bool isLeftover();
     bool putBack() const;
+    void moveRemembered() const;
     void clear() const;
     void giveBack(const std::filesystem::path& name, const Descriptor& fresh) const;
 
@@ -72,4 +87,5 @@ private:
     HeldFolder m_new;
     HeldFolder m_old;
     Descriptor m_lock {-1};
+    std::jthread m_signOfLife;  // while something is taken
 };

@@ -21,6 +21,7 @@
 #include "platform/base/WorkFolder.h"
 #include "platform/testing/AnotherUser.h"
 #include "platform/testing/ContentsOf.h"
+#include "platform/testing/Eventually.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace fs = std::filesystem;
@@ -64,20 +65,33 @@ TEST(WorkFolders, KeepWhatTheyHaveTakenUntilItIsDeleted)
     const auto concert = folder.path() / "Tour.concert";
     fs::create_directory(concert);
     {
-        const WorkFolder work(folder.path());
+        WorkFolder work(folder.path());
         EXPECT_FALSE(work.take("Tour.concert"));
         EXPECT_FALSE(fs::exists(concert));
         EXPECT_TRUE(fs::exists(work.takenPath("Tour.concert")));
     }
     EXPECT_TRUE(fs::exists(concert));
     {
-        const WorkFolder work(folder.path());
+        WorkFolder work(folder.path());
         EXPECT_FALSE(work.take("Tour.concert"));
         fs::create_directory(concert);  // somebody else's
         EXPECT_FALSE(work.deleteTaken("Tour.concert"));
     }
     EXPECT_TRUE(fs::exists(concert));
     EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1);
+}
+
+// Other computers put back what a dead one has taken minutes ago. Copying it to another disk can take hours.
+TEST(WorkFolders, ShowThatTheyStillCopyWhatTheyHaveTaken)
+{
+    const TemporaryFolder folder;
+    folder.write("Tour.concert/file");
+    WorkFolder work(folder.path());
+    ASSERT_FALSE(work.take("Tour.concert"));
+    const auto place = work.takenPath("Tour.concert").parent_path();
+    const auto start = fs::file_time_type::clock::now();
+    fs::last_write_time(place, start - std::chrono::minutes(10));
+    EXPECT_TRUE(eventually([&] { return fs::last_write_time(place) > start - std::chrono::minutes(1); }));
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <filesystem>
 #include <optional>
 
@@ -173,7 +174,9 @@ std::error_code FileWrapper::checkLimits(qint64& room, int depth) const
 {
     if (m_isDirectory && depth > largest::nestedFolders)
         return std::make_error_code(std::errc::not_supported);
-    room -= m_contents.size();
+    const bool isMade =
+        !m_pendingContents.valid() || m_pendingContents.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+    room -= isMade ? contents().size() : 0;
     if (room < 0)
         return std::make_error_code(std::errc::file_too_large);
     for (const auto& [name, member] : m_members)
@@ -258,21 +261,18 @@ public:
         return items;
     }
 
+    const std::vector<MovingItem>& rest() const { return m_rest; }
     // Moves what could not be copied from the replaced package into the new one. On failure nothing has been moved.
     std::error_code moveTheRest(const HeldFolder& former, const HeldFolder& fresh)
     {
-        const auto move = [](const HeldFolder& from, const fs::path& item, const HeldFolder& to,
-                              const fs::path& place) {
-            return from.folder(item.parent_path()).moveTo(to.folder(place.parent_path()), item.filename());
-        };
         for (auto next = m_rest.begin(); next != m_rest.end(); ++next) {
-            const auto error = move(former, next->item, fresh, next->place);
+            const auto error = next->move(former, fresh);
             if (!error)
                 continue;
             m_failed = m_copying.within / next->item;
             while (next != m_rest.begin()) {
                 --next;
-                (void)move(fresh, next->place, former, next->item);
+                (void)next->moveBack(former, fresh);
             }
             return error;
         }
@@ -309,7 +309,7 @@ private:
     {
         m_copying.sharesContents = isReplaced(source);
         const auto error = copyItem(source, path, m_copying, &m_failed);
-        const Taken taken {source.lexically_relative(m_copying.within), path.lexically_relative(m_fresh)};
+        const MovingItem taken {source.lexically_relative(m_copying.within), path.lexically_relative(m_fresh)};
         if (!error && m_copying.sharesContents)
             m_copied.push_back(taken);
         // A mate may have files in the package that nobody else can read.
@@ -342,6 +342,8 @@ private:
         for (const auto& [name, member] : folder.members()) {
             if (error)
                 break;
+            if (member->m_pendingContents.valid() && member->contents().isEmpty())
+                continue;
             const auto nameOnDisk = member->nameOnDisk(name);
             error = write(*member, path / nameOnDisk, former.empty() ? former : former / nameOnDisk, access);
         }
@@ -379,12 +381,8 @@ private:
     const bool m_isCopy;
     ItemCopying m_copying;
     fs::path m_fresh;  // the new package
-    struct Taken {
-        fs::path item;   // in the replaced package
-        fs::path place;  // in the new one
-    };
-    std::vector<Taken> m_copied;
-    std::vector<Taken> m_rest;  // which has to be moved
+    std::vector<MovingItem> m_copied;
+    std::vector<MovingItem> m_rest;  // which has to be moved
     std::vector<fs::path> m_leftOut;
     fs::path m_failed;
 };
@@ -413,7 +411,8 @@ std::error_code FileWrapper::write(const QString& path, Untaken* untaken, const 
     Writing writing(place, folder, hasOriginal ? m_permissionsFrom : fs::path(path.toStdString()), isCopy, progress);
     const auto error = replaceFolder(
         path.toStdString(), [&](const fs::path& fresh) { return writing.writePackage(*this, fresh, former); },
-        m_mayReplace, [&](const HeldFolder& old, const HeldFolder& fresh) { return writing.moveTheRest(old, fresh); });
+        m_mayReplace, [&](const HeldFolder& old, const HeldFolder& fresh) { return writing.moveTheRest(old, fresh); },
+        writing.rest());
     if (untaken)
         *untaken = {writing.failed(), writing.leftOut()};
     return error;

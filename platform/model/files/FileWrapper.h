@@ -15,6 +15,7 @@
 #include <QStringList>
 #include <filesystem>
 #include <functional>
+#include <future>
 #include <map>
 #include <memory>
 #include <optional>
@@ -28,9 +29,15 @@ class FileWrapper {
 public:
     FileWrapper() = default;                                // an empty folder
     explicit FileWrapper(QByteArray contents) : m_isDirectory(false), m_contents(std::move(contents)) {}
+    // A file that another thread is still making. contents() waits for it, and write() only when it comes to this file,
+    // which it leaves out if there is nothing in it.
+    explicit FileWrapper(std::shared_future<QByteArray> contents)
+        : m_isDirectory(false), m_pendingContents(std::move(contents))
+    {
+    }
 
     bool isDirectory() const { return m_isDirectory; }
-    const QByteArray& contents() const { return m_contents; }
+    const QByteArray& contents() const { return m_pendingContents.valid() ? m_pendingContents.get() : m_contents; }
     // What a compressed file expands to, if the reader of its package has stored that here.
     const std::optional<QByteArray>& expanded() const { return m_expanded; }
     void setExpanded(QByteArray expanded) { m_expanded = std::move(expanded); }
@@ -72,8 +79,8 @@ public:
     // used instead, but the owner may always write.
     void copyPermissionsOf(const std::filesystem::path& package) { m_permissionsFrom = package; }
 
-    // write() asks this last, when the new tree is on the disk: see replaceFolder(). It receives the folder that is about
-    // to be replaced, which is not open if there is none.
+    // write() asks this last, when the new tree is on the disk: see replaceFolder(). It receives the folder that is
+    // about to be replaced, which is not open if there is none.
     using MayReplace = std::function<bool(const HeldFolder& former)>;
     void setMayReplace(MayReplace mayReplace) { m_mayReplace = std::move(mayReplace); }
 
@@ -102,6 +109,7 @@ private:
 
     bool m_isDirectory = true;
     QByteArray m_contents;
+    std::shared_future<QByteArray> m_pendingContents;
     std::optional<QByteArray> m_expanded;
     mutable FileState m_state;
     std::map<QString, std::shared_ptr<FileWrapper>> m_members;

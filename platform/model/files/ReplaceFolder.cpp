@@ -32,7 +32,7 @@ void removeInBackground(WorkFolder work)
 }  // namespace
 
 std::error_code replaceFolder(const fs::path& path, const std::function<std::error_code(const fs::path&)>& write,
-    const MayReplace& mayReplace, const TakeAlong& takeAlong)
+    const MayReplace& mayReplace, const TakeAlong& takeAlong, const std::vector<MovingItem>& rest)
 {
     std::error_code error;
     const auto target = behindLinks(path, error);
@@ -44,7 +44,7 @@ std::error_code replaceFolder(const fs::path& path, const std::function<std::err
         return lastError();
     const auto former = target.folder.item(target.name);
     const auto fresh = work.newPath(target.name);
-    if ((error = write(fresh)))
+    if ((error = write(fresh)) || (error = work.remember(target.name, rest)))
         return error;
     if (former.isOpen())
         copyAttributes(target.path(), fresh);  // such as tags of the file manager

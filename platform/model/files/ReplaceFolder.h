@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <functional>
 #include <system_error>
+#include <vector>
 
 #include "platform/base/WorkFolder.h"
 
@@ -16,10 +17,11 @@
 // `mayReplace` the caller decides about that: it is asked once, when the former folder is where nobody else can
 // exchange it.
 //
-// If `takeAlong` fails, that is the error.
+// If `takeAlong` fails, that is the error. `rest` is what it moves, once `write` has returned: see
+// WorkFolder::remember().
 [[nodiscard]] std::error_code replaceFolder(const std::filesystem::path& path,
     const std::function<std::error_code(const std::filesystem::path&)>& write, const MayReplace& mayReplace = {},
-    const TakeAlong& takeAlong = {});
+    const TakeAlong& takeAlong = {}, const std::vector<MovingItem>& rest = {});
 
 // Cleans up after programs of this user that were killed while replacing something in `folder`: removes leftovers, and
 // restores originals that had been moved away. replaceFolder() calls this first.

@@ -1027,6 +1027,29 @@ TEST_F(Band, keepsWhatAMateHasClosed)
     EXPECT_EQ(readPackage(tour)->member("folder")->member("0")->contents().trimmed(), "4");
 }
 
+// The computer dies when the packages have just changed places.
+TEST_F(Band, keepsWhatAMateHasClosedAlsoAfterACrash)
+{
+    ASSERT_TRUE(savesAs(ben, tour, 1));
+    ASSERT_TRUE(isDoneAs(ben, [&] {
+        fs::create_directory(tour / "Notes");
+        std::ofstream(tour / "Notes/mine.txt") << "secret";
+        return ::chmod((tour / "Notes/mine.txt").c_str(), 0600) == 0;
+    }));
+    for (const bool canExchange : {true, false}) {
+        EXPECT_FALSE(isDoneAs(ann, [&] {
+            auto package = numberedPackage(2);
+            package.addFromDisk(tour / "Notes");
+            package.setMayReplace([](const HeldFolder&) -> bool { _exit(1); });
+            return (canExchange || forbidExchange()) && !package.write(QString::fromStdString(tour));
+        }));
+        ASSERT_TRUE(isDoneAs(ann, [&] { return recoverReplacedFolders(shared), true; }));
+        ASSERT_TRUE(savesAs(ann, tour, 3, {tour / "Notes"})) << canExchange;
+        EXPECT_TRUE(isDoneAs(ben, [&] { return bool(readFile(tour / "Notes/mine.txt")); })) << canExchange;
+        EXPECT_EQ(numMembers(shared), 1);
+    }
+}
+
 // There is already an item of that name in the new package.
 TEST_F(Band, isNotSavedWhenAClosedFileOfAMateWouldGetLost)
 {
