@@ -138,7 +138,6 @@ std::shared_ptr<FileWrapper> WsDocument::fileWrapperForConcert() const
         addFile(*package, "pelionData", *project);
     if (isProject())
         addFile(*package, "isProject", {});
-    // Last, because the layout's picture is still being encoded.
     package->add("workspace.layout", m_workspaceManager->wrapperForLayout(m_isAutosaving));
     return package;
 }
@@ -296,6 +295,7 @@ bool WsDocument::startSaving(const QString& path, SaveOperation operation, Docum
     }
     if (operation == SaveOperation::SaveTo && path == filePath())  // a template that replaces the concert itself
         operation = SaveOperation::Save;
+    m_workspaceManager->cacheWorkspaceSnapshot();  // first, as it takes as long as all the rest
     const auto target = agreed ? agreed : findTarget(path, pace);
     if (!target)
         return false;
@@ -325,7 +325,6 @@ bool WsDocument::startSaving(const QString& path, SaveOperation operation, Docum
 // Copies the project's files, and makes the package of what is heard and shown now.
 bool WsDocument::prepareSaving(Saving& saving, DocumentError* error)
 {
-    m_workspaceManager->cacheWorkspaceSnapshot();
     m_mixerModel->endComparing();  // so that the stored values are those that are heard
     if (const auto node = lastPlayedNode())
         savedValues::saveAll(*node);
@@ -617,10 +616,12 @@ bool WsDocument::saveAs(const QString& name)
         return false;
     options.apply();
     DocumentError error;
+    const bool isElsewhere = path != filePath();
     if (saveToURLForSaveOperation(path, SaveOperation::SaveAs, &error))
         return true;
     presentError(error, windowOf(m_mainWindowController));
-    options.takeBack();
+    if (!isElsewhere || path != filePath())  // else all was saved but a recorded loop
+        options.takeBack();
     return false;
 }
 

@@ -3,11 +3,13 @@
 #include <openjpeg.h>
 
 #include <QBuffer>
+#include <QCryptographicHash>
 #include <QImage>
 #include <algorithm>
 #include <array>
 #include <bit>
 #include <memory>
+#include <mutex>
 
 namespace {
 
@@ -60,12 +62,8 @@ Stream streamInto(QBuffer& buffer)
     return stream;
 }
 
-}  // namespace
-
-QByteArray encodeLayoutPreview(const QImage& picture)
+QByteArray encoded(const QImage& picture)
 {
-    if (picture.isNull())
-        return {};
     opj_cparameters_t parameters;
     opj_set_default_encoder_parameters(&parameters);
     parameters.tcp_numlayers = 1;
@@ -89,4 +87,29 @@ QByteArray encodeLayoutPreview(const QImage& picture)
     const bool isWritten = opj_start_compress(codec.get(), image.get(), stream.get())
         && opj_encode(codec.get(), stream.get()) && opj_end_compress(codec.get(), stream.get());
     return isWritten ? file.data() : QByteArray();
+}
+
+QByteArray checksumOf(const QImage& picture)
+{
+    QCryptographicHash hash(QCryptographicHash::Blake2b_256);
+    hash.addData(QByteArray::number(picture.width()));
+    hash.addData(QByteArrayView(picture.constBits(), picture.sizeInBytes()));
+    return hash.result();
+}
+
+}  // namespace
+
+// Encoding takes as long as the rest of a save, and the stage often looks as it did at the last one.
+QByteArray encodeLayoutPreview(const QImage& picture)
+{
+    static std::mutex mutex;
+    static QByteArray lastChecksum, lastFile;
+    if (picture.isNull())
+        return {};
+    const auto checksum = checksumOf(picture);
+    const std::scoped_lock lock(mutex);
+    if (checksum != lastChecksum)
+        lastFile = encoded(picture);
+    lastChecksum = checksum;
+    return lastFile;
 }

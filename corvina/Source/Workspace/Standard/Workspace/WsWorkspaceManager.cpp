@@ -191,8 +191,8 @@ std::shared_ptr<FileWrapper> WsWorkspaceManager::wrapperForLayout(bool isAutosav
 {
     const auto layout = std::make_shared<FileWrapper>();
     if (!isAutosaving && writesPreviewImage) {
-        if (const auto image = m_previewImage.valid() ? m_previewImage.get() : QByteArray(); !image.isEmpty())
-            layout->add("layoutPreview.jp2", std::make_shared<FileWrapper>(image));
+        if (m_previewImage.valid())
+            layout->add("layoutPreview.jp2", std::make_shared<FileWrapper>(m_previewImage));
         else if (m_standardWorkspace && m_standardWorkspace->openGLContext())
             logText("No layout preview image (did you call [document.workspaceManager cacheWorkspaceSnapshot] before "
                     "bringing up your dialog?)");
