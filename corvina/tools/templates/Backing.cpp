@@ -8,6 +8,7 @@
 #include "corvina/Source/Mixer/Models/ChannelParameters.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
+#include "corvina/Source/Workspace/Controls/Decoration/WsPTextPlugin.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"
 #include "corvina/Source/Workspace/Controls/Selector/WsPSSPlugin.h"
 #include "corvina/Source/Workspace/Controls/Waveform/WsPLooperPlugin.h"
@@ -67,7 +68,7 @@ struct Backing : TemplateConcert {
 
     void addHead()
     {
-        const auto name = addControl("Parameter Text", {2, 76, 88, 10});
+        const auto name = addControl("Parameter Text", {2, 76, 45, 10});
         setAction(name, WsAction::CurrentPatch);
         const auto tempo = addControl("Parameter Text", {92, 76, 20, 10});
         setAction(tempo, WsAction::TapTempo);
@@ -81,6 +82,7 @@ struct Backing : TemplateConcert {
             text->setShowParameterValue(true);
         }
         addList({2, 29, 26, 25.5}, 5, WsConcertListMapping::mappingWithEngine(document.corvinaEngine()));
+        chords = addText({48, 76, 43, 9.5});
         // Beside the keyboard. They can learn a pedal, which the list cannot.
         addButton("Previous", {2.2, 15.5, 10.2, 8.2}, WsAction::PreviousPatch, blue);
         addButton("Next", {2.2, 4, 10.2, 8.2}, WsAction::NextPatch, blue);
@@ -141,10 +143,12 @@ struct Backing : TemplateConcert {
             mapFader(keys, *patch, channel);
             look(keys.fader, blue, "Keys");
             look(keys.meter, blue);
+            writeText(chords, "Dm   Bb   F   C");
         }
     }
 
     Channel track;
+    std::shared_ptr<WsPTextPlugin> chords;
 };
 
 }  // namespace

@@ -78,8 +78,6 @@ struct StageKeys : TemplateConcert {
         map(*selector, concert(), WsConcertListMapping::mappingWithEngine(document.corvinaEngine()));
 
         chords = addText({2, 36.5, 29, 16});
-        chords->reloadAttributeDictionary();
-        chords->setBackgroundColor({0x12, 0x16, 0x1D});
         const auto name = addControl("Parameter Text", {33, 76, 72, 10});
         setAction(name, WsAction::CurrentPatch);
         const auto tempo = addControl("Parameter Text", {110, 76, 17, 10});
@@ -191,10 +189,7 @@ struct StageKeys : TemplateConcert {
             map(*knobs.at(i), *patch, channelParameter(last, parameter));
             look(knobs.at(i++), teal, label);
         }
-        chords->reloadAttributeDictionary();
-        auto style = chords->textAttributes();
-        style.font.setPointSize(40);
-        chords->setText(AttributedString::styled(text, style));
+        writeText(chords, text);
     }
 
     void addPads()

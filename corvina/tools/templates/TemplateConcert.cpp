@@ -197,7 +197,17 @@ std::shared_ptr<WsPTextPlugin> TemplateConcert::addText(const QRectF& frame) con
         frame, stage().shelfManager()->backingShelf(), stage());
     text->setIdentity(identityOf("Text", frame));
     stage().addViewItems({text});
+    text->reloadAttributeDictionary();
+    text->setBackgroundColor({0x12, 0x16, 0x1D});
     return text;
+}
+
+void TemplateConcert::writeText(const std::shared_ptr<WsPTextPlugin>& control, const QString& text)
+{
+    control->reloadAttributeDictionary();
+    auto style = control->textAttributes();
+    style.font.setPointSize(40);
+    control->setText(AttributedString::styled(text, style));
 }
 
 std::shared_ptr<WsPMixerPlugin> TemplateConcert::addControl(

@@ -82,6 +82,8 @@ struct TemplateConcert {
     void addPlate(const QRectF& frame) const;
     // A field for chords or lyrics, of which each patch has its own.
     std::shared_ptr<WsPTextPlugin> addText(const QRectF& frame) const;
+    // For the current node, in letters that can be read from a metre.
+    static void writeText(const std::shared_ptr<WsPTextPlugin>& control, const QString& text);
     std::shared_ptr<WsPMixerPlugin> addControl(const QString& type, const QRectF& frame, bool isOnShelf = false) const;
     // Applies to the node, and to all nodes below it without a mapping of their own.
     static void map(const WsPluginFactory& control, WsAbstractNode& node, const std::shared_ptr<WsMapping>& mapping);
