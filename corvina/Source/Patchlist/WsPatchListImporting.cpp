@@ -16,6 +16,7 @@
 #include "corvina/Source/Mixer/Commands/LoadingBar.h"
 #include "corvina/Source/Mixer/Commands/WsNewChannelController.h"
 #include "corvina/Source/Mixer/Models/CutAliases.h"
+#include "corvina/Source/Mixer/Models/WsConcreteChannel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Models/Archives/WsArchiverDelegate.h"
@@ -413,7 +414,14 @@ WsNodes WsPatchListController::insertNodeData(
                 delegate.setUnresolvedAliasedChannelUUIDs(patchFile::channelsOfAliases(unarchiver));
             else if (!patchFile::resolveAliases(unarchiver, delegate, questions))
                 return WsNodes();
-            return decodePatchSetWithDecoder(unarchiver, place, undoName, false, questions);
+            try {
+                return decodePatchSetWithDecoder(unarchiver, place, undoName, false, questions);
+            } catch (const WsConcreteChannelCreateException& error) {
+                if (channelsAsAliases || !delegate.isFromDocument())
+                    throw;
+                throw ArchiveError(error.text() + ' '
+                    + tr("Paste as Alias needs no further ones: the copy then plays through the same channel strips."));
+            }
         });
         return !nodes.isEmpty();
     });

@@ -19,16 +19,11 @@ QList<std::pair<std::shared_ptr<WsAbstractChannel>, WsChannels>> sharedChannels(
     QSet<const WsAbstractNode*> going;
     for (const auto& node : std::as_const(nodes))
         going.insert(node.get());
-    // Nodes that undo has removed from the concert keep their channels: ignore them.
-    const auto stays = [&](const auto& alias) {
-        const auto node = alias->parent();
-        return (node->isConcert() || node->parent()) && !going.contains(node.get());
-    };
     QList<std::pair<std::shared_ptr<WsAbstractChannel>, WsChannels>> shared;
     for (const auto& node : std::as_const(nodes)) {
         for (const auto& channel : node->channels()) {
             auto aliases = channel->isAlias() ? WsChannels() : channel->aliases();
-            aliases.removeIf([&](const auto& alias) { return !stays(alias); });
+            aliases.removeIf([&](const auto& alias) { return going.contains(alias->parent().get()); });
             if (!aliases.isEmpty())
                 shared.append({channel, aliases});
         }
