@@ -10,6 +10,7 @@
 #include <QDialog>
 #include <QDir>
 #include <functional>
+#include <iostream>
 #include <random>
 
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
@@ -529,6 +530,7 @@ protected:
         const auto difference = trial(steps);
         if (difference.empty())
             return;
+        std::cerr << "Seed " << seed << ": " << difference << "\nNow steps are left out, which takes a while.\n";
         m_patience = std::chrono::seconds(1);
         const auto again = trial(fewestSteps<Step>(steps, [&](const auto& fewer) { return !trial(fewer).empty(); }));
         ADD_FAILURE() << "seed " << seed << '\n'

@@ -278,6 +278,17 @@ TEST_F(StageInWindow, aToolTipTellsWhatAClickInEditModeDoesNotDo)
     EXPECT_EQ(toolTipOf(*unmapped), "") << "shows no mark";
 }
 
+TEST_F(StageInWindow, aToolTipThatComesWhileTheConcertClosesIsLeftOut)
+{
+    setMode(Edit);
+    const QPointer<QWidget> shown = &view();
+    document.close();
+    ASSERT_TRUE(shown);
+    QHelpEvent rest(QEvent::ToolTip, {50, 50}, {50, 50});
+    QCoreApplication::sendEvent(shown, &rest);
+    EXPECT_FALSE(QToolTip::isVisible());
+}
+
 TEST_F(StageInWindow, eachFingerPlaysAControlOfItsOwn)
 {
     const auto other = addControl<RecordingControl>({80, 40, 20, 20});
