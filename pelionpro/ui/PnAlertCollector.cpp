@@ -37,21 +37,33 @@ bool PnAlertCollector::hear(const PnAlert& alert)
 
 void PnAlertCollector::collect(Message message)
 {
+    message.number = ++m_numMessages;
     m_collected.push_back(std::move(message));
-    if (m_numCollecting == 0)
+    if (m_collecting.empty())
         m_delayed.perform("show", 0, [this] { showCollected(); });
 }
 
+void PnAlertCollector::startCollecting() { m_collecting.push_back(m_numMessages); }
+
 void PnAlertCollector::finishCollecting()
 {
-    if (m_numCollecting > 0 && --m_numCollecting == 0)
-        showCollected();
+    if (m_collecting.empty())
+        return;
+    m_collecting.pop_back();
+    showCollected();
+}
+
+void PnAlertCollector::cancelCollecting()
+{
+    if (!m_collecting.empty())
+        std::erase_if(m_collected, [&](const Message& message) { return message.number > m_collecting.back(); });
+    finishCollecting();
 }
 
 // Messages that arrive while a modal alert is open are shown in the next one.
 void PnAlertCollector::showCollected()
 {
-    if (m_numCollecting > 0 || std::exchange(m_isShowing, true))
+    if (!m_collecting.empty() || std::exchange(m_isShowing, true))
         return;
     while (!m_collected.empty())
         showTogether(std::exchange(m_collected, {}));
@@ -70,7 +82,7 @@ Alert PnAlertCollector::alertAbout(const std::vector<Message>& messages)
 
 void PnAlertCollector::showTogether(std::vector<Message> messages)
 {
-    for (auto& [text, subject, sentence] : messages) {
+    for (auto& [text, subject, sentence, number] : messages) {
         // Only now: a concert has no patches yet while its plug-ins are loaded.
         const auto patches = subject.empty() ? QString() : patchesThatUse(subject);
         sentence = patches.isEmpty() ? text : tr("%1 Used in: %2.").arg(text, patches);

@@ -23,8 +23,10 @@ class PnAlertCollector : public JxSingleton<PnAlertCollector> {
 
 public:
     // Calls can be nested; only the last finish call shows the alert.
-    void startCollecting() { ++m_numCollecting; }
+    void startCollecting();
     void finishCollecting();
+    // Instead of finishCollecting(): drops the messages that have come since the matching start call.
+    void cancelCollecting();
 
     // Adds a message of the program to those of the engine framework.
     void add(const QString& message) { collect({message}); }
@@ -49,13 +51,15 @@ private:
         QString text;
         std::string subject {};
         QString sentence {};  // the text with the patches that use the subject; set when the alert is shown
+        int number = 0;       // of all that were collected
     };
     bool hear(const PnAlert& alert);
     void collect(Message message);
     void showCollected();
     void showTogether(std::vector<Message> messages);
 
-    int m_numCollecting = 0;
+    std::vector<int> m_collecting;  // how many messages had come before each start call that is not finished
+    int m_numMessages = 0;
     std::vector<Message> m_collected;
     bool m_isShowing = false;
     struct OpenAlert {

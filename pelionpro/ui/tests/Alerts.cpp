@@ -84,6 +84,23 @@ TEST(Alerts, closeOnceNothingThatTheySayIsTrue)
     PnAlertCollector::releaseSharedInstance();
 }
 
+// Such as about a concert that the user did not want to wait for.
+TEST(Alerts, dropOnlyWhatBelongsToSomethingCancelled)
+{
+    auto& collector = PnAlertCollector::sharedInstance();
+    const AlertAnswer answer("OK");
+    collector.startCollecting();
+    collector.add("Keyboard lost.");
+    collector.startCollecting();
+    collector.add("Piano lost.");
+    collector.cancelCollecting();
+    collector.add("Pedal lost.");
+    EXPECT_TRUE(answer.messages().isEmpty());
+    collector.finishCollecting();
+    EXPECT_EQ(answer.messages(), QStringList("Keyboard lost.\nPedal lost."));
+    PnAlertCollector::releaseSharedInstance();
+}
+
 TEST(Alerts, questionsAreAskedUnlessNothingMayWait)
 {
     PnAlertCollector::sharedInstance();

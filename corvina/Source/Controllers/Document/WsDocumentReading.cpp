@@ -50,15 +50,17 @@ public:
 
     ~Loading()
     {
-        if (m_document.isLoadingCancelled())  // its messages would hold up what the user wants to do instead
-            PnAlertCollector::sharedInstance().withdraw([](const QString&) { return true; });
+        const bool isCancelled = m_document.isLoadingCancelled();
         WsMIDIUnlock();
         ProgressBarManager::sharedManager().removeProgressBar(m_document.m_loadingProgressBar);
         if (auto* delegate = WsAppDelegate::sharedDelegate())
             delegate->startIdleTimer();
         if (m_documents)
             m_documents->setDocumentBeingRead(nullptr);
-        PnAlertCollector::sharedInstance().finishCollecting();
+        if (isCancelled)  // its messages would hold up what the user wants to do instead
+            PnAlertCollector::sharedInstance().cancelCollecting();
+        else
+            PnAlertCollector::sharedInstance().finishCollecting();
     }
 
     Loading(const Loading&) = delete;
