@@ -295,8 +295,11 @@ void WsAppDelegate::applicationWillTerminate()
 
 // ---- Files ---------------------------------------------------------------------------------------------------------
 
-void WsAppDelegate::applicationOpenFiles(const QStringList& paths, const std::shared_ptr<void>& waiting)
+void WsAppDelegate::applicationOpenFiles(const QStringList& files, const std::shared_ptr<void>& waiting)
 {
+    QStringList paths;
+    for (const auto& file : files)
+        paths.append(QDir::cleanPath(file));  // shells append a slash to a folder's name
     const auto defer = [&] {
         m_deferredFiles += paths;
         m_waitingForFiles.push_back(waiting);
@@ -328,7 +331,7 @@ void WsAppDelegate::openDeferredFiles(bool defersLayoutsAndPatches)
     QStringList kept;
     // More files can be added while one is opened.
     while (!m_deferredFiles.isEmpty()) {
-        const auto path = QDir::cleanPath(m_deferredFiles.takeFirst());  // shells append a slash to a folder's name
+        const auto path = m_deferredFiles.takeFirst();
         const auto type = typeOf(path);
         const auto kind = type == "layout" ? FileKind::Layout : type == "patch" ? FileKind::Patch : FileKind::Document;
         const bool needsConcert = kind != FileKind::Document;

@@ -7,6 +7,7 @@
 #include <QMenu>
 #include <optional>
 
+#include "corvina/Source/Controllers/Document/ConcertPackage.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsApplication.h"
@@ -21,8 +22,10 @@
 #include "platform/base/Log.h"
 #include "platform/base/MainThread.h"
 #include "platform/model/application/UserSettings.h"
+#include "platform/model/files/FileWrapper.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Eventually.h"
+#include "platform/testing/TemporaryFolder.h"
 
 namespace {
 
@@ -86,6 +89,24 @@ TEST_F(AppDelegate, opensConcertsBeforeTheFirstOneAndTheRestInIt)
 
     chooseTemplate(documents);
     EXPECT_TRUE(eventually([&] { return delegate.opened.mid(4) == QStringList {"/Solo.PATCH", "/Stage.layout"}; }));
+}
+
+// Before it is opened, it is read to see whether the current one may close.
+TEST_F(AppDelegate, readsAConcertOnlyOnce)
+{
+    delegate.applicationDidFinishLaunching();
+    chooseTemplate(documents);
+    const TemporaryFolder folder;
+    const auto path = QString::fromStdString(folder.path() / "Live.concert");
+    ASSERT_TRUE(documents.currentDocument()->saveToURLForSaveOperation(path, WsDocument::SaveOperation::SaveTo));
+    const AlertAnswer answer("Don't Close");
+    delegate.applicationOpenFiles({path + '/'});
+    ASSERT_EQ(delegate.opened, QStringList(path));
+    std::filesystem::remove_all(folder.path() / "Live.concert/Nodes");
+    std::error_code error;
+    const auto package = concertPackage::readToOpen(path, error);
+    ASSERT_TRUE(package);
+    EXPECT_TRUE(package->member("Nodes"));
 }
 
 // Code that waits for a dialog continues with the current concert, so this must not change meanwhile.
