@@ -76,11 +76,12 @@ private:
     QCryptographicHash m_hash {QCryptographicHash::Blake2b_256};
 };
 
-QByteArray checksumOf(const QString& path, const QByteArray& contents)
+QByteArray checksumOf(const QString& path, const FileWrapper& file)
 {
+    const auto contents = file.contents();
     if (isLayout(path)) {
         const auto archive =
-            readPropertyList(path.endsWith("Z.layout") ? decompressed(contents).value_or(contents) : contents);
+            readPropertyList(path.endsWith("Z.layout") ? expandedContents(file).value_or(contents) : contents);
         if (archive.toMap().contains("$objects"))
             return ChecksumOfLayout(archive.toMap()).result();
     }
@@ -108,7 +109,7 @@ void ConcertVersion::add(const FileWrapper& folder, const QString& path)
         if (member->isDirectory())
             add(*member, place + '/');
         else if (!member->isFromDisk() && !unimportant.contains(place))
-            m_files.insert(place, {checksumOf(place, member->contents()), member->state(), isSettled(member->state())});
+            m_files.insert(place, {checksumOf(place, *member), member->state(), isSettled(member->state())});
     }
 }
 
@@ -141,7 +142,7 @@ bool ConcertVersion::isSame(const QString& place, File& file, const HeldFolder& 
     struct stat present {};  // another file may be there by now
     const bool isThere = ::fstat(item.get(), &present) == 0;
     const auto contents = isThere ? contentsOfFile(pathOf(item), size) : std::nullopt;
-    if (!contents || checksumOf(place, *contents) != file.checksum)
+    if (!contents || checksumOf(place, FileWrapper(*contents)) != file.checksum)
         return false;
     file.state = FileState(present);
     file.isSettled = isSettled(file.state);
