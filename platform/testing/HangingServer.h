@@ -55,9 +55,15 @@ public:
     bool answers() const { return ::isThere(path + "/file"); }
     void hang() const
     {
+        hangUnnoticed();
+        std::this_thread::sleep_for(diskTimeout + std::chrono::milliseconds(100));  // so long an answer counts
+    }
+    // The program still takes it for one that answers.
+    void hangUnnoticed() const
+    {
+        EXPECT_TRUE(answers());
         EXPECT_TRUE(run("kill -STOP $(cat " + m_pidFile + ")"));
         setDiskHangs(true);
-        std::this_thread::sleep_for(diskTimeout + std::chrono::milliseconds(100));  // so long an answer counts
     }
     void answer() const
     {

@@ -22,6 +22,7 @@
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
+#include "corvina/Source/Patchlist/Templates/ConcertThumbnails.h"
 #include "corvina/Source/Patchlist/Templates/WsFanshowConcertItem.h"
 #include "corvina/Source/registerClasses.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
@@ -237,6 +238,25 @@ TEST_F(HangingServers, doNotHoldUpWhatLooksForAFile)
     concert->followMove(path);  // as when its window comes to the front
     EXPECT_FALSE(documents.documentAt(QString::fromStdString(folder.write("Local.concert"))));
     EXPECT_EQ(documents.documentAt(path), concert);
+    server.answer();
+}
+
+TEST_F(HangingServers, doNotHoldUpThePicturesOfConcertsElsewhere)
+{
+    constexpr auto preview = "/workspace.layout/layoutPreview.jp2";
+    const auto other = folder.path() / "Other.concert";
+    std::filesystem::create_directories(other / "workspace.layout");
+    std::filesystem::copy_file(keyboardTemplate().toStdString() + preview, other.string() + preview);
+    ConcertThumbnails thumbnails;
+    const auto document = thumbnails.pictureOf("/nowhere");
+    QStringList concerts;
+    for (int i = 0; i < 10; ++i)
+        concerts.append(path + QString::number(i));
+    EXPECT_EQ(foldersThatHang(concerts), QStringList());
+    server.hangUnnoticed();
+    for (const auto& concert : concerts)
+        thumbnails.pictureOf(concert);
+    EXPECT_TRUE(eventually([&] { return thumbnails.pictureOf(QString::fromStdString(other)) != document; }));
     server.answer();
 }
 

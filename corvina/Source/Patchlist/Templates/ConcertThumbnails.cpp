@@ -2,6 +2,7 @@
 
 #include <QFileInfo>
 #include <QPainter>
+#include <QTimer>
 #include <memory>
 #include <utility>
 
@@ -45,7 +46,8 @@ void ConcertThumbnails::checkForChanges()
         thumbnail.isUpToDate = false;
 }
 
-// Not in Qt's thread pool: some disks do not answer, and Qt's painting waits for a thread of that pool.
+// Not in Qt's thread pool: some disks do not answer, and Qt's painting waits for a thread of that pool. Such a disk
+// holds up the pictures on others for a few seconds.
 void ConcertThumbnails::readNext()
 {
     constexpr int mostAtOnce = 4;
@@ -64,15 +66,20 @@ void ConcertThumbnails::readNext()
                 found->image = readPicture(file.filePath());
         });
         ++m_numReading;
+        const auto goOn = [this, isWaiting = std::make_shared<bool>(true)] {
+            if (std::exchange(*isWaiting, false))
+                --m_numReading;
+            readNext();
+        };
+        QTimer::singleShot(diskStart, this, goOn);
         work.then(this, [=, this] {
-            --m_numReading;
             if (found->date != knownDate) {
                 m_thumbnails[concertPath] = {
                     found->image.isNull() ? Picture::named("ConcertDocument") : pictureOfImage(found->image),
                     found->date, m_thumbnails[concertPath].isUpToDate};
                 emit changed();
             }
-            readNext();
+            goOn();
         });
     }
 }
