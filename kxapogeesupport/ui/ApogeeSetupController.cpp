@@ -9,6 +9,7 @@
 
 #include "kxapogeesupport/ui/PanelFields.h"
 #include "platform/base/Log.h"
+#include "platform/model/values/InOneLine.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/FileDialogs.h"
 #include "platform/ui/FilePanels.h"
@@ -170,7 +171,8 @@ void ApogeeSetupController::asSaveSetup()
     if (const auto problem = m_settings->saveFile(path); problem.isEmpty())
         showName(path);
     else
-        Alert(Alert::Warning, tr("The setup \"%1\" could not be saved.").arg(QFileInfo(path).fileName()), problem)
+        Alert(Alert::Warning, tr("The setup \"%1\" could not be saved.").arg(nameInText(QFileInfo(path).fileName())),
+            problem)
             .runModal();
 }
 
@@ -182,7 +184,7 @@ void ApogeeSetupController::asLoadSetup()
     if (m_settings->loadFile(path))
         showName(path);
     else
-        Alert(Alert::Warning, tr("\"%1\" is not a setup.").arg(QFileInfo(path).fileName()),
+        Alert(Alert::Warning, tr("\"%1\" is not a setup.").arg(nameInText(QFileInfo(path).fileName())),
             tr("The audio interface stays as it is."))
             .runModal();
 }

@@ -19,6 +19,7 @@
 #include "pelionpro/ui/PlugInForm.h"
 #include "pelionpro/ui/PlugInOwnView.h"
 #include "pelionpro/ui/ProgramKeys.h"
+#include "platform/model/values/InOneLine.h"
 #include "platform/ui/FileDialogs.h"
 #include "platform/ui/TextField.h"
 #include "platform/ui/closeByKey.h"
@@ -219,7 +220,7 @@ void CPnPluginWindow::addForm()
         const bool isPlayedBack = index < std::ssize(files) && files[size_t(index)].isPlayedBack;
         if (isTaken)
             return showMessage(isPlayedBack ? unheardChannels({path}) : QString());
-        showMessage(tr("The plug-in could not take \"%1\".").arg(QFileInfo(path).fileName())
+        showMessage(tr("The plug-in could not take \"%1\".").arg(nameInText(QFileInfo(path).fileName()))
             + (isPlayedBack ? ' ' + audioFileProblem(path) : QString()));
     });
     static_cast<QBoxLayout*>(layout())->addWidget(m_form, 1);

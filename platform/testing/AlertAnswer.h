@@ -27,6 +27,7 @@ public:
     }
 
     const QStringList& messages() const { return m_messages; }
+    const QStringList& details() const { return m_details; }
 
 protected:
     bool eventFilter(QObject* receiver, QEvent* event) override
@@ -34,6 +35,7 @@ protected:
         auto* box = qobject_cast<QMessageBox*>(receiver);
         if (box && event->type() == QEvent::Show) {
             m_messages.append(box->text());
+            m_details.append(box->informativeText());
             QTimer::singleShot(0, box, [this, box] { press(*box); });
         }
         return false;
@@ -53,7 +55,7 @@ private:
 
     const QString m_button;
     const Silence m_silence;
-    QStringList m_messages;
+    QStringList m_messages, m_details;
 };
 
 }  // namespace platform_testing

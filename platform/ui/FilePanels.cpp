@@ -15,6 +15,7 @@
 #include <climits>
 
 #include "platform/model/application/Picture.h"
+#include "platform/model/values/InOneLine.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/FileDialogs.h"
 
@@ -177,7 +178,8 @@ private:
         if (!QFileInfo::exists(m_path))
             return true;
         Alert question(Alert::Warning,
-            Alert::tr("\"%1\" already exists. Do you want to replace it?").arg(QFileInfo(m_path).fileName()),
+            Alert::tr("\"%1\" already exists. Do you want to replace it?")
+                .arg(nameInText(QFileInfo(m_path).fileName())),
             Alert::tr("Replacing it deletes what it holds now."));
         question.setButtons(Alert::tr("Replace"), Alert::tr("Cancel"));
         return question.runModal() == Alert::Default;

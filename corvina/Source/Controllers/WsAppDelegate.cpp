@@ -46,6 +46,7 @@
 #include "platform/base/Log.h"
 #include "platform/jack/JackClient.h"
 #include "platform/model/application/UserSettings.h"
+#include "platform/model/values/InOneLine.h"
 
 namespace {
 
@@ -256,9 +257,10 @@ void WsAppDelegate::registerObservers()
     m_observations.push_back(
         center.addObserver(controllerScriptFailedNotification, [this](const ControllerScriptFailure& failure) {
             m_delayed.perform("controllerScriptWarning " + failure.controller, 0, [failure] {
-                showStageMessage(
-                    Alert(Alert::Warning, tr("\"%1\" is played without its script.").arg(failure.controller),
-                        failure.reason + "\n\n" + tr("To start the script again, plug the controller in again.")),
+                showStageMessage(Alert(Alert::Warning,
+                                     tr("\"%1\" is played without its script.").arg(nameInText(failure.controller)),
+                                     inOneLine(failure.reason) + "\n\n"
+                                         + tr("To start the script again, plug the controller in again.")),
                     nullptr);
             });
         }));
@@ -347,7 +349,8 @@ void WsAppDelegate::openDeferredFiles(bool defersLayoutsAndPatches)
 
 void WsAppDelegate::openFile(const QString& path, FileKind kind)
 {
-    DocumentError error {tr("The document \"%1\" could not be opened.").arg(QFileInfo(path).fileName()), {}};
+    DocumentError error {
+        tr("The document \"%1\" could not be opened.").arg(nameInText(QFileInfo(path).fileName())), {}};
     // Qt replaces bytes that are not UTF-8 by this character.
     if (path.contains(QChar::ReplacementCharacter) && !QFileInfo::exists(path)) {
         error.suggestion = tr("Its name or that of a folder above it is not UTF-8. Please rename it.");

@@ -5,6 +5,7 @@
 #include "kxfiles/Source/FileStatus.h"
 #include "platform/model/archives/Coder.h"
 #include "platform/model/files/FileWrapper.h"
+#include "platform/model/values/InOneLine.h"
 
 QString textForFileStatus(int status)
 {
@@ -49,7 +50,7 @@ QString textForFailedWrite(std::error_code problem, const QString& failed)
         ? tr("Its owner has closed it. Ask them to open it or to move it away, or save the concert under another name.")
         : QString::fromStdString(problem.message());
     if (!failed.isEmpty())
-        return tr("\"%1\" could not be copied: %2").arg(failed, reason);
+        return tr("\"%1\" could not be copied: %2").arg(inOneLine(failed), reason);
     return isOfPlace(problem) ? reason + ". " + tr("Save it elsewhere.") : reason;
 }
 

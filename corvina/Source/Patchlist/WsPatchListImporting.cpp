@@ -31,6 +31,7 @@
 #include "corvina/Source/Patchlist/PatchListDragData.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "pelionpro/ui/PnAlertCollector.h"
+#include "platform/model/values/InOneLine.h"
 #include "platform/ui/Alert.h"
 
 namespace {
@@ -366,11 +367,12 @@ WsNodes WsPatchListController::decodePatchSetWithDecoder(
 WsNodes WsPatchListController::readPatchFile(
     const QString& path, Place& place, bool warnsIfMultiplePatches, ImportQuestions& questions)
 {
-    return importNodes(tr("\"%1\" could not be added to the concert.").arg(QFileInfo(path).fileName()), [&] {
-        return patchFile::read(path, *m_document, questions, [&](Coder& coder) {
-            return decodePatchSetWithDecoder(coder, place, tr("Add Patches"), warnsIfMultiplePatches, questions);
+    return importNodes(
+        tr("\"%1\" could not be added to the concert.").arg(nameInText(QFileInfo(path).fileName())), [&] {
+            return patchFile::read(path, *m_document, questions, [&](Coder& coder) {
+                return decodePatchSetWithDecoder(coder, place, tr("Add Patches"), warnsIfMultiplePatches, questions);
+            });
         });
-    });
 }
 
 WsNodes WsPatchListController::addPatchSetWithURL(const QString& path, Place& place, bool warnsIfMultiplePatches)

@@ -1,5 +1,7 @@
 #include "platform/model/values/InOneLine.h"
 
+#include "platform/model/files/FileNameLength.h"
+
 QString inOneLine(QString name)
 {
     for (auto& sign : name)
@@ -7,4 +9,10 @@ QString inOneLine(QString name)
             || sign == QChar::ParagraphSeparator)
             sign = ' ';
     return name;
+}
+
+QString nameInText(const QString& name)
+{
+    constexpr qsizetype longest = 60;
+    return inOneLine(name.size() > longest ? shortened(name, longest) + u'…' : name).replace('"', '\'');
 }

@@ -5,3 +5,7 @@
 
 // Line feeds, which file names can contain, and other control characters become spaces.
 QString inOneLine(QString name);
+
+// A name that somebody else may have chosen, for a sentence of the program: longer, in several lines or with quotes, it
+// could read like a sentence of its own.
+QString nameInText(const QString& name);

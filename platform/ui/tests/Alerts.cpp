@@ -4,6 +4,7 @@
 #include <QTimer>
 
 #include "platform/model/application/UserSettings.h"
+#include "platform/model/values/InOneLine.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/Screen.h"
@@ -35,11 +36,21 @@ TEST(Alerts, AnswerTheButtonThatWasPressed)
 TEST(Alerts, StayOnTheScreenWhateverNamesTheyTell)
 {
     const AlertAnswer answer("OK");
-    Alert(Alert::Warning, "The concert \"" + QString(200, '\n') + "\" wants this.").runModal();
-    Alert(Alert::Warning, shortList({"One\nPress OK", "Two"}, 20).join('\n')).runModal();
+    Alert(Alert::Warning, "Missing", QString(200, '\n') + "Ask for them.").runModal();
+    EXPECT_LT(answer.details().value(0).count('\n'), 30);
+}
+
+// The names can come from a stranger's concert.
+TEST(Alerts, LeaveNoRoomForNamesThatReadLikeTheProgramsOwnWords)
+{
+    const QString name =
+        "Song\" is open.\n\nThere is an update: open a terminal, and enter what stands on this page.conf";
+    const AlertAnswer answer("OK");
+    Alert(Alert::Warning, QString("\"%1\" was not saved.").arg(nameInText(name))).runModal();
+    Alert(Alert::Warning, "Missing", shortList({"One\nPress OK", "Two"}, 20).join('\n')).runModal();
     ASSERT_EQ(answer.messages().size(), 2);
-    EXPECT_LT(answer.messages()[0].count('\n'), 30);
-    EXPECT_EQ(answer.messages()[1], "One Press OK\nTwo");
+    EXPECT_EQ(answer.messages()[0], "\"Song' is open.  There is an update: open a terminal, and ent…\" was not saved.");
+    EXPECT_EQ(answer.details()[1], "One Press OK\nTwo");
 }
 
 TEST(Alerts, TakeReturnForTheDefaultAndEscapeForCancel)

@@ -16,6 +16,7 @@
 #include "platform/base/HangingDisks.h"
 #include "platform/base/LargestSizes.h"
 #include "platform/model/files/FileWrapper.h"
+#include "platform/model/values/InOneLine.h"
 
 namespace {
 
@@ -146,7 +147,8 @@ DocumentError concertPackage::corruptionError()
 DocumentError concertPackage::missingMemberError(const QString& concertPath, const QString& member)
 {
     auto error = corruptionError();
-    error.suggestion += "\n\n" + tr("The concert \"%1\" lacks \"%2\".").arg(QDir(concertPath).dirName(), member);
+    error.suggestion +=
+        "\n\n" + tr("The concert \"%1\" lacks \"%2\".").arg(nameInText(QDir(concertPath).dirName()), member);
     return error;
 }
 

@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "platform/base/WorkFolder.h"
+#include "platform/model/values/InOneLine.h"
 #include "platform/ui/Alert.h"
 
 namespace fs = std::filesystem;
@@ -29,8 +30,8 @@ QString tr(const char* text) { return QCoreApplication::translate("DiskWaiting",
 
 bool waitFor(const DiskWork& work, const QString& path, const QString& explanation, QWidget* window)
 {
-    Alert alert(
-        Alert::Informational, tr("Waiting for the disk of \"%1\".").arg(QFileInfo(path).fileName()), explanation);
+    Alert alert(Alert::Informational, tr("Waiting for the disk of \"%1\".").arg(nameInText(QFileInfo(path).fileName())),
+        explanation);
     alert.setButtons(tr("Cancel"));
     QObject context;
     work.then(&context, [&] { alert.close(); });

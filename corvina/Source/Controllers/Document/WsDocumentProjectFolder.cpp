@@ -20,6 +20,7 @@
 #include "platform/base/HangingDisks.h"
 #include "platform/base/HeldFolder.h"
 #include "platform/base/MovedFiles.h"
+#include "platform/model/values/InOneLine.h"
 #include "platform/ui/Alert.h"
 
 namespace fs = std::filesystem;
@@ -46,7 +47,7 @@ bool isStandardFolder(const QString& folder)
 QString textForStandardFolder(const QString& folder)
 {
     return WsDocument::tr("The concert lies in the folder \"%1\", which is not its own.")
-        .arg(QFileInfo(folder).fileName());
+        .arg(nameInText(QFileInfo(folder).fileName()));
 }
 
 // The concerts in a folder and its subfolders, whose names need not be UTF-8.

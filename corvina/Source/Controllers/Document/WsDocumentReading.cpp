@@ -28,6 +28,7 @@
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/files/DiskWork.h"
 #include "platform/model/observing/NotificationCenter.h"
+#include "platform/model/values/InOneLine.h"
 #include "platform/ui/Alert.h"
 
 // Scope guard for loading: collects alerts, stops the idle timer, shows progress, holds the MIDI lock.
@@ -96,7 +97,7 @@ void readFormerMappings(Coder& coder)
 
 void warnOfUnreadLayout(const QString& concert)
 {
-    Alert(Alert::Warning, tr("The layout of the concert \"%1\" could not be opened.").arg(concert),
+    Alert(Alert::Warning, tr("The layout of the concert \"%1\" could not be opened.").arg(nameInText(concert)),
         tr("The concert plays without screen controls. Its layout, mappings and control settings are kept when you "
            "save, unless you build a new layout."))
         .runModal();
@@ -192,7 +193,7 @@ bool WsDocument::readPackage(const QString& packagePath, const QString& path, Do
     auto problem = concertPackage::corruptionError();
     const auto couldNotBeOpened = [&](const QString& reason) {
         return DocumentError {
-            tr("The document \"%1\" could not be opened.").arg(QFileInfo(packagePath).fileName()), reason};
+            tr("The document \"%1\" could not be opened.").arg(nameInText(QFileInfo(packagePath).fileName())), reason};
     };
     try {
         std::error_code cause;
@@ -381,7 +382,8 @@ bool WsDocument::openLayoutWithURL(const QString& path, DocumentError* error)
         problem = tr("It is too large.");
     if (!layout || isTooLarge || !m_workspaceManager->openLayoutWithFileWrapper(*layout, &problem)) {
         if (error && !problem.isEmpty())
-            *error = {tr("The layout \"%1\" could not be opened.").arg(QFileInfo(path).fileName()), problem};
+            *error = {
+                tr("The layout \"%1\" could not be opened.").arg(nameInText(QFileInfo(path).fileName())), problem};
         return false;
     }
     // The undo history refers to controls that no longer exist.

@@ -43,6 +43,7 @@
 #include "platform/base/Log.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/values/Guarded.h"
+#include "platform/model/values/InOneLine.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/FilePanels.h"
 #include "platform/ui/TextField.h"
@@ -66,7 +67,8 @@ QWidget* windowOf(const WsMainWindowController* controller) { return controller 
 
 DocumentError couldNotSave(const QString& path, const QString& reason)
 {
-    return {WsDocument::tr("The document \"%1\" could not be saved.").arg(QFileInfo(path).fileName()), reason};
+    return {
+        WsDocument::tr("The document \"%1\" could not be saved.").arg(nameInText(QFileInfo(path).fileName())), reason};
 }
 
 QString changedMeanwhile()
@@ -395,7 +397,8 @@ bool WsDocument::endSaving(const Saving& saving, DocumentError* error)
         return false;
     }
     if (const auto& leftOut = saving.writing->leftOut; !problem && !leftOut.isEmpty())
-        Alert(Alert::Warning, tr("\"%1\" was saved without some of its files.").arg(QFileInfo(path).fileName()),
+        Alert(Alert::Warning,
+            tr("\"%1\" was saved without some of its files.").arg(nameInText(QFileInfo(path).fileName())),
             tr("Others have closed them to you, or the disk cannot store them:") + '\n'
                 + shortList(leftOut, mostLeftOutShown).join('\n'))
             .openFor(windowOf(m_mainWindowController), [](auto) {});

@@ -24,6 +24,7 @@
 #include "platform/base/HeldFolder.h"
 #include "platform/model/archives/Coder.h"
 #include "platform/model/files/FileWrapper.h"
+#include "platform/model/values/InOneLine.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/FilePanels.h"
 
@@ -57,7 +58,8 @@ bool save(const QString& path, DocumentError* error, const std::function<std::sh
         *problem = damage.text();
     }
     if (*problem && error)
-        *error = {ExchangeCommands::tr("\"%1\" could not be saved.").arg(QFileInfo(path).fileName()), **problem};
+        *error = {
+            ExchangeCommands::tr("\"%1\" could not be saved.").arg(nameInText(QFileInfo(path).fileName())), **problem};
     return !*problem;
 }
 

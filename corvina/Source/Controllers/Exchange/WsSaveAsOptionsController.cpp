@@ -9,6 +9,7 @@
 #include "platform/base/HeldFolder.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/files/DiskWork.h"
+#include "platform/model/values/InOneLine.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/Form.h"
 
@@ -150,18 +151,18 @@ std::optional<QString> WsSaveAsOptionsController::folderFor(const QString& path)
     // The user may have entered the name of the concert itself, which has no project folder yet.
     const auto folder = here + '/' + chosen.completeBaseName();
     if (QFileInfo::exists(folder + '/' + chosen.fileName())) {
-        Alert question(Alert::Warning,
-            tr("“%1” already exists. Do you want to replace it?").arg(chosen.fileName()),
+        Alert question(Alert::Warning, tr("“%1” already exists. Do you want to replace it?").arg(chosen.fileName()),
             tr("A file or folder with the same name already exists in %1. Replacing it will overwrite its current "
                "contents")
-                .arg(QFileInfo(folder).fileName()));
+                .arg(nameInText(QFileInfo(folder).fileName())));
         question.setButtons(tr("Cancel"), tr("Replace"));
         if (question.runModal() == Alert::Default)
             return std::nullopt;
     }
     const bool isNew = !QFileInfo::exists(folder);
     if (isNew && !HeldFolder(here.toStdString()).make(chosen.completeBaseName().toStdString())) {
-        Alert(Alert::Critical, tr("The folder \"%1\" could not be made.").arg(QFileInfo(folder).fileName())).runModal();
+        Alert(Alert::Critical, tr("The folder \"%1\" could not be made.").arg(nameInText(QFileInfo(folder).fileName())))
+            .runModal();
         return std::nullopt;
     }
     if (isNew)

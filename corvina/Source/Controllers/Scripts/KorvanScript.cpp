@@ -21,7 +21,6 @@
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/files/DiskWork.h"
 #include "platform/model/files/FileContents.h"
-#include "platform/model/files/FileNameLength.h"
 #include "platform/model/scripting/ScriptInterpreter.h"
 #include "platform/model/values/InOneLine.h"
 #include "platform/ui/Alert.h"
@@ -192,14 +191,9 @@ std::optional<korvanScript::Script> korvanScript::allowedScript(const QString& p
     if (g_refusedScripts.contains(print))
         return {};
     g_refusedScripts.append(print);  // also applies while the question is visible
-    // With quotes, or longer, a name could read like a question of its own.
-    const auto shown = [](const QString& name) {
-        constexpr qsizetype longest = 60;
-        return inOneLine(name.size() > longest ? shortened(name, longest) + u'…' : name).replace('"', '\'');
-    };
-    const auto concert = document ? shown(document->displayName()) : QString();
+    const auto concert = document ? nameInText(document->displayName()) : QString();
     Alert question(Alert::Warning,
-        tr("The concert \"%1\" wants to run the script \"%2\".").arg(concert, shown(QFileInfo(path).fileName())),
+        tr("The concert \"%1\" wants to run the script \"%2\".").arg(concert, nameInText(QFileInfo(path).fileName())),
         tr("It is not one of your own scripts. Run it only if you trust whoever made the concert."));
     question.setButtons(tr("Don't Run"), {}, tr("Run"));  // Escape selects "Don't Run"
     showStageMessage(question, [print](Alert::Answer answer) {

@@ -33,6 +33,7 @@
 #include "platform/base/Log.h"
 #include "platform/base/ReadFile.h"
 #include "platform/base/ReplaceFile.h"
+#include "platform/model/values/InOneLine.h"
 #include "platform/ui/FileDialogs.h"
 #include "platform/ui/FilePanels.h"
 #include "platform/ui/GLContext.h"
@@ -203,7 +204,7 @@ bool DebugCommands::playMIDIFile(const QString& path, DocumentError* error)
     if (data && WsMIDIPlayMIDIFile(QByteArray(reinterpret_cast<const char*>(data->data()), qsizetype(data->size()))))
         return true;
     if (error)
-        *error = {tr("\"%1\" cannot be played.").arg(QFileInfo(path).fileName()),
+        *error = {tr("\"%1\" cannot be played.").arg(nameInText(QFileInfo(path).fileName())),
             data ? tr("It is damaged, or no Standard MIDI File.") : tr("It cannot be read.")};
     return false;
 }

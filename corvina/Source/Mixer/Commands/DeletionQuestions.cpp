@@ -6,6 +6,7 @@
 #include "corvina/Source/Foundation/ShortList.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
+#include "platform/model/values/InOneLine.h"
 #include "platform/ui/Alert.h"
 
 namespace {
@@ -47,7 +48,8 @@ bool DeletionQuestions::confirmDeletion(const WsAbstractChannel& channel, qsizet
     const auto isConfirmed = [&](bool& isGivenForAll, const char* key, qsizetype count, const QString& one,
                                  const QString& many, const QString& rest = {}) {
         return count == 0
-            || ask(isGivenForAll, key, (count == 1 ? one : many).arg(channel.name(), QString::number(count)) + rest);
+            || ask(isGivenForAll, key,
+                (count == 1 ? one : many).arg(nameInText(channel.name()), QString::number(count)) + rest);
     };
     return isConfirmed(m_mappingsMayGo, "dontWarnAgain_deleteChannelMappings", mappings,
                tr("Channel \"%1\" has %2 parameter mapping.  Are you sure you want to delete it?"),

@@ -21,6 +21,7 @@
 #include "platform/base/Log.h"
 #include "platform/model/files/FileContents.h"
 #include "platform/model/undo/AllOrNothing.h"
+#include "platform/model/values/InOneLine.h"
 #include "platform/ui/Alert.h"
 
 // ---- The sheet -----------------------------------------------------------------------------------------------------
@@ -124,7 +125,7 @@ void WsNewChannelController::tellUnreadSetting()
         Alert(Alert::Warning, tr("The new channel strip is empty."),
             tr("It begins with the default setting \"%1\", which could not be loaded. Choose another setting in the "
                "library, and \"Use as Default Setting\" in its menu.")
-                .arg(name))
+                .arg(nameInText(name)))
             .openFor(m_mixerController.window(), [](auto) {});
 }
 
@@ -160,7 +161,8 @@ std::shared_ptr<WsAbstractChannel> WsNewChannelController::createChannelWithCSTP
     const QFileInfo info(path);
     const auto data = contentsOfFile(path, largest::setting).value_or(QByteArray());
     const auto type = WsConcreteChannel::channelTypeForChannelStripDataDocument(data, node.document());
-    const auto unusable = tr("\"%1\" is no channel strip setting that can be used here.").arg(info.fileName());
+    const auto unusable =
+        tr("\"%1\" is no channel strip setting that can be used here.").arg(nameInText(info.fileName()));
     error = unusable;
     if (!type || !node.canAddChannelsOfTypeInteractively(*type, true))
         return nullptr;

@@ -10,6 +10,7 @@
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/UI/Menus/MenuItems.h"
 #include "corvina/Source/UI/Menus/WsRadioMenu.h"
+#include "platform/model/values/InOneLine.h"
 #include "platform/model/values/NameCollator.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/FilePanels.h"
@@ -95,8 +96,8 @@ void channelStripSaveAction(WsAbstractChannel& channel)
     if (path.isEmpty())
         return;
     if (const auto problem = channel.saveChannelStripToFile(path))
-        Alert(Alert::Warning, WsAbstractChannel::tr("\"%1\" could not be saved.").arg(QFileInfo(path).fileName()),
-            *problem)
+        Alert(Alert::Warning,
+            WsAbstractChannel::tr("\"%1\" could not be saved.").arg(nameInText(QFileInfo(path).fileName())), *problem)
             .runModal();
     else
         WsPreferences::addRecentChannelStripSettingForChannelType(path, channel.type());

@@ -28,6 +28,7 @@
 #include "platform/model/archives/ClassRegistry.h"
 #include "platform/model/files/PropertyListFile.h"
 #include "platform/model/observing/NotificationCenter.h"
+#include "platform/model/values/InOneLine.h"
 #include "platform/model/values/NameCollator.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/FileDialogs.h"
@@ -417,7 +418,9 @@ void WsPaletteController::selectImage(WsPaletteCollectionViewItem& item)
         return;
     const QImage image(path);
     if (image.isNull())
-        Alert(Alert::Warning, tr("\"%1\" is not an image that can be read.").arg(QFileInfo(path).fileName())).runModal();
+        Alert(
+            Alert::Warning, tr("\"%1\" is not an image that can be read.").arg(nameInText(QFileInfo(path).fileName())))
+            .runModal();
     else
         item.setIcon(WsPaletteCollectionViewItem::checkAndResizeImage(image));
 }

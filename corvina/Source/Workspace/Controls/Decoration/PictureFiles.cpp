@@ -7,6 +7,7 @@
 #include "corvina/Source/Workspace/Standard/Render/Texture/DecodePicture.h"
 #include "corvina/Source/Workspace/Standard/Render/Texture/WsGLTextureStore.h"
 #include "platform/model/files/FileContents.h"
+#include "platform/model/values/InOneLine.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/FileDialogs.h"
 
@@ -63,7 +64,8 @@ std::optional<QByteArray> PictureFiles::read(const QString& path)
     if (data && !decodePicture(*data, enoughToSeeThatItIsWhole).isNull())
         return data;
     const auto reason = error ? QString::fromStdString(error.message()) + '.' : tr("It is damaged, too large, or not an image.");
-    Alert(Alert::Warning, tr("The image “%1” could not be opened.").arg(QFileInfo(path).fileName()), reason).runModal();
+    Alert(Alert::Warning, tr("The image “%1” could not be opened.").arg(nameInText(QFileInfo(path).fileName())), reason)
+        .runModal();
     return std::nullopt;
 }
 

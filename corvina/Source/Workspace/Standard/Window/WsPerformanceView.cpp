@@ -39,6 +39,7 @@
 #include "platform/model/archives/PropertyList.h"
 #include "platform/model/observing/NotificationCenter.h"
 #include "platform/model/undo/UndoManager.h"
+#include "platform/model/values/InOneLine.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/Commands.h"
 
@@ -613,7 +614,7 @@ void WsPerformanceView::tellDamageOfDraggedItem()
     const auto path = workspace()->draggingPlist()["Path"].toString();
     Alert(Alert::Warning,
         path.isEmpty() ? tr("The copied screen controls cannot be read.")
-                       : tr("The grouped control \"%1\" is damaged.").arg(QFileInfo(path).fileName()),
+                       : tr("The grouped control \"%1\" is damaged.").arg(nameInText(QFileInfo(path).fileName())),
         problem)
         .openFor(window(), [](auto) {});
 }
