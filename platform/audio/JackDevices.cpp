@@ -5,6 +5,7 @@
 
 #include "platform/audio/JackDevice.h"
 #include "platform/audio/JackStream.h"
+#include "platform/base/Clock.h"
 
 namespace {
 
@@ -66,6 +67,40 @@ void JackDevices::serverIsGone()
     m_changed(played());
 }
 
+bool JackDevices::hasGone(const JackDevice& device) const
+{
+    constexpr uint64_t moment = 3'000;
+    const auto hardware = device.hardware();
+    const auto isThere = [this](const JackPeer& port) { return m_jack.hasPeer(port.name); };
+    for (const uint64_t start = microsecondsNow();; sleepMicroseconds(200)) {
+        size_t numPorts = 0, numLeft = 0;
+        for (const auto& ports : hardware.ports) {
+            numPorts += ports.size();
+            numLeft += size_t(std::ranges::count_if(ports, isThere));
+        }
+        if (numLeft == 0 || numLeft == numPorts || microsecondsNow() - start > moment)
+            return numLeft == 0;
+    }
+}
+
+// What plays is silent until it has another output. To list the ports takes more than a period after each change.
+void JackDevices::portsAreLost()
+{
+    const auto next = std::ranges::find_if(m_order, [this](const std::string& client) {
+        const auto& device = *m_known.at(client);
+        return device.format(AudioSide::Output) && !hasGone(device);
+    });
+    if (next == m_order.end() || m_jack.isServerNew())
+        return;
+    std::lock_guard lock(m_mutex);
+    for (const auto& [client, device] : m_known) {
+        for (auto* stream : m_streams) {
+            if (stream->isOn(*device, AudioSide::Output) && hasGone(*device))
+                stream->replaceLostOutput(m_known.at(*next));
+        }
+    }
+}
+
 void JackDevices::portsChanged()
 {
     std::vector<std::string> clients;  // in the server's order, which begins with the preferred one
@@ -113,11 +148,12 @@ void JackDevices::portsChanged()
         std::lock_guard lock(m_mutex);
         for (auto* stream : m_streams) {
             // A new server lists some devices a little later.
-            if (first != clients.end() && !m_jack.isServerNew())
+            if (first != clients.end() && !m_jack.isServerNew() && stream->hasLostOutput())
                 stream->replaceLostOutput(m_known[*first]);
             stream->connectNewPorts();
         }
     }
+    m_order = clients;
     for (const auto& device : m_jack.isServerNew() ? played() : List()) {
         if (std::find(present.begin(), present.end(), device) == present.end())
             present.insert(present.begin(), device);

@@ -29,12 +29,15 @@ public:
     void play(const JackCycle& cycle) override;
     void serverComes() override;
     void serverIsGone() override;
+    void portsAreLost() override;
     void portsChanged() override;
 
 private:
     friend class JackDevice;
     friend class JackStream;
 
+    // Whether all ports of this device have gone. Those of one that goes follow each other within a moment.
+    bool hasGone(const JackDevice& device) const;
     List played();
     bool isOutputUnconnected(const JackDevice& device);
     void publishStreams();
@@ -43,6 +46,7 @@ private:
     const std::string m_system;
     const std::function<void(const List&)> m_changed;
     std::map<std::string, std::shared_ptr<JackDevice>> m_known;  // by client name; only accessed while ports change
+    std::vector<std::string> m_order;  // the clients that were last there, the preferred one first; like m_known
     std::mutex m_mutex;
     std::vector<JackStream*> m_streams;  // this and the devices of each: guarded by m_mutex
     Published<std::vector<JackStream*>> m_playing {m_jack.cycles()};

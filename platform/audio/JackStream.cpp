@@ -116,10 +116,15 @@ bool JackStream::moveTo(AudioSide side, const std::shared_ptr<AudioDevice>& devi
     return true;
 }
 
-void JackStream::replaceLostOutput(const std::shared_ptr<JackDevice>& next)
+bool JackStream::hasLostOutput() const
 {
     const auto& device = m_devices[size_t(AudioSide::Output)];
-    if (m_replacesLostOutput && device && !device->isAlive() && hasChannelsFor(*next, AudioSide::Output))
+    return device && !device->isAlive();
+}
+
+void JackStream::replaceLostOutput(const std::shared_ptr<JackDevice>& next)
+{
+    if (m_replacesLostOutput && hasChannelsFor(*next, AudioSide::Output))
         connectTo(next, AudioSide::Output);
 }
 

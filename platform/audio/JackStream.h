@@ -27,11 +27,12 @@ public:
     bool moveTo(AudioSide side, const std::shared_ptr<AudioDevice>& device) override;
     bool takeOverload() override;
 
-    // The caller of this and the next three holds the owner's mutex.
+    // The caller of this and the next four holds the owner's mutex.
     bool isOn(const JackDevice& device, AudioSide side) const { return m_devices[size_t(side)].get() == &device; }
     // Connects ports that a device in use has got since, as it does while it starts.
     void connectNewPorts();
-    // Moves to `next` if the output device has gone and AudioStreamSetup::replacesLostOutput is set.
+    bool hasLostOutput() const;
+    // Moves to `next` if AudioStreamSetup::replacesLostOutput is set.
     void replaceLostOutput(const std::shared_ptr<JackDevice>& next);
     // True if the stream has outputs and none is connected.
     bool isOutputUnconnected() const;

@@ -60,6 +60,9 @@ public:
     // Called on the client's notification thread, one at a time.
     virtual void serverComes() {}   // before the first cycle
     virtual void serverIsGone() {}  // after the last cycle
+    // Some ports have gone. For what cannot wait until the server has finished the change: then portsChanged() is
+    // called.
+    virtual void portsAreLost() {}
     virtual void portsChanged() {}  // ports, their order or the period have changed; also called after serverComes()
 };
 
@@ -102,6 +105,8 @@ public:
     // All ports except those of this program and of other running copies of it. The system's default output and input
     // come first.
     std::vector<JackPeer> peers() const;
+    // Unlike peers(), does not wait for the server while connections change.
+    bool hasPeer(const std::string& name) const;
 
     // Adds a part. If a server is running, calls serverComes() of `part` on the calling thread before it returns.
     void add(JackPart& part);

@@ -82,6 +82,12 @@ std::vector<JackPeer> JackClient::peers() const
     return result;
 }
 
+bool JackClient::hasPeer(const std::string& name) const
+{
+    std::lock_guard lock(m_mutex);
+    return m_client && m_library->port_by_name(m_client, name.c_str());
+}
+
 // PipeWire lists the default devices first, but does not notify JACK clients when the user chooses others.
 std::vector<std::string> JackClient::hardwareInOrder() const
 {
@@ -165,6 +171,11 @@ void JackClient::publishPorts()
 void JackClient::lookAtPorts()
 {
     const bool hasLostPorts = m_hasLostPorts.exchange(false);
+    if (hasLostPorts) {
+        std::lock_guard telling(m_telling);
+        for (auto* part : m_parts)
+            part->portsAreLost();
+    }
     noteInterruptions();
     updateConnections(hasLostPorts);
     m_hardwareSeen = hardwareInOrder();
@@ -347,6 +358,8 @@ bool JackClient::connect(const JackPort& port, const std::string& other)
 
 void JackClient::disconnect(const JackPort& port, const std::string& other)
 {
+    if (!m_library->port_by_name(m_client, other.c_str()))
+        return;
     const char* own = m_library->port_name(port.m_port);
     if (isOutput(port.m_kind))
         m_library->disconnect(m_client, own, other.c_str());

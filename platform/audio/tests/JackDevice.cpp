@@ -8,6 +8,7 @@
 #include "platform/audio/NullDevice.h"
 #include "platform/audio/tests/Tone.h"
 #include "platform/base/Bytes.h"
+#include "platform/base/Clock.h"
 #include "platform/jack/JackClient.h"
 #include "platform/jack/tests/SoundCard.h"
 #include "platform/testing/Benchmark.h"
@@ -168,6 +169,33 @@ TEST(JackDevice, aStreamReplacesALostOutputWithoutItsOwner)
     EXPECT_TRUE(stream->moveTo(AudioSide::Output, device));
     EXPECT_TRUE(eventually([&] { return server.areConnected("Corvina:out 1", "Headset:playback_1"); }))
         << "its ports had lost their connections one by one";
+}
+
+// To ask the server for its ports first would take longer than its period.
+TEST(JackDevice, aLostOutputIsReplacedWithinAPeriod)
+{
+    constexpr uint32_t rate = 48000, period = 16384;
+    const JackServer server(rate, period);
+    JackClient jack("Corvina", server.name());
+    AudioDevices devices(&jack);
+    SoundCard headset(server.name(), "Headset", 2, 0);
+    std::shared_ptr<AudioDevice> device;
+    ASSERT_TRUE(eventually([&] { return (device = devices.findUniqueId("jack:Headset")) != nullptr; }));
+    Tone tone;
+    const auto stream = device->open({.hasOutputs = true,
+        .minimumChannels = {2, 0},
+        .frames = 1024,
+        .replacesLostOutput = true,
+        .procedure = std::ref(tone)});
+    ASSERT_TRUE(stream && stream->start());
+    ASSERT_TRUE(eventually([&] { return !jack.isServerNew(); }));
+    ASSERT_TRUE(eventually([&] { return server.areConnected("Corvina:out 2", "Headset:playback_2"); }));
+
+    const uint64_t start = microsecondsNow();
+    headset.unplug();
+    ASSERT_TRUE(eventually([&] { return headset.lastConnection() > start; }));
+    reportTime("Another output in place of a lost one", Milliseconds(double(headset.lastConnection() - start) / 1000),
+        Milliseconds(1000.0 * period / rate / 4));
 }
 
 TEST(JackDevice, aStreamMovesToOtherDevicesAndKeepsItsOtherConnections)

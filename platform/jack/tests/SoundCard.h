@@ -5,10 +5,12 @@
 //     headset.plug();
 #pragma once
 
+#include <atomic>
 #include <stdexcept>
 #include <string>
 #include <vector>
 
+#include "platform/base/Clock.h"
 #include "platform/jack/JackLibrary.h"
 
 inline namespace platform_tests {
@@ -26,6 +28,13 @@ public:
         // A server that waits for its clients would wait for one without it in each period.
         m_jack->set_process_callback(
             m_client, [](jack_nframes_t, void*) { return 0; }, nullptr);
+        m_jack->set_port_connect_callback(
+            m_client,
+            [](jack_port_id_t, jack_port_id_t, int isMade, void* self) {
+                if (isMade)
+                    static_cast<SoundCard*>(self)->m_lastConnection = microsecondsNow();
+            },
+            this);
         m_jack->activate(m_client);
         plug();
     }
@@ -48,6 +57,9 @@ public:
         m_ports.clear();
     }
 
+    // When ports on the server were last connected, in microseconds. 0: not yet.
+    uint64_t lastConnection() const { return m_lastConnection; }
+
 private:
     void addPorts(const std::string& name, int first, int last, unsigned long direction)
     {
@@ -63,6 +75,7 @@ private:
     const int m_inputs;
     jack_client_t* m_client = nullptr;
     std::vector<jack_port_t*> m_ports;
+    std::atomic<uint64_t> m_lastConnection = 0;
 };
 
 }  // namespace platform_tests
