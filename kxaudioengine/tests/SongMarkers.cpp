@@ -1,8 +1,9 @@
-// The markers of sound files that plug-ins play.
+// The sound files that plug-ins play, and their markers.
 #include <gtest/gtest.h>
 
 #include "kxaudioengine/Engine/PlugIns/PlugInSoundFiles.h"
 #include "platform/testing/AudioChunks.h"
+#include "platform/testing/Command.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
@@ -73,6 +74,36 @@ TEST(SongMarkers, areThoseOfTheMusician)
         for (const auto& [name, frame] : file->markers)
             markers.emplace_back(name, frame);
         EXPECT_EQ(markers, c.markers);
+    }
+}
+
+TEST(SongFiles, areSilentOnceTheyAreWrittenAnewInPlace)
+{
+    const TemporaryFolder folder;
+    const auto song = folder.path() / "song.wav";
+    const auto exportAnew = [&](const std::string& settings) {
+        outputOf("sox -n -r 48000 " + settings + " '" + song.string() + "' synth 1 sine 440 gain -30");
+    };
+    const std::string format = "-c 2 -b 24 ";
+    const std::tuple<const char*, std::function<void()>, bool> cases[] = {
+        {"with 16 bits", [&] { exportAnew("-c 2 -b 16"); }, false},
+        {"with a shorter header", [&] { exportAnew(format + "-t wavpcm"); }, false},
+        {"only touched", [&] { outputOf("touch '" + song.string() + "'; chmod 600 '" + song.string() + "'"); }, true},
+        {"replaced", [&] { outputOf("cd '" + folder.path().string() + "'; echo > new; mv new song.wav"); }, true},
+    };
+    for (const auto& [name, change, isHeard] : cases) {
+        SCOPED_TRACE(name);
+        exportAnew(format);
+        const auto file = openSoundFile(song, 48000);
+        ASSERT_TRUE(file);
+        std::vector<float> left(10'000), right(10'000);
+        const auto peakAt = [&](int64_t start, bool isRead) {
+            EXPECT_EQ(file->read(start, left, right), isRead);
+            return std::ranges::max(left);
+        };
+        EXPECT_NEAR(peakAt(0, true), 0.0316, 0.001);
+        change();
+        EXPECT_NEAR(peakAt(20'000, isHeard), isHeard ? 0.0316 : 0, 0.001);
     }
 }
 

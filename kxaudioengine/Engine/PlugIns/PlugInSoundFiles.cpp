@@ -6,6 +6,7 @@
 
 #include "kxfiles/Source/CAudioFileIO.h"
 #include "platform/audio/codecs/AudioConverter.h"
+#include "platform/base/FileBeginning.h"
 #include "platform/base/Folders.h"
 #include "platform/base/HangingDisks.h"
 #include "platform/base/MovedFiles.h"
@@ -40,7 +41,8 @@ bool isSound(const CAudioFileIO& file)
 
 class LibrarySoundFile : public KxDSPSoundFile {
 public:
-    LibrarySoundFile(const CFileRef& file, double sampleRate) : m_file(file, kOpenFlags), m_rate(int64_t(sampleRate))
+    LibrarySoundFile(const CFileRef& file, double sampleRate)
+        : m_file(file, kOpenFlags), m_beginning(m_file.descriptor()), m_rate(int64_t(sampleRate))
     {
         const auto& info = m_file.info();
         if (!isSound(m_file))
@@ -57,7 +59,9 @@ public:
     bool read(int64_t start, std::span<float> left, std::span<float> right) override
     {
         std::vector<float> frames(2 * left.size());
-        const bool isRead = m_converter ? convert(start, frames) : readFile(start, frames);
+        const bool isRead = (m_converter ? convert(start, frames) : readFile(start, frames)) && m_beginning.isSame();
+        if (!isRead)
+            std::ranges::fill(frames, 0.0F);
         for (size_t i = 0; i < left.size(); ++i) {
             left[i] = frames[2 * i];
             right[i] = frames[2 * i + 1];
@@ -166,6 +170,7 @@ private:
     }
 
     CAudioFileIO m_file;
+    FileBeginning m_beginning;
     const int64_t m_rate;
     int64_t m_fileRate = 0;
     std::vector<float> m_samples;

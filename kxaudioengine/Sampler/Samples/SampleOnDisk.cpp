@@ -15,9 +15,9 @@
 
 // ---- The sample ----------------------------------------------------------------------------------------------------
 
-SampleOnDisk::SampleOnDisk(const CFileRef& place, const Layout& layout) : m_name(place.GetFileName()), m_layout(layout)
+SampleOnDisk::SampleOnDisk(const CFileRef& place, const Layout& layout)
+    : m_name(place.GetFileName()), m_layout(layout), m_file(place, CFileIO::kReadOnly), m_beginning(m_file.descriptor())
 {
-    m_file.OpenRead(place, 0);
 }
 
 std::shared_ptr<SampleOnDisk> SampleOnDisk::make(const CFileRef& place, const Layout& layout)
@@ -38,8 +38,9 @@ Long SampleOnDisk::read(float* samples, Long start, Long frames)
     float* const to = samples + before * channels;
     const int64_t frameBytes = channels * m_layout.bytesPerSample;
     const std::lock_guard lock(m_mutex);
-    const Long error =
-        m_file.Read(to, m_layout.position + std::max(start, 0) * frameBytes, int32_t(there * frameBytes));
+    Long error = m_file.Read(to, m_layout.position + std::max(start, 0) * frameBytes, int32_t(there * frameBytes));
+    if (error == kFileOk && !m_beginning.isSame())
+        error = kFileBadFormat;
     if (error == kFileOk)
         m_layout.converter(to, to, there * channels, nullptr);
     else

@@ -7,6 +7,7 @@
 #include "frameworks/KxCore/core/SampleConverters.h"
 #include "kxaudioengine/Engine/Disk/ReadAhead.h"
 #include "kxfiles/Source/CFileIO.h"
+#include "platform/base/FileBeginning.h"
 
 inline namespace kxaudioengine {
 
@@ -35,6 +36,7 @@ private:
     const Layout m_layout;
     std::mutex m_mutex;
     CFileIO m_file;
+    FileBeginning m_beginning;
 };
 
 }  // namespace kxaudioengine

@@ -1,6 +1,7 @@
 // Samples that are larger than the memory for them: they are read while they play, and sound the same.
 #include <gtest/gtest.h>
 
+#include <fstream>
 #include <random>
 
 #include "kxaudioengine/Sampler/Samples/SampleAudio.h"
@@ -301,6 +302,22 @@ TEST_F(StreamedSamples, costsOnlyTheVoiceWhoseFileFails)
     EXPECT_EQ(built.played.peak(), 0) << "only its beginning is in memory";
     EXPECT_EQ(ReadAhead::takeProblem(), "noise.wav");
     EXPECT_EQ(ReadAhead::takeProblem(), "") << "told once";
+}
+
+TEST_F(StreamedSamples, fallSilentWhenTheirFileIsWrittenAnewInAnotherFormat)
+{
+    built.zone->file = addNoise("noise.wav");
+    built.zone->data.sampleEnd = kLength;
+    built.zone->data.loopFlags = 0;
+    load(true);
+    const std::vector<float> soft(size_t(2 * kLength), 0.01F);
+    const auto other = writeSound(folder.path() / "soft.wav", soft, 16, bytes::fourCC("WAVE"), kBusStereo);
+    std::filesystem::resize_file(folder.path() / "noise.wav", 0);
+    std::ofstream(folder.path() / "noise.wav") << std::ifstream(folder.path() / "soft.wav").rdbuf();
+    built.played.press(60);
+    play(2);
+    EXPECT_EQ(built.played.peak(), 0) << "its samples would be noise";
+    EXPECT_EQ(ReadAhead::takeProblem(), "noise.wav");
 }
 
 }  // namespace
