@@ -4,7 +4,6 @@
 #include <fcntl.h>
 #include <gnu/libc-version.h>
 #include <link.h>
-#include <sys/auxv.h>
 #include <sys/syscall.h>
 #include <ucontext.h>
 #include <unistd.h>
@@ -172,7 +171,7 @@ private:
     Watcher()
     {
         s_library = libraryAt(reinterpret_cast<void*>(&gnu_get_libc_version));
-        s_loader = libraryAt(reinterpret_cast<void*>(getauxval(AT_BASE)));
+        s_loader = libraryAt(reinterpret_cast<void*>(_r_debug.r_ldbase));
         s_iterator = functionAt(reinterpret_cast<void*>(&dl_iterate_phdr));
         struct sigaction action {};
         action.sa_sigaction = &HangWatch::leave;

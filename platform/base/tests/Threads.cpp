@@ -2,7 +2,6 @@
 #include <gtest/gtest.h>
 #include <link.h>
 #include <sched.h>
-#include <sys/auxv.h>
 
 #include <array>
 #include <atomic>
@@ -69,7 +68,7 @@ TEST(HangWatch, endsWhatNeverReturnsAndTheThreadGoesOn)
         end([&] { never.wait(); }),
         // Seems to be called by the dynamic loader.
         end([&] {
-            const volatile auto address = getauxval(AT_BASE);
+            const volatile auto address = _r_debug.r_ldbase;
             while (isBusy && address != 0)
                 sleepMicroseconds(1'000'000);
         }),
