@@ -653,7 +653,15 @@ TEST_F(ArrangingPatches, cutAndPasteMovesAStripWithItsAliases)
         }
         choose("");
     }
+    {
+        ArrangedConcert other;
+        other.run("paste");
+        EXPECT_FALSE(other.list.selectedNodes().value(0)->channels().value(0)->isAlias());
+    }
+    showOnScreen(view);
+    view.setFocus();
     run("paste");
+    EXPECT_EQ(sharing(), shared) << "also after it was pasted in another concert";
     run("paste");
     EXPECT_EQ(sharing(), shared) << "a second one is a copy";
     EXPECT_EQ(tree(), "A A B C D S[x y]");
