@@ -178,6 +178,34 @@ std::error_code copyFile(const fs::path& from, int flags, const fs::path& to, co
     return {};
 }
 
+// Scope guard: lets this user read an item of his own that is closed even to himself, as some archives have them.
+class OpenedItem {
+public:
+    OpenedItem(const HeldFolder& folder, const fs::path& name, const struct stat& found)
+    {
+        const mode_t needed = S_ISDIR(found.st_mode) ? S_IRUSR | S_IXUSR : S_IRUSR;
+        if (S_ISLNK(found.st_mode) || found.st_uid != ::geteuid() || (found.st_mode & needed) == needed)
+            return;
+        m_item = folder.item(name);
+        struct stat held {};
+        if (::fstat(m_item.get(), &held) != 0 || held.st_ino != found.st_ino)
+            m_item.close();
+        else
+            ::chmod(pathOf(m_item).c_str(), (m_mode = held.st_mode & 07777) | needed);
+    }
+    ~OpenedItem()
+    {
+        if (m_item.isOpen())
+            ::chmod(pathOf(m_item).c_str(), m_mode);
+    }
+    OpenedItem(const OpenedItem&) = delete;
+    OpenedItem& operator=(const OpenedItem&) = delete;
+
+private:
+    Descriptor m_item {-1};
+    mode_t m_mode = 0;
+};
+
 // Holds each folder of the copy, too: somebody else may exchange it for a link while it is filled.
 class ItemCopy {
 public:
@@ -194,10 +222,12 @@ public:
             return fail(given, lastError());
         if (m_how.isFile && !S_ISREG(item.st_mode))
             return fail(given, std::make_error_code(std::errc::not_supported));
+        if (m_how.sharesContents && !S_ISDIR(item.st_mode)
+            && ::linkat(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), 0) == 0)
+            return {};
+        const OpenedItem opened(folder, given.filename(), item);
         if (S_ISDIR(item.st_mode))
             return fail(given, copyFolder(folder.folder(given.filename()), given, target, name, depth));
-        if (m_how.sharesContents && ::linkat(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), 0) == 0)
-            return {};
         if (S_ISREG(item.st_mode)) {
             const auto report = [&](int percent) { m_how.progress(given, percent); };
             const bool isReported = m_how.progress && item.st_size >= largeFile;
@@ -206,9 +236,9 @@ public:
             return isLeftOut(item, error) ? leaveOut(given) : fail(given, error);
         }
         const auto special = folder.item(given.filename());  // which somebody else may exchange now
-        const auto error = mayCopyLink(special, folder.path())
-            ? copySpecialItem(special, to)
-            : std::make_error_code(std::errc::operation_not_permitted);
+        const auto refusal = m_how.refusesLinks ? std::errc::permission_denied : std::errc::operation_not_permitted;
+        const auto error =
+            mayCopyLink(special, folder.path()) ? copySpecialItem(special, to) : std::make_error_code(refusal);
         return isMissingOnDisk(error) && m_how.leavesOutLinks ? leaveOut(given) : fail(given, error);
     }
 

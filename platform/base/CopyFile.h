@@ -35,6 +35,8 @@ struct ItemCopying {
     // Of a folder that several people may share: see Permissions::shareItem(). They could otherwise not remove a copied
     // folder.
     std::optional<Permissions> sharedIn = {};
+    // fail with permission_denied at links that mayCopyLink() refuses, so that the caller can move them
+    bool refusesLinks = false;
     // skip what others do not let this user read
     bool leavesOutUnreadable = false;
     std::vector<std::filesystem::path>* leftOut = nullptr;  // receives what was skipped

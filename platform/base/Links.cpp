@@ -277,14 +277,12 @@ bool isLinkedFile(const fs::path& file)
 bool mayCopyLink(const Descriptor& item, const fs::path& folder)
 {
     const auto link = linkIn(item);
-    const bool leadsOut =
-        link && (link->target.is_absolute() || std::ranges::find(link->target, "..") != link->target.end());
-    if (!leadsOut)
+    if (!link || (!link->target.has_parent_path() && link->target != ".."))
         return true;
     const Descriptor place(::open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
     const auto stranger = strangerWithLink(link->owner, place, LinkUse::Fill);
-    if (!stranger)
-        return true;
+    if (!stranger || link->target.is_relative())
+        return !stranger;
     std::vector<Stranger> strangers {*stranger};
     const auto found = follow(folder / link->target, LinkUse::Fill, strangers);
     const auto target = Permissions::of(found.item);

@@ -329,7 +329,8 @@ TEST(HeldFolders, areReachedThroughOwnLinksAlsoInFoldersOfAGroup)
     }
 }
 
-// Copies belong to this user, so their links would be followed as his own.
+// Copies belong to this user, so their links would be followed as his own, also from where somebody else then moves
+// them.
 TEST(HeldFolders, areCopiedWithoutLinksOfOthersToPrivateFiles)
 {
     const TemporaryFolder folder;
@@ -350,7 +351,7 @@ TEST(HeldFolders, areCopiedWithoutLinksOfOthersToPrivateFiles)
     std::error_code error;
     auto names = HeldFolder(folder.path() / "Copy").members(error);
     std::ranges::sort(names);
-    EXPECT_EQ(names, (std::vector<fs::path> {"Intro.wav", "loops", "own", "start"}));
+    EXPECT_EQ(names, (std::vector<fs::path> {"Intro.wav", "own", "start"}));
 }
 
 TEST(HeldFolders, areCopiedWithoutLinksThatTakeThePlaceOfOthersMeanwhile)

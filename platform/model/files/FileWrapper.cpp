@@ -212,7 +212,7 @@ public:
         m_copying.within = original;
         m_copying.leavesOutLinks = true;
         m_copying.leavesOutUnreadable = isCopy;
-        m_copying.leftOut = &m_leftOut;
+        m_copying.leftOut = &m_itemsLeftOut;
         m_copying.replacesOriginal = !isCopy;
         m_copying.sharedIn = Permissions::of(isNew() ? folder : place);
         if (progress) {
@@ -225,7 +225,9 @@ public:
     std::error_code writePackage(const FileWrapper& package, const fs::path& path, const fs::path& former)
     {
         m_fresh = path;
-        return write(package, path, former);
+        const auto error = write(package, path, former);
+        std::ranges::transform(m_itemsLeftOut, std::back_inserter(m_leftOut), known);  // before the package moves
+        return error;
     }
 
     // The new item gets the permissions of `former` or, if that does not exist, those of its new folder. These are
@@ -254,12 +256,7 @@ public:
         return QString::fromStdString(unknown ? item.filename() : folder / item.filename());
     }
     QString failed() const { return m_failed.empty() ? QString() : known(m_failed); }
-    QStringList leftOut() const
-    {
-        QStringList items;
-        std::ranges::transform(m_leftOut, std::back_inserter(items), known);
-        return items;
-    }
+    const QStringList& leftOut() const { return m_leftOut; }
 
     const std::vector<MovingItem>& rest() const { return m_rest; }
     // Moves what could not be copied from the replaced package into the new one. On failure nothing has been moved.
@@ -304,21 +301,24 @@ private:
                 "What was added to %s could not be taken along: %s", item.c_str(), lastError().message().c_str());
     }
 
-    // Copies an item of the user.
+    // Copies an item of the user. A mate may have files in the package that nobody else can read, and links that must
+    // stay his own: what contains them is moved later.
     std::error_code takeAlong(const fs::path& source, const fs::path& path)
     {
         m_copying.sharesContents = isReplaced(source);
+        const bool canMove = m_copying.sharesContents && source.filename() == path.filename()
+            && HeldFolder(source.parent_path()).mayMove(source.filename());
+        m_copying.refusesLinks = canMove;
         const auto error = copyItem(source, path, m_copying, &m_failed);
         const MovingItem taken {source.lexically_relative(m_copying.within), path.lexically_relative(m_fresh)};
+        if (canMove && error == std::errc::permission_denied) {
+            m_failed.clear();
+            m_rest.push_back(taken);
+            return {};
+        }
         if (!error && m_copying.sharesContents)
             m_copied.push_back(taken);
-        // A mate may have files in the package that nobody else can read.
-        if (error != std::errc::permission_denied || !m_copying.sharesContents || source.filename() != path.filename()
-            || !HeldFolder(source.parent_path()).mayMove(source.filename()))
-            return error;
-        m_failed.clear();
-        m_rest.push_back(taken);
-        return {};
+        return error;
     }
 
     std::error_code writeFile(
@@ -383,7 +383,8 @@ private:
     fs::path m_fresh;  // the new package
     std::vector<MovingItem> m_copied;
     std::vector<MovingItem> m_rest;  // which has to be moved
-    std::vector<fs::path> m_leftOut;
+    std::vector<fs::path> m_itemsLeftOut;
+    QStringList m_leftOut;
     fs::path m_failed;
 };
 

@@ -1027,6 +1027,52 @@ TEST_F(Band, keepsWhatAMateHasClosed)
     EXPECT_EQ(readPackage(tour)->member("folder")->member("0")->contents().trimmed(), "4");
 }
 
+// A save that copies a link makes it this user's own. The mate could then move it to where it leads to her private
+// files.
+TEST_F(Band, keepsTheLinksOfAMateAsHis)
+{
+    ASSERT_TRUE(savesAs(ben, tour, 1));
+    const auto link = tour / "Old Songs", inside = tour / "Notes/songs";
+    ASSERT_TRUE(isDoneAs(ben, [&] {
+        fs::create_directories(tour / "Notes/home/ann");
+        fs::create_directory_symlink("../Songs", link);
+        fs::create_directory_symlink("home/ann", inside);
+        return true;
+    }));
+    for (int number = 2; number <= 4; ++number) {
+        ASSERT_TRUE(savesAs(number % 2 ? ben : ann, tour, number, {link, tour / "Notes"})) << number;
+        for (const auto& item : {link, inside}) {
+            EXPECT_TRUE(fs::is_symlink(item)) << item;
+            EXPECT_EQ(itemAt(item).st_uid, ben) << item;
+        }
+    }
+    EXPECT_TRUE(isDoneAs(ben, [&] { return ::chmod((tour / "Notes").c_str(), 0755) == 0; }));
+    EXPECT_TRUE(isDoneAs(ann, [&] {
+        auto package = numberedPackage(5);
+        package.addFromDisk(tour / "Notes");
+        FileWrapper::Untaken untaken;
+        return !package.write(QString::fromStdString(tour), &untaken)
+            && untaken.leftOut == QStringList(QString::fromStdString(inside));
+    })) << "she cannot move his folder";
+}
+
+// Some archives have such items.
+TEST_F(Band, copiesWhatIsClosedEvenToItsOwner)
+{
+    ASSERT_TRUE(savesAs(ann, tour, 1));
+    const auto closed = tour / "Closed", copy = shared / "Copy.concert";
+    ASSERT_TRUE(isDoneAs(ann, [&] {
+        fs::create_directory(closed);
+        std::ofstream(closed / "song.txt") << "la la";
+        return ::chmod((closed / "song.txt").c_str(), 0) == 0 && ::chmod(closed.c_str(), 0) == 0;
+    }));
+    EXPECT_TRUE(savesAs(ann, copy, 2, {closed}));
+    EXPECT_EQ(itemAt(closed).st_mode & 0777, 0U) << "the original stays as it is";
+    EXPECT_TRUE(savesAs(ann, tour, 2, {closed}));
+    for (const auto& package : {copy, tour})
+        EXPECT_TRUE(readFile(package / "Closed/song.txt")) << package;
+}
+
 // The computer dies when the packages have just changed places.
 TEST_F(Band, keepsWhatAMateHasClosedAlsoAfterACrash)
 {
