@@ -40,6 +40,7 @@
 #include "pelionpro/core/Time/PnTransport.h"
 #include "pelionpro/ui/PnAlertCollector.h"
 #include "platform/audio/AudioDevices.h"
+#include "platform/base/HangingDisks.h"
 #include "platform/base/HeldFolder.h"
 #include "platform/base/Log.h"
 #include "platform/jack/JackClient.h"
@@ -640,6 +641,18 @@ TEST_F(Concerts, askAgainWhenSomebodyElseSavesBeforeTheAnswer)
 }
 
 // It takes no room on the disk, as nearly all of it is hole, but would fill the memory.
+// A mate has put thousands of files into them, or the disk is slow.
+TEST_F(Concerts, areSavedByThemselvesWhenTheirFolderTakesLong)
+{
+    auto& concert = savedConcert();
+    concert.updateChangeCount(Document::ChangeKind::Done);
+    const auto usual = std::exchange(diskTimeout, std::chrono::milliseconds(0));
+    concert.saveDocument(nullptr);
+    EXPECT_TRUE(concert.isDirty()) << "the window does not stand still for it";
+    EXPECT_TRUE(eventually([&] { return !concert.isDirty(); }));
+    diskTimeout = usual;
+}
+
 TEST_F(Concerts, withAHugeFileAreRefusedAndReplaced)
 {
     for (const char* name : {"pelionData", "mixer.plist"}) {

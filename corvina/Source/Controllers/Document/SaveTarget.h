@@ -23,6 +23,7 @@ public:
     // A save only replaces the version that was opened or last saved, and only where that was. All else is a conflict,
     // except a place that the user has just chosen.
     Conflict conflict() const { return m_conflict; }
+    void agree() { m_conflict = Conflict::None; }  // the user wants to replace what is there
     // True if the disk is not mounted. Its mount point may be an empty folder: saving there would succeed, but lose the
     // user's own files in the concert.
     bool isDiskMissing() const { return m_isDiskMissing; }

@@ -92,5 +92,6 @@ bool WsDocument::settle(const std::shared_ptr<SaveTarget>& target)
         return saveAs(makeUniquePath(filePath()));
     if (answer == cancel || answer == saveThere)
         return answer == saveThere && saveInPlace(Pace::MayEndLater);
+    target->agree();
     return saveInPlace(Pace::MayEndLater, target);
 }

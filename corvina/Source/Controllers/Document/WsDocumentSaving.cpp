@@ -266,25 +266,28 @@ void WsDocument::Saving::Writing::run()
     package.reset();
 }
 
-// Returns null if the disk stops answering. The concert is then saved later, unless that must be at once.
+// Returns null if the disk stops answering, or if there is very much in the concert's folder. The concert is then saved
+// later, unless that must be at once.
 std::shared_ptr<SaveTarget> WsDocument::findTarget(const QString& path, Pace pace)
 {
     const auto found = std::make_shared<std::shared_ptr<SaveTarget>>();
     const DiskWork work([found, place = m_place, present = filePath(), path] {
         *found = std::make_shared<SaveTarget>(place, present, path);
     });
-    const auto isHanging = [&] { return !foldersThatHang({filePath(), path}).isEmpty(); };
-    if (waitWithProgress(
-            work, {}, [] { return CopyingProgress(); }, isHanging)
+    if (work.hasEnded(diskTimeout)
         || (pace == Pace::AtOnce && waitForAnswer(work, path, windowOf(m_mainWindowController))))
         return *found;
-    if (pace != Pace::AtOnce)
-        saveAfter(work);
+    if (pace != Pace::AtOnce) {
+        waitForDisk(work, [this, found, path] {
+            if (path == filePath() && canBeSaved())
+                saveInPlace(Pace::IsLate, *found);
+        });
+    }
     return nullptr;
 }
 
 // Returns false without an error if the disk stops answering and the save may end later. It then ends by itself.
-// `agreed` is what the user has agreed to replace.
+// `agreed` is what the concert will replace, if that was found earlier.
 bool WsDocument::startSaving(const QString& path, SaveOperation operation, DocumentError* error, Pace pace,
     const std::shared_ptr<SaveTarget>& agreed)
 {
@@ -302,7 +305,7 @@ bool WsDocument::startSaving(const QString& path, SaveOperation operation, Docum
     if (!target)
         return false;
     auto obstacle = Saving::obstacle(*this, *target, path, operation);
-    if (const auto conflict = target->conflict(); !obstacle && !agreed && conflict != SaveTarget::Conflict::None) {
+    if (const auto conflict = target->conflict(); !obstacle && conflict != SaveTarget::Conflict::None) {
         if (pace == Pace::MayEndLater)
             return settle(target);
         if (conflict != SaveTarget::Conflict::Gone || pace != Pace::AtOnce)
