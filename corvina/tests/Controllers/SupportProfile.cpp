@@ -27,6 +27,8 @@ TEST(SupportProfile, holdsItsFilesAndTakesAnyNameAsAName)
     EXPECT_EQ(
         QDir(QString::fromStdString(folder.path())).entryList(QDir::Files), QStringList(QFileInfo(path).fileName()));
 
+    const auto forOthers = std::filesystem::perms::group_all | std::filesystem::perms::others_all;
+    EXPECT_EQ(std::filesystem::status(path.toStdString()).permissions() & forOthers, std::filesystem::perms::none);
     const auto tar = "cd " + folder.path().string() + " && cat *.tgz | tar ";
     const auto names = outputOf(tar + "-tz");
     EXPECT_THAT(names, MatchesRegex("(ProfileData_[0-9]{8}_[0-9]{6}/[a-z_.]*\n)+"));

@@ -10,7 +10,10 @@
 #include <QStandardPaths>
 #include <QTemporaryDir>
 #include <QTimer>
+#include <fcntl.h>
 #include <list>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include "corvina/Source/Controllers/Document/presentError.h"
 #include "corvina/Source/Controllers/WsApplication.h"
@@ -18,6 +21,7 @@
 #include "frameworks/KxAudioUnitSupport/PlugInScanner.h"
 #include "frameworks/KxCore/ui/ProgressBarManager.h"
 #include "frameworks/Tessel/theme.h"
+#include "platform/base/Descriptor.h"
 #include "platform/base/ReplaceFile.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/archives/PropertyList.h"
@@ -149,7 +153,13 @@ std::error_code writeSupportProfile(const QString& path)
     if (!finish(archiver, QDeadlineTimer(kLongestWait)))
         return std::make_error_code(std::errc::io_error);
     const auto archive = archiver.readAllStandardOutput();
-    return replaceFile(path.toStdString(), std::string_view(archive.constData(), size_t(archive.size())));
+    // Closed to others from the start: a replaced file keeps its permissions.
+    const auto file = path.toStdString();
+    const Descriptor made(::open(file.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR));
+    const auto problem = replaceFile(file, std::string_view(archive.constData(), size_t(archive.size())));
+    if (problem && made.isOpen())
+        ::unlink(file.c_str());
+    return problem;
 }
 
 void WsApplication::createSupportProfile(QObject*)
