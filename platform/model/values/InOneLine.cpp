@@ -4,6 +4,10 @@
 
 QString inOneLine(QString name)
 {
+    // Invisible signs that turn the direction of writing would also turn the text around the name.
+    name.removeIf([](QChar sign) {
+        return (sign >= u'\u202A' && sign <= u'\u202E') || (sign >= u'\u2066' && sign <= u'\u2069');
+    });
     for (auto& sign : name)
         if (sign.category() == QChar::Other_Control || sign == QChar::LineSeparator
             || sign == QChar::ParagraphSeparator)

@@ -3,7 +3,8 @@
 
 #include <QString>
 
-// Line feeds, which file names can contain, and other control characters become spaces.
+// Line feeds, which file names can contain, and other control characters become spaces, or vanish if they turn the
+// direction of writing.
 QString inOneLine(QString name);
 
 // A name that somebody else may have chosen, for a sentence of the program: longer, in several lines or with quotes, it
