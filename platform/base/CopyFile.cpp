@@ -233,6 +233,8 @@ public:
             const bool isReported = m_how.progress && item.st_size >= largeFile;
             const auto error =
                 copyFile(from, O_NOFOLLOW, to, m_how, isReported ? report : std::function<void(int)>());
+            if (!error && m_how.sharesContents && m_how.notShared)
+                m_how.notShared->push_back(given);
             return isLeftOut(item, error) ? leaveOut(given) : fail(given, error);
         }
         const auto special = folder.item(given.filename());  // which somebody else may exchange now

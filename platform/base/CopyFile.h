@@ -24,6 +24,7 @@ void copyAttributes(const std::filesystem::path& from, const std::filesystem::pa
 struct ItemCopying {
     // use hard links where the disk supports them: instant, for an original that is about to be deleted
     bool sharesContents = false;
+    std::vector<std::filesystem::path>* notShared = nullptr;  // receives the files that were copied all the same
     // skip links and pipes if the target disk does not support them, as USB sticks, and links that mayCopyLink()
     // (Links.h) refuses. Otherwise the copying fails.
     bool leavesOutLinks = false;

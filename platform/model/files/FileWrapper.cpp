@@ -273,30 +273,23 @@ public:
             }
             return error;
         }
-        for (const auto& [item, copy] : m_copied)
-            moveOriginals(
-                former.folder(item.parent_path()), item.filename(), fresh.folder(copy.parent_path()), copy.filename());
+        for (const auto& copied : m_copied)
+            moveOriginal(former, fresh, copied);
         return {};
     }
 
 private:
     // Without hard links, the new package has copies of the user's files. The originals take their places, as somebody
     // may go on writing to one. Who must not move one cannot delete it either.
-    static void moveOriginals(
-        const HeldFolder& former, const fs::path& item, const HeldFolder& fresh, const fs::path& copy)
+    static void moveOriginal(const HeldFolder& former, const HeldFolder& fresh, const MovingItem& copied)
     {
-        if (const auto inside = former.folder(item); inside.isOpen()) {
-            const auto copies = fresh.folder(copy);
-            std::error_code error;
-            for (const auto& member : inside.members(error))
-                moveOriginals(inside, member, copies, member);
+        const auto& [item, place] = copied;
+        const auto folder = former.folder(item.parent_path()), newFolder = fresh.folder(place.parent_path());
+        const auto original = folder.fileAt(item.filename()), copy = newFolder.fileAt(place.filename());
+        if (!original || !copy)
             return;
-        }
-        const auto original = former.fileAt(item), copied = fresh.fileAt(copy);
-        if (!original || !copied || original->number == copied->number)
-            return;
-        const auto from = former.path() / item, to = fresh.path() / copy;
-        if (::rename(from.c_str(), to.c_str()) != 0 && original->size != copied->size)
+        const auto from = folder.path() / item.filename(), to = newFolder.path() / place.filename();
+        if (::rename(from.c_str(), to.c_str()) != 0 && original->size != copy->size)
             logMessage(
                 "What was added to %s could not be taken along: %s", item.c_str(), lastError().message().c_str());
     }
@@ -305,19 +298,23 @@ private:
     // stay his own: what contains them is moved later.
     std::error_code takeAlong(const fs::path& source, const fs::path& path)
     {
-        m_copying.sharesContents = isReplaced(source);
-        const bool canMove = m_copying.sharesContents && source.filename() == path.filename()
+        std::vector<fs::path> copies;
+        auto how = m_copying;
+        how.sharesContents = isReplaced(source);
+        how.notShared = &copies;
+        const bool canMove = how.sharesContents && source.filename() == path.filename()
             && HeldFolder(source.parent_path()).mayMove(source.filename());
-        m_copying.refusesLinks = canMove;
-        const auto error = copyItem(source, path, m_copying, &m_failed);
+        how.refusesLinks = canMove;
+        const auto error = copyItem(source, path, how, &m_failed);
         const MovingItem taken {source.lexically_relative(m_copying.within), path.lexically_relative(m_fresh)};
         if (canMove && error == std::errc::permission_denied) {
             m_failed.clear();
             m_rest.push_back(taken);
             return {};
         }
-        if (!error && m_copying.sharesContents)
-            m_copied.push_back(taken);
+        for (const auto& file : copies)
+            m_copied.push_back({file.lexically_relative(m_copying.within),
+                file == source ? taken.place : taken.place / file.lexically_relative(source)});
         return error;
     }
 
@@ -381,7 +378,7 @@ private:
     const bool m_isCopy;
     ItemCopying m_copying;
     fs::path m_fresh;  // the new package
-    std::vector<MovingItem> m_copied;
+    std::vector<MovingItem> m_copied;  // files of the replaced package that could not be shared
     std::vector<MovingItem> m_rest;  // which has to be moved
     std::vector<fs::path> m_itemsLeftOut;
     QStringList m_leftOut;
