@@ -193,6 +193,11 @@ void WsCorvinaConfiguration::setIsPlaying(bool isPlaying)
     changeState(m_isPlaying, isPlaying, MappingEvent::playStop);
 }
 
+void WsCorvinaConfiguration::setAreSongsPlaying(bool arePlaying)
+{
+    changeState(m_areSongsPlaying, arePlaying, MappingEvent::playStop);
+}
+
 // ---- Time ----
 
 void WsCorvinaConfiguration::updateTime(const WsNodeEngine& node, UpdateMode mode)

@@ -72,6 +72,9 @@ public:
     void setCpuLoad(int percent);
     bool isPlaying() const { return m_isPlaying; }
     void setIsPlaying(bool isPlaying);
+    // Whether there is something to stop: the transport or songs, which have a Play of their own.
+    bool canStopPlaying() const { return m_isPlaying || m_areSongsPlaying; }
+    void setAreSongsPlaying(bool arePlaying);
 
     // ---- Time
 
@@ -126,6 +129,7 @@ private:
     bool m_isTempoDue = true;                   // the current node's tempo is still to be set
     std::weak_ptr<WsNodeEngine> m_tempoSource;  // see WsNodeEngine::nodeWithTempo()
     std::atomic<bool> m_isPlaying = false;
+    std::atomic<bool> m_areSongsPlaying = false;
     std::atomic<bool> m_isRecording = false;
     std::atomic<bool> m_isTunerActive = false;
     std::atomic<int8_t> m_globalTuning = 0;

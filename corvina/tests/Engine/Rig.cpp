@@ -8,6 +8,8 @@
 #include "corvina/Source/Engine/WsChannelEngine.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "corvina/Source/Mappings/Actions/WsAction.h"
+#include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsDirectToChannelMIDIParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsPlugInParameterMapping.h"
 #include "corvina/Source/Mappings/Lists/WsLooperDataMapping.h"
@@ -385,8 +387,12 @@ TEST_F(Rig, aSongPlaysOnWhenItsPatchComesBackUntilStop)
     ASSERT_TRUE(choose(concert->concert()));
     EXPECT_FALSE(concert->sequencerIsPlaying()) << "the song has no Sync";
     EXPECT_TRUE(concert->canStopPlaying());
+    const auto button =
+        WsActionParameterMapping::actionMappingWithIndexReferenceDocument(int32_t(WsAction::PlayStop), {}, concert);
+    EXPECT_EQ(button->longValue(), 1) << "its press is to stop the song";
     concert->sequencerToggleStartStop();
     EXPECT_FALSE(isOn());
+    EXPECT_EQ(button->longValue(), 0);
     EXPECT_FALSE(concert->canStopPlaying()) << "Stop does not start the transport";
     EXPECT_GT(place(), 0.5);
     ASSERT_TRUE(choose(patch));

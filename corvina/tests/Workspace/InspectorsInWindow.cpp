@@ -682,7 +682,7 @@ TEST_F(InspectorsInWindow, tellsInWhichPatchesAMappingWorks)
     mapToAction(document.concert());
     inspect(*keyboard);
     inspect(*knob);
-    EXPECT_THAT(told(), testing::StartsWith("It does the same in all patches."));
+    EXPECT_THAT(told(), testing::StartsWith("It is mapped to “Action: Next Patch” in all patches."));
     select(document.concert());
     inspect(*knob);
     EXPECT_EQ(told(), "");

@@ -94,6 +94,7 @@ void WsDocument::stopPlaying()
 {
     PnSongsStop(pelionDocument());
     sequencerStop();
+    m_corvinaEngine->corvinaConfiguration().setAreSongsPlaying(false);
 }
 
 void WsDocument::sequencerToggleStartStop() { canStopPlaying() ? stopPlaying() : sequencerStartWithRewind(false); }
@@ -105,4 +106,5 @@ void WsDocument::transportStateChangedIsPlaying(bool isPlaying)
     didChange("sequencerIsPlaying");
     NotificationCenter::defaultCenter().post(transportStateDidChangeNotification, this, {isPlaying});
     m_corvinaEngine->corvinaConfiguration().setIsPlaying(isPlaying);
+    m_corvinaEngine->corvinaConfiguration().setAreSongsPlaying(PnSongsArePlaying(pelionDocument()));
 }

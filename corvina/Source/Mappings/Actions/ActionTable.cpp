@@ -30,7 +30,7 @@ int32_t read(const ActionScene& now)
 {
     return (now.configuration().*getter)();
 }
-int32_t isStopped(const ActionScene& now) { return !now.configuration().isPlaying(); }
+int32_t isStopped(const ActionScene& now) { return !now.configuration().canStopPlaying(); }
 int32_t isMetronomeOn(const ActionScene& /*now*/) { return UserSettings::standard().boolForKey("metronomeEnabled"); }
 
 float valueItself(const ActionScene& /*now*/, int32_t value) { return float(value); }
@@ -223,7 +223,7 @@ constexpr ActionRow table[] {
             .text = either<recording>},
         {.isUrgent = true, .command = "setRecordingMapping"}},
     {PlayStop, Switch, QT_TRANSLATE_NOOP("Actions", "Play/Stop"), "Icon_PlayStop",
-        {.event = MappingEvent::playStop, .value = read<&Configuration::isPlaying>, .text = either<playing>},
+        {.event = MappingEvent::playStop, .value = read<&Configuration::canStopPlaying>, .text = either<playing>},
         {.isUrgent = true, .run = playOrStop}},
     {Play, RadioButton, QT_TRANSLATE_NOOP("Actions", "Play"), "Icon_Play",
         {.event = MappingEvent::playStop, .value = read<&Configuration::isPlaying>, .text = either<playing>},

@@ -116,14 +116,14 @@ QString WsPMappingController::reachNote() const
         return {};
     const auto inherited = parametersActive() ? nullptr : overriddenNode();
     if (inherited && inherited->isConcert())
-        return tr(
-            "It does the same in all patches. To change that, first click “%1”, the top row, and then this control.")
-            .arg(concert->name());
+        return tr("It is mapped to “%2” in all patches. To change that, first click “%1”, the top row, and then this "
+                  "control.")
+            .arg(concert->name(), mappingText());
     if (inherited)
         return tr(
-            "It does the same in all patches of “%1”. To change that, first click “%1” in the Patch List, and then "
+            "It is mapped to “%2” in all patches of “%1”. To change that, first click “%1” in the Patch List, and then "
             "this control.")
-            .arg(inherited->name());
+            .arg(inherited->name(), mappingText());
     const auto mapping = std::dynamic_pointer_cast<WsChannelBasedParameterMapping>(currentParameterMapping());
     const auto channel = mapping ? mapping->channel() : nullptr;
     if (const auto owner = channel ? channel->parent() : nullptr; owner && !owner->isConcert()) {
