@@ -210,8 +210,10 @@ void PartPlayer::handOverPedals()
 {
     followPositions();
     restChangedChannels();
-    for (const auto& part : m_performance->parts) {
-        for (const auto& pedal : m_sustainPedals) {
+    for (const auto& pedal : m_sustainPedals) {
+        if (!drivesParts(pedal.input, pedal.event))
+            continue;
+        for (const auto& part : m_performance->parts) {
             const auto hasIt = [&](const HeldControl& held) {
                 return held.input == pedal.input && held.message == ControlChange && held.controller == Sustain
                     && held.destination == part.destination(pedal.input.channel);

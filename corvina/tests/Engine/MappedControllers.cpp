@@ -1429,6 +1429,29 @@ TEST_F(MappedControllers, aStripPlaysAsSavedWhereItsPedalHasGotAnotherTask)
     }
 }
 
+TEST_F(MappedControllers, aStripIsHeardAgainWhenThePedalThatIsMappedToItGetsAnotherMapping)
+{
+    const auto pedal = addControl(midi::Expression);
+    const auto strings = add(WsChannelType::Instrument, patch);
+    const auto map = [&](const auto& mapping) {
+        patch->removeAllParameterMappingsForPluginIdentity(pedal);
+        addMapping(*patch, pedal, mapping);
+        rebuild();
+        deliver();
+    };
+    map(valueOf(piano, kPnExpression));
+    savedValues::saveAll(*patch);
+    turn(midi::Expression, 0);
+    ASSERT_EQ(piano->expression(), 0);
+    map(valueOf(strings, kPnExpression));
+    EXPECT_EQ(piano->expression(), 127);
+    turn(midi::Expression, 30);
+    EXPECT_EQ(strings->expression(), 30);
+    rebuild();
+    deliver();
+    EXPECT_EQ(strings->expression(), 30) << "the same mapping";
+}
+
 TEST_F(MappedControllers, aStripThatAMappedPedalHasFadedOutStaysSoUntilAnotherKeyboardReplacesIt)
 {
     addMapping(*patch, addControl(midi::Expression), valueOf(piano, kPnExpression));

@@ -570,6 +570,24 @@ TEST_F(Parts, aSustainPedalThatIsDownReachesTheNewPatch)
     EXPECT_EQ(take(), "") << "the pedal went with its port";
 }
 
+TEST_F(Parts, aSustainPedalThatIsDownHoldsNoNotesWhereItDoesSomethingElse)
+{
+    MappingPlayer mappings(player, {.send = [](const auto&...) {}, .report = [] {}});
+    const auto pedal = std::make_shared<mapping::Control>();
+    pedal->controller = WsController(upper, 0, midi::Sustain, WsController::Absolute);
+    pedal->state = std::make_shared<mapping::ControlState>();
+    add(*first, 1);
+    add(*second, 2);
+    perform(*first);
+    EXPECT_EQ(play({0xB0, 64, 127}), "1:b0 64 127");
+    auto performance = makePerformance(second.get(), concert.get(), setup.get());
+    performance->mappings = std::make_shared<mapping::Table>(mapping::Table::Controls {pedal});
+    player.perform(std::move(performance));
+    player.runRequests();
+    EXPECT_EQ(take(), "");
+    EXPECT_EQ(play({0xB0, 64, 0}), "1:b0 64 0");
+}
+
 TEST_F(Parts, aSustainPedalMadeByTheTransformComesUpInItsOwnPatch)
 {
     const auto channel = add(*first, 1);

@@ -136,6 +136,8 @@ std::shared_ptr<const Table> MappingEngine::update(const std::shared_ptr<WsNodeE
     const bool isLayout = node && node == m_engine.defaultsNode();
     if (isPatchChange && !isLayout)
         restoreValues(*now, *before, node);
+    else if (node && !isLayout)
+        returnExpressions(*now, *before);
     for (const auto& control : now->controls())
         takeOver(*control, before->controlWithIdentity(control->identity), isPatchChange);
     if (performance && !isLayout && (isPatchChange || before->controls().empty()))

@@ -94,6 +94,9 @@ private:
     void lend(const std::shared_ptr<WsNodeEngine>& owner, const mapping::Record& record);
     void returnLentValues(const mapping::Table& table, const Nodes& entered, const Nodes& staying);
     std::set<int32_t> changingStripsOf(const WsNodeEngine& node) const;
+    // Where an expression pedal gets another mapping while its patch is played, the strip that it has moved returns to
+    // its saved expression, as nothing else could open it again.
+    void returnExpressions(const mapping::Table& table, const mapping::Table& former);
     // Calls `send`, which brings an earlier value of the target back. This decides for all of these functions when the
     // expression of a strip follows its pedal instead.
     void giveBack(const mapping::Target& target, const std::function<void()>& send);

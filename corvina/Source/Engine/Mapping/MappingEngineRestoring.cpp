@@ -405,6 +405,29 @@ void MappingEngine::giveBack(const Target& target, const std::function<void()>& 
     m_player.expressionWasRestored(target, former);
 }
 
+void MappingEngine::returnExpressions(const Table& table, const Table& former)
+{
+    const auto isMapped = [&](const Target& target) {
+        return std::ranges::any_of(table.controls(),
+            [&](const auto& control) { return std::ranges::count(control->records, target, &Record::target) > 0; });
+    };
+    for (const auto& control : former.controls()) {
+        const auto* now = table.controlWithIdentity(control->identity);
+        const bool hasOtherTask = now && !now->passesToParts();
+        if (!hasOtherTask || !control->controller || !isMovedPedal(*control, m_parts.expressionPedals()))
+            continue;
+        for (const auto& record : control->records) {
+            if (!record.target.isExpressionOfStrip() || isMapped(record.target))
+                continue;
+            const int32_t saved = record.parameter->savedValue();
+            giveBack(record.target, [&] {
+                m_outputs.send(record.target.destination, record.target.event(saved < 0 ? record.maxLongValue : saved),
+                    record.target.slot, {});
+            });
+        }
+    }
+}
+
 void MappingEngine::matchHardware(const Control& control, const SavedIn& savedIn)
 {
     // A pedal whose cable is loose still stands where it was left.
