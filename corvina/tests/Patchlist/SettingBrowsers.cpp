@@ -1,7 +1,11 @@
 // The library's browsers with the settings and patches on the disk.
 #include <QAction>
+#include <QDrag>
 #include <QInputDialog>
 #include <QLabel>
+#include <QMimeData>
+#include <QTimer>
+#include <QUrl>
 #include <fstream>
 
 #include "corvina/Source/Controllers/WsMainWindowController.h"
@@ -309,6 +313,41 @@ TEST_F(SettingBrowsers, loadTheSettingsOfAChannelStrip)
     clickRow(browser, "Loud", 0);
     EXPECT_TRUE(eventually([&] { return answer.messages() == QStringList("“Loud.cst” could not be loaded."); }));
     EXPECT_TRUE(eventually([&] { return selectionIn(browser) != "Loud"; }));
+}
+
+TEST_F(SettingBrowsers, aSettingIsDraggedAwayAsAFileAndNotLoaded)
+{
+    const auto channel = addSampler(patch);
+    for (const char* name : {"Loud", "Soft"})
+        ASSERT_FALSE(channel->saveChannelStripToFile(
+            supportFile("Channel Strip Settings/Instrument/" + std::string(name) + ".cst")));
+    WsMixerViewController mixerView(&document);
+    mixerView.setSelectedChannels({channel});
+    WsBrowserMainController settings(browser, &document, std::make_shared<WsCSTParentItem>());
+    settings.reload(browserObject(&mixerView));
+    ASSERT_EQ(titlesIn(browser, 0), "Recent> Loud Soft");
+    ASSERT_EQ(selectionIn(browser), "Soft");
+
+    QStringList dragged;
+    QTimer observer;
+    observer.callOnTimeout([&] {
+        if (const auto* drag = browser.findChild<QDrag*>()) {
+            dragged.append(drag->mimeData()->urls().value(0).fileName());
+            observer.stop();
+            QDrag::cancel();
+        }
+    });
+    observer.start(10);
+    auto* column = browser.matrixInColumn(0);
+    const auto loud = column->visualRect(column->model()->index(1, 0)).center();
+    Mouse mouse {*column->viewport()};
+    mouse.press(loud);
+    mouse.move(loud + QPoint(60, 60));
+    mouse.release(loud + QPoint(60, 60));
+    settle();
+    EXPECT_EQ(dragged, QStringList("Loud.cst"));
+    EXPECT_EQ(selectionIn(browser), "Soft");
+    EXPECT_TRUE(channel->channelStripPath().endsWith("Soft.cst"));
 }
 
 }  // namespace

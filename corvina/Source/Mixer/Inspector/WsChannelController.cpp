@@ -6,6 +6,7 @@
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Engine/NodeTitle.h"
 #include "corvina/Source/Engine/Performance.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
@@ -191,7 +192,7 @@ QString WsChannelController::songOnStageNote() const
         return tr(
             "Only “%1” has this song. For a button on stage that works in all patches, first move the song: press "
             "Ctrl+X, click “%2”, the top row of the Patch List, and press Ctrl+V.")
-            .arg(owner->name(), concert->name());
+            .arg(titleOf(*owner->engineNode()), concert->name());
     }
     return tr("For a button on stage, click Layout, and drag a Button there. Then click Edit, that button, this song, "
               "Playback and Play. Space stops the song in any patch.");

@@ -5,12 +5,15 @@
 #include <QDirIterator>
 #include <QFileInfo>
 #include <QFileSystemModel>
+#include <QGridLayout>
 #include <QGuiApplication>
+#include <QLabel>
 #include <QListView>
 #include <algorithm>
 #include <numeric>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Engine/NodeTitle.h"
 #include "corvina/Source/Mappings/SavedValues.h"
 #include "corvina/Source/Mixer/Commands/CopiedChannels.h"
 #include "corvina/Source/Mixer/Commands/DeletionQuestions.h"
@@ -57,6 +60,13 @@ public:
             [this, action] { setLabelText(Accept, action); }, Qt::QueuedConnection);
     }
 
+    void addNote(const QString& text)
+    {
+        auto* note = new QLabel(text);
+        note->setWordWrap(true);
+        if (auto* grid = qobject_cast<QGridLayout*>(layout()))
+            grid->addWidget(note, grid->rowCount(), 0, 1, -1);
+    }
     QStringList chosen() const { return m_chosen; }
     void accept() override
     {
@@ -240,6 +250,12 @@ void WsMixerViewController::importAudioFiles(QObject* /*sender*/)
     const auto node = m_selectedNode;
     const auto panel =
         fileDialogs::make<FilesAndFoldersPanel>(window(), tr("Import Audio Files"), audioFileFilter(), tr("Import"));
+    const auto concert = m_document->concert();
+    if (!node->isConcert() && concert->patchCount() > 1) {
+        panel->addNote(tr("The song will be in “%1” only. For all patches, click Cancel and then “%2”, the top row of "
+                          "the Patch List, before you import it.")
+                           .arg(titleOf(*node->engineNode()), concert->name()));
+    }
     if (panel->exec() != QDialog::Accepted)
         return;
     UserSettings::standard().setValue(QFileInfo(panel->chosen().first()).path(), lastSoundFolderKey);

@@ -1,12 +1,15 @@
 #include "corvina/Source/Patchlist/Browser/WsBrowser.h"
 
 #include <QApplication>
+#include <QDrag>
 #include <QFileInfo>
 #include <QKeyEvent>
 #include <QLabel>
+#include <QMimeData>
 #include <QMimeDatabase>
 #include <QPainter>
 #include <QScrollBar>
+#include <QUrl>
 #include <algorithm>
 
 #include "corvina/Source/Foundation/WsStringAdditions.h"
@@ -168,7 +171,35 @@ bool WsBrowser::eventFilter(QObject* receiver, QEvent* event)
         loadColumnZero();
         return true;
     }
+    if (event->type() == QEvent::MouseButtonPress) {
+        m_pressedPoint = static_cast<QMouseEvent*>(event)->position().toPoint();
+        m_pressedColumn = qobject_cast<QListView*>(receiver->parent());
+    }
+    if (event->type() == QEvent::MouseMove && static_cast<QMouseEvent*>(event)->buttons() == Qt::LeftButton
+        && dragPressedSetting(static_cast<QMouseEvent*>(event)->position().toPoint()))
+        return true;
     return DfBrowserControl::eventFilter(receiver, event);
+}
+
+bool WsBrowser::dragPressedSetting(QPoint point)
+{
+    if (!m_delegate || !m_pressedColumn
+        || (point - m_pressedPoint).manhattanLength() < QApplication::startDragDistance())
+        return false;
+    const auto row = m_pressedColumn->indexAt(m_pressedPoint);
+    const auto path = m_delegate->selectedRow().reference.toString();
+    if (!m_pressedColumn->selectionModel()->isSelected(row) || QFileInfo(path).suffix().toLower() != "cst")
+        return false;
+    m_pressedColumn = nullptr;
+    auto* drag = new QDrag(this);
+    auto* file = new QMimeData;
+    file->setUrls({QUrl::fromLocalFile(path)});
+    drag->setMimeData(file);
+    const QPointer<WsBrowser> browser(this);
+    drag->exec(Qt::CopyAction);
+    if (browser && m_delegate)
+        m_delegate->returnSelection();  // the row was pressed, but not chosen
+    return true;
 }
 
 void WsBrowser::resizeEvent(QResizeEvent* event)

@@ -5,6 +5,7 @@
 //     column->addWidget(new WsBrowserPlace(*browserController->browser(), WsBrowser::Inspector));
 #pragma once
 
+#include <QListView>
 #include <QPointer>
 
 #include "frameworks/KxCore/ui/DfBrowserControl.h"
@@ -54,7 +55,13 @@ protected:
     void resizeEvent(QResizeEvent* event) override;
 
 private:
+    // Takes the pressed sound along, so that it is added or loaded where it is dropped in the mixer. Returns false if
+    // the mouse has not moved far enough, or the row is no channel strip setting.
+    bool dragPressedSetting(QPoint point);
+
     WsBrowserMainController* m_delegate = nullptr;
+    QPoint m_pressedPoint;
+    QPointer<QListView> m_pressedColumn;
     BackgroundType m_backgroundType = Plain;
     bool m_allowsColumnResizing = true;
     QString m_hiddenReason;

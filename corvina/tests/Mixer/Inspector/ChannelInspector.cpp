@@ -497,7 +497,10 @@ TEST_F(ChannelInspectorTabs, aSongOfOnePatchTellsHowItsButtonWorksInAll)
         return withSong(controller, std::make_unique<QWidget>())->findChild<QLabel*>()->text().toStdString();
     };
     document.concert()->addPatch(make<WsPatch>(&document));
-    EXPECT_THAT(noteFor(patch), testing::HasSubstr("first move the song"));
+    patch->setName({});
+    const auto note = noteFor(patch);
+    EXPECT_THAT(note, testing::HasSubstr("first move the song"));
+    EXPECT_THAT(note, testing::Not(testing::HasSubstr("“”"))) << "the patch is called after its sound";
     EXPECT_THAT(noteFor(document.concert()), testing::HasSubstr("drag a Button there"));
 }
 

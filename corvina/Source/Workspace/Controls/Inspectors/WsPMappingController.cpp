@@ -4,6 +4,7 @@
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Engine/NodeTitle.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/WsChannelBasedParameterMapping.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
@@ -123,17 +124,17 @@ QString WsPMappingController::reachNote() const
         return tr(
             "It is mapped to “%2” in all patches of “%1”. To change that, first click “%1” in the Patch List, and then "
             "this control.")
-            .arg(inherited->name(), mappingText());
+            .arg(titleOf(*inherited->engineNode()), mappingText());
     const auto mapping = std::dynamic_pointer_cast<WsChannelBasedParameterMapping>(currentParameterMapping());
     const auto channel = mapping ? mapping->channel() : nullptr;
     if (const auto owner = channel ? channel->parent() : nullptr; owner && !owner->isConcert()) {
         return channel->ignoresMIDIInput()
             ? tr("Works in “%1” only, as the song is there. To have it in all patches, click its channel strip.")
-                  .arg(owner->name())
+                  .arg(titleOf(*owner->engineNode()))
             : QString();
     }
     return tr("Works in “%1” only. For all patches, first click “%2”, the top row, and then this control.")
-        .arg(current->name(), concert->name());
+        .arg(titleOf(*current->engineNode()), concert->name());
 }
 
 // Null when nothing is inherited.

@@ -3,6 +3,7 @@
 #include <QBoxLayout>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Engine/NodeTitle.h"
 #include "corvina/Source/Mappings/WsChannelBasedParameterMapping.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowser.h"
@@ -59,7 +60,7 @@ QString WsPLooperController::ownSongNote() const
     return owner
         ? tr("To play a song of your own here, click “%1” in the Patch List, double-click Playback in the channel "
              "strip “%2”, and choose the Audio File.")
-              .arg(owner->name(), channel->name())
+              .arg(titleOf(*owner->engineNode()), channel->name())
         : QString();
 }
 
