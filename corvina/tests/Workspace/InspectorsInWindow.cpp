@@ -688,6 +688,23 @@ TEST_F(InspectorsInWindow, tellsInWhichPatchesAMappingWorks)
     EXPECT_EQ(told(), "");
 }
 
+TEST_F(InspectorsInWindow, aButtonForTheTransportTellsWhatStartsASong)
+{
+    for (const auto action : {WsAction::PlayStop, WsAction::Stop}) {
+        patch->setMappingAtIndexForPluginIdentity(
+            WsActionParameterMapping::actionMappingWithIndexReferenceDocument(int32_t(action), {}, &document), 0,
+            knob->identity());
+        inspect(*keyboard);
+        inspect(*knob);
+        pane().selectTabAtIndexPerformAction(2, true);
+        settle();
+        const auto labels = pane().findChildren<QLabel*>();
+        EXPECT_EQ(std::ranges::any_of(labels,
+                      [](const auto* label) { return label->isVisible() && label->text().contains("For a song"); }),
+            action == WsAction::PlayStop);
+    }
+}
+
 TEST_F(InspectorsInWindow, aTouchedParameterIsLearnedAndEscapeTakesItBack)
 {
     inspect(*knob);

@@ -6,6 +6,8 @@
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/NodeTitle.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mappings/Actions/WsAction.h"
+#include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
 #include "corvina/Source/Mappings/WsChannelBasedParameterMapping.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Mixer/Graph/WsGraphPanelController.h"
@@ -135,6 +137,16 @@ QString WsPMappingController::reachNote() const
     }
     return tr("Works in “%1” only. For all patches, first click “%2”, the top row, and then this control.")
         .arg(titleOf(*current->engineNode()), concert->name());
+}
+
+QString WsPMappingController::songNote() const
+{
+    const auto mapping = std::dynamic_pointer_cast<WsActionParameterMapping>(currentParameterMapping());
+    const auto action = mapping ? mapping->action() : WsAction::NumberOfActions;
+    if (action != WsAction::PlayStop && action != WsAction::Play && action != WsAction::Continue)
+        return {};
+    return tr("Starts the metronome, and no song. For a song, choose its channel strip in the list, then Playback and "
+              "Play.");
 }
 
 // Null when nothing is inherited.

@@ -22,6 +22,7 @@ class WsPMappingController : public WsPAttributesController, public WsLearnableO
     Q_PROPERTY(bool isLearning READ isLearning WRITE setIsLearning)
     Q_PROPERTY(QString mappingText READ mappingText)
     Q_PROPERTY(QString reachNote READ reachNote)
+    Q_PROPERTY(QString songNote READ songNote)
     Q_PROPERTY(QString overrideMappingText READ overrideMappingText)
     Q_PROPERTY(QString overrideMappingTooltip READ overrideMappingTooltip)
     Q_PROPERTY(int minRange READ lowestValue)
@@ -69,6 +70,8 @@ public:
     QString mappingText() const;
     // Tells in which patches the mapping works, and how to change it for all. Empty if there is no choice.
     QString reachNote() const;
+    // For actions that start the transport, tells what starts a song. Otherwise empty.
+    QString songNote() const;
     QString overrideMappingText() const;
     QString overrideMappingTooltip() const;
 

@@ -133,6 +133,7 @@ std::unique_ptr<Form> WsPMixerController::newMappingForm()
 {
     auto form = newForm();
     form->note("mappingText");
+    form->note("songNote").shown("songNote");
     form->note("reachNote").shown("reachNote");
     const auto addRangeRows = [&](const QString& name, const QString& key) -> Scrubber& {
         auto* field = new MappingValueField;
