@@ -194,8 +194,8 @@ QString WsChannelController::songOnStageNote() const
             "Ctrl+X, click “%2”, the top row of the Patch List, and press Ctrl+V.")
             .arg(titleOf(*owner->engineNode()), concert->name());
     }
-    return tr("For a button on stage, click Layout, and drag a Button there. Then click Edit, that button, this song, "
-              "Playback and Play. Space stops the song in any patch.");
+    return tr("For a button on stage, click Layout, and drag a Button there. Then click Edit, that button, and in the "
+              "list below the stage this song, Playback and Play. Space stops the song in any patch.");
 }
 
 // ---- Keys of the channel and of its layer --------------------------------------------------------------------------

@@ -43,7 +43,8 @@ QString NodeAttributes::silenceNote() const
 
 QString NodeAttributes::effectsNote() const
 {
-    return tr("For reverb on all sounds, click an empty field under Inserts in the Output channel strip.");
+    return tr("For reverb on all sounds, click an empty field under Inserts in the Output channel strip, then "
+              "Reverb and MVerb.");
 }
 
 // ---- Time ----------------------------------------------------------------------------------------------------------
