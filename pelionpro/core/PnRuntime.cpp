@@ -15,6 +15,7 @@ PnRuntime::PnRuntime() : audio(makeClient())
 {
     CMDPelionInterface::SetCSongGetTempoCB(
         [this] { return float(activeProject ? activeProject->song.tempo : SongData().tempo); });
+    CMDPelionInterface::SetGetLocalizedStringForkTxMonoCB([] { return "Mono"; });  // an option of the Gainer
 }
 
 const Transport* PnRuntime::transport() const { return activeProject ? &activeProject->transport : nullptr; }

@@ -14,6 +14,7 @@
 #include "platform/testing/Eventually.h"
 #include "platform/testing/ExpectedRefusal.h"
 #include "platform/testing/StacksOfHungTest.h"
+#include "platform/testing/TemporaryFolder.h"
 
 #if defined(QT_WIDGETS_LIB)
 #include <QApplication>
@@ -69,6 +70,8 @@ int main(int argc, char** argv)
     setenv("CORVINA_FATAL_PRECONDITIONS", "1", 1);
     diskTimeout = diskStart = patience;
     setenv("LV2_PATH", "", 1);  // no test tries all that is installed here
+    const TemporaryFolder data;
+    setenv("XDG_DATA_HOME", data.path().c_str(), 1);  // nor finds what the program has left on this machine
 #if defined(QT_WIDGETS_LIB)
     const VirtualScreen screen;
     QCoreApplication::setAttribute(Qt::AA_DontCreateNativeWidgetSiblings);  // as in the program

@@ -251,6 +251,16 @@ TEST_F(Mixing, soloAndMuteOfEachKindOfStripSilenceOnlyWhatTheyShould)
     }
 }
 
+// Some rooms have only one loudspeaker, or a cable with one side dead.
+TEST_F(Mixing, aGainerOffersToMakeAnOutputMono)
+{
+    const int32_t output = PnStripCreate(stage.document, kPnOutputStrip, 0);
+    ASSERT_TRUE(PnInsertSet(stage.document, output, 0, plugIn("GAIN")));
+    constexpr int32_t options = 4;
+    EXPECT_EQ(PnPlugInParamText(stage.document, output, 0, options, 1), "SwapLR");
+    EXPECT_EQ(PnPlugInParamText(stage.document, output, 0, options, 2), "Mono");
+}
+
 TEST_F(Mixing, effectsWorkInEveryKindOfStrip)
 {
     addReturn(0, 3);
