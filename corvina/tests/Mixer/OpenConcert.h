@@ -3,6 +3,9 @@
 
 #include <gtest/gtest.h>
 
+#include <QEventLoop>
+#include <QTimer>
+
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Models/WsChannelAlias.h"
@@ -57,7 +60,12 @@ struct OpenConcert {
         return aux;
     }
     // What comes now is another action of the user, for undo.
-    static void endAction() { QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete); }
+    static void endAction()
+    {
+        QEventLoop loop;
+        QTimer::singleShot(0, &loop, [&] { QTimer::singleShot(0, &loop, &QEventLoop::quit); });
+        loop.exec();
+    }
 
     WsDocument document;
     UndoManager& undo = *document.undoManager();

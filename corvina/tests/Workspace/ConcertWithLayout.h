@@ -1,8 +1,6 @@
 // For tests of layouts and screen controls.
 #pragma once
 
-#include <QEventLoop>
-
 #include "corvina/Source/Engine/LiveMIDI.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"

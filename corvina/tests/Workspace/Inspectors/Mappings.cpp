@@ -121,7 +121,7 @@ TEST_F(MappingInspector, theRangeOfTheCurrentPatchIsThatOfTheConcert)
     patch->setMappingAtIndexForPluginIdentity(WsActionParameterMapping::actionMappingWithIndexReferenceDocument(
                                                   int32_t(WsAction::CurrentPatch), {}, &document),
         0, knob->identity());
-    settle();
+    endAction();
     EXPECT_TRUE(inspector().canEditRange());
     EXPECT_FALSE(inspector().canEditYRange());
     EXPECT_FALSE(rows().index(0, RangeHigh).flags() & Qt::ItemIsEnabled);
