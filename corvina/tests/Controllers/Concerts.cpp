@@ -915,11 +915,16 @@ TEST_F(Concerts, thatAreSilentSaySo)
     auto& concert = savedConcert();
     concert.mixerModel()->masterChannel()->setLongVolume(0);
     concert.mixerModel()->masterChannel()->setMuted(true);
+    const auto voice = concert.mixerModel()->createChannelWithType(WsChannelType::Audio);
+    concert.concert()->addChannelInteractively(voice, false);
+    voice->setName("Voice");
+    voice->setSoloed(true);
     ASSERT_TRUE(concert.saveToURLForSaveOperation(path, SaveOperation::Save));
     concert.close();
     const AlertAnswer answer("OK");
     EXPECT_TRUE(open());
-    EXPECT_EQ(answer.messages().size(), 2);
+    EXPECT_EQ(answer.messages().size(), 3);
+    EXPECT_EQ(answer.messages().value(2), "Only \"Voice\" is heard, as its S is on.");
 }
 
 TEST_F(Concerts, nameTheKeyboardThatIsMissing)

@@ -30,8 +30,8 @@
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Inspectors/PatchListInspectors.h"
-#include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/Patchlist/Templates/WsFanshowWindowController.h"
+#include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/UI/Menus/WsRadioMenu.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerItem.h"
@@ -48,6 +48,7 @@
 #include "platform/base/Folders.h"
 #include "platform/midi/MidiMessage.h"
 #include "platform/model/application/EngineServices.h"
+#include "platform/model/application/UserSettings.h"
 #include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Screen.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -106,6 +107,7 @@ protected:
         installEngineServices();
         registerCenteredControllers();
         EXPECT_EQ(PnApplicationInit(PnStartup()), 0);
+        UserSettings::standard().setValue(true, "dontWarnAgain_soloed");
         documents.emplace();
         const auto stageKeys = resourceFolder() / "Corvina Concerts/Keyboards/Stage Keys.concert";
         documents->setTemplatePath(QString::fromStdString(stageKeys.string()));
@@ -115,6 +117,7 @@ protected:
         closeConcert();
         documents.reset();
         PnApplicationExit();
+        UserSettings::standard().remove("dontWarnAgain_soloed");
     }
 
     // ---- The concert, and what the user does with it ----

@@ -129,7 +129,8 @@ struct RandomUse : testing::Test {
     void openConcert()
     {
         // It may have been saved silent, and "Show All Warnings Again" may have been clicked.
-        program.setPreferences({{"dontWarnAgain_masterMuted", true}, {"dontWarnAgain_masterMutedVolume", true}});
+        program.setPreferences({{"dontWarnAgain_masterMuted", true}, {"dontWarnAgain_masterMutedVolume", true},
+            {"dontWarnAgain_soloed", true}});
         program.start({concert});
         program.press("Return");  // some of its plug-ins are missing where tests run
         program.waitForConcert();

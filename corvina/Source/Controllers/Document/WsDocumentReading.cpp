@@ -398,9 +398,11 @@ bool WsDocument::openLayoutWithURL(const QString& path, DocumentError* error)
 void WsDocument::warnOfSilence() const
 {
     const auto master = m_mixerModel->masterChannel();
-    const auto warn = [](const QString& message, const QString& key) {
+    const auto warn = [](const QString& message, const QString& key, const QString& explanation = {}) {
         Alert warning(Alert::Warning, message,
-            tr("This is a precautionary measure to prevent potential feedback or loud audio from your speakers."));
+            explanation.isEmpty()
+                ? tr("This is a precautionary measure to prevent potential feedback or loud audio from your speakers.")
+                : explanation);
         warning.setDontWarnDefaultsKey(key, Alert::Default);
         warning.runModal();
     };
@@ -410,4 +412,11 @@ void WsDocument::warnOfSilence() const
     if (master && master->isMuted())
         warn(tr("This concert will not produce any audio output until you change the master mute setting. "),
             "dontWarnAgain_masterMuted");
+    // The patches do not show it.
+    const auto& strips = concert()->channels();
+    const auto soloed = std::ranges::find_if(strips,
+        [](const auto& strip) { return strip->isSoloed() && (strip->hasMIDIInput() || strip->hasAudioInput()); });
+    if (soloed != strips.end() && concert()->patchCount() > 0)
+        warn(tr("Only \"%1\" is heard, as its S is on.").arg(nameInText((*soloed)->name())), "dontWarnAgain_soloed",
+            tr("To hear your patches, click the top row of the Patch List, and then the S of that channel strip."));
 }
