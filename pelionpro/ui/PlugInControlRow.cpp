@@ -14,6 +14,9 @@
 
 namespace {
 
+// After a click, Space still plays and stops the music. Tab reaches the control.
+constexpr auto notByClick = Qt::TabFocus;
+
 constexpr int32_t mostMenuItems = 160;
 
 // A slider whose positions have texts.
@@ -108,6 +111,7 @@ PlugInControlRow::PlugInControlRow(
 QWidget* PlugInControlRow::makeButton(const QString& name)
 {
     auto* button = new QPushButton(name);
+    button->setFocusPolicy(notByClick);
     connect(button, &QPushButton::pressed, this, [this] { moveTo(1); });
     connect(button, &QPushButton::released, this, [this] { moveTo(0); });
     return button;
@@ -116,6 +120,7 @@ QWidget* PlugInControlRow::makeButton(const QString& name)
 QWidget* PlugInControlRow::makeSwitch()
 {
     auto* box = new QCheckBox;
+    box->setFocusPolicy(notByClick);
     connect(box, &QCheckBox::clicked, this, [this](bool isOn) { moveTo(isOn); });
     m_show = [this, box](KxDSPEditor& editor, int32_t position) {
         box->setChecked(position != 0);
@@ -128,6 +133,7 @@ QWidget* PlugInControlRow::makeSwitch()
 QWidget* PlugInControlRow::makeMenu(KxDSPEditor& editor)
 {
     auto* menu = new QComboBox;
+    menu->setFocusPolicy(notByClick);
     scrollPast(*menu);
     menu->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
     for (int32_t position = 0; position <= editor.limit(m_control); ++position) {

@@ -394,6 +394,19 @@ TEST_F(PlugInWindows, aClickOnTheNameOfASwitchTurnsIt)
     }
 }
 
+TEST_F(PlugInWindows, aSwitchThatWasClickedLeavesSpaceToTheMusic)
+{
+    ASSERT_TRUE(PnInsertSet(stage.document, strip, 0, plugInWithID(kPnPlayback)));
+    open(0);
+    showOnScreen(*window);
+    auto& cycle = control<QCheckBox>("Cycle");
+    cycle.setChecked(false);
+    QTest::mouseClick(&cycle, Qt::LeftButton, {}, QPoint(8, cycle.height() / 2));
+    EXPECT_TRUE(cycle.isChecked());
+    QTest::keyClick(window->focusWidget() ? window->focusWidget() : window, Qt::Key_Space);
+    EXPECT_TRUE(cycle.isChecked());
+}
+
 TEST_F(PlugInWindows, playbackNamesTheFileThatItCannotPlay)
 {
     const auto path = (stage.folder.path() / "Phone.wav").string();
