@@ -43,6 +43,7 @@ bool isLinkedFile(const std::filesystem::path& file);
 // Whether a link may be copied: `link` is open with O_PATH, and lies in `folder`. The copy belongs to this user,
 // and is followed as his own, also where somebody else moves it. So false for a relative link of somebody else, unless
 // it names an item beside it, and for one that leads to something that its owner could not replace himself.
+// Disks that do not show who has made a link only need to have its target, too.
 bool mayCopyLink(const Descriptor& link, const std::filesystem::path& folder);
 
 // Whether the user has created an item in that folder, by the owner that the disk shows. On a disk that does not know

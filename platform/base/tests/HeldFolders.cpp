@@ -1,7 +1,10 @@
 // What another user of the machine can do to the program in a folder that both of them can write to.
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <linux/magic.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -25,6 +28,22 @@
 #include "platform/testing/TemporaryFolder.h"
 
 namespace fs = std::filesystem;
+
+namespace {
+
+// Whether all disks look like Windows shares, which show all items as those of one user.
+std::atomic<bool> g_hasShares = false;
+
+}  // namespace
+
+// Takes the place of the system's function.
+extern "C" int fstatfs(int item, struct statfs* disk) noexcept
+{
+    const auto result = int(::syscall(SYS_fstatfs, item, disk));
+    if (result == 0 && g_hasShares)
+        disk->f_type = SMB2_SUPER_MAGIC;
+    return result;
+}
 
 namespace {
 
@@ -352,6 +371,17 @@ TEST(HeldFolders, areCopiedWithoutLinksOfOthersToPrivateFiles)
     auto names = HeldFolder(folder.path() / "Copy").members(error);
     std::ranges::sort(names);
     EXPECT_EQ(names, (std::vector<fs::path> {"Intro.wav", "own", "start"}));
+}
+
+TEST(HeldFolders, areCopiedWithTheUsersLinksFromDisksThatDoNotShowThemAsHis)
+{
+    const TemporaryFolder folder;
+    folder.write("Show/Samples/Kick.wav");
+    fs::create_symlink("Samples/Kick.wav", folder.path() / "Show/Kick.wav");
+    g_hasShares = true;
+    EXPECT_FALSE(copyItem(folder.path() / "Show", folder.path() / "Copy", {.leavesOutLinks = true}));
+    g_hasShares = false;
+    EXPECT_TRUE(fs::is_symlink(folder.path() / "Copy/Kick.wav"));
 }
 
 TEST(HeldFolders, areCopiedWithoutLinksThatTakeThePlaceOfOthersMeanwhile)
