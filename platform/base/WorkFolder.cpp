@@ -239,7 +239,10 @@ void WorkFolder::recover(const fs::path& parent)
             continue;
         const bool isLeftover = left.isLeftover();
         if (isLeftover && isClosedToOthers(left.m_folder)) {
-            left.moveRemembered();
+            if (!left.moveRemembered()) {
+                logMessage("%s has files of somebody else.", (left.m_parent.place() / name).c_str());
+                left.m_lock.close();
+            }
             continue;  // its destructor clears up
         }
         left.m_lock.close();
@@ -354,21 +357,29 @@ std::error_code WorkFolder::remember(const fs::path& name, const std::vector<Mov
                          : lastError();
 }
 
-void WorkFolder::moveRemembered() const
+// Returns false if something has to stay here, as it has no other place: the new folder was saved again or renamed
+// since.
+bool WorkFolder::moveRemembered() const
 {
     constexpr size_t longestList = 1 << 24;
     const auto list = readFile(m_folder.path() / listOfMoves, longestList).value_or(std::vector<uint8_t>());
     std::vector<std::string> parts;
     for (auto start = list.begin(), end = start; (end = std::find(start, list.end(), 0)) != list.end(); start = end + 1)
         parts.emplace_back(start, end);
-    if (parts.size() < 2 || numberOf(m_parent.item(parts[0])) != parts[1])
-        return;
-    const auto fresh = m_parent.folder(parts[0]);
+    if (parts.size() < 2 || numberOf(m_new.item(parts[0])) == parts[1])
+        return true;  // nothing was replaced
+    const bool isInPlace = numberOf(m_parent.item(parts[0])) == parts[1];
+    const auto fresh = isInPlace ? m_parent.folder(parts[0]) : HeldFolder();
+    bool isEmptied = true;
     for (const auto* replaced : {&m_new, &m_old}) {
         const auto former = replaced->folder(parts[0]);
-        for (size_t i = 2; former.isOpen() && i + 1 < parts.size(); i += 2)
-            (void)MovingItem {parts[i], parts[i + 1]}.move(former, fresh);  // fails for those that were moved
+        for (size_t i = 2; former.isOpen() && i + 1 < parts.size(); i += 2) {
+            const MovingItem moving {parts[i], parts[i + 1]};
+            const bool isThere = former.folder(moving.item.parent_path()).has(moving.item.filename());
+            isEmptied &= !isThere || (isInPlace && !moving.move(former, fresh));
+        }
     }
+    return isEmptied;
 }
 
 // putBack() restores what has a new counterpart.

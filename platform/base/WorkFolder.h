@@ -77,7 +77,7 @@ private:
     bool openInside();
     bool isLeftover();
     bool putBack() const;
-    void moveRemembered() const;
+    bool moveRemembered() const;
     void clear() const;
     void giveBack(const std::filesystem::path& name, const Descriptor& fresh) const;
 

@@ -1082,18 +1082,28 @@ TEST_F(Band, keepsWhatAMateHasClosedAlsoAfterACrash)
         std::ofstream(tour / "Notes/mine.txt") << "secret";
         return ::chmod((tour / "Notes/mine.txt").c_str(), 0600) == 0;
     }));
-    for (const bool canExchange : {true, false}) {
-        EXPECT_FALSE(isDoneAs(ann, [&] {
+    const auto dies = [&](bool canExchange) {
+        return !isDoneAs(ann, [&] {
             auto package = numberedPackage(2);
             package.addFromDisk(tour / "Notes");
             package.setMayReplace([](const HeldFolder&) -> bool { _exit(1); });
             return (canExchange || forbidExchange()) && !package.write(QString::fromStdString(tour));
-        }));
+        });
+    };
+    for (const bool canExchange : {true, false}) {
+        EXPECT_TRUE(dies(canExchange));
         ASSERT_TRUE(isDoneAs(ann, [&] { return recoverReplacedFolders(shared), true; }));
         ASSERT_TRUE(savesAs(ann, tour, 3, {tour / "Notes"})) << canExchange;
         EXPECT_TRUE(isDoneAs(ben, [&] { return bool(readFile(tour / "Notes/mine.txt")); })) << canExchange;
         EXPECT_EQ(numMembers(shared), 1);
     }
+
+    // Somebody else saves before she does.
+    EXPECT_TRUE(dies(true));
+    ASSERT_TRUE(savesAs(ben, tour, 4));
+    ASSERT_TRUE(savesAs(ann, tour, 5) && savesAs(ann, tour, 6));
+    EXPECT_TRUE(std::ranges::any_of(fs::recursive_directory_iterator(shared),
+        [](const auto& item) { return item.path().filename() == "mine.txt"; }));
 }
 
 // There is already an item of that name in the new package.
