@@ -503,12 +503,8 @@ private:
     static char* toState(void* paths, const char* path)
     {
         auto& self = *static_cast<Paths*>(paths);
-        if (path[0] == '/' && std::ranges::find(self.files, path, &UsedFile::path) == self.files.end()) {
-            const auto relative = self.m_folder.empty()
-                ? std::filesystem::path()
-                : std::filesystem::path(presentPath(path)).lexically_relative(self.m_folder);
-            self.files.push_back({path, relative.string()});
-        }
+        if (path[0] == '/' && std::ranges::find(self.files, path, &UsedFile::path) == self.files.end())
+            self.files.push_back(usedFile(path, self.m_folder));
         return strdup(path);
     }
     static char* fromState(void* paths, const char* path)

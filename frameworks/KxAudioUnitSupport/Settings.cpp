@@ -9,6 +9,7 @@
 
 #include "frameworks/KxAudioUnitSupport/PlugInDescription.h"
 #include "frameworks/KxCore/core/Checksum.h"
+#include "platform/base/MovedFiles.h"
 
 namespace lv2 {
 
@@ -106,6 +107,14 @@ bool areSettingsOf(const void* settings, const std::string& uri)
     const auto* header = static_cast<const uint8_t*>(settings);
     return bytes::loadBig<uint32_t>(header) == kSignature
         && bytes::loadBig<uint32_t>(header + 4) == PlugIn::subtypeOf(uri);
+}
+
+UsedFile usedFile(const std::string& path, const std::filesystem::path& concertFolder)
+{
+    const auto relative = concertFolder.empty()
+        ? std::filesystem::path()
+        : std::filesystem::path(presentPath(path)).lexically_relative(concertFolder);
+    return {path, relative.string()};
 }
 
 std::optional<std::string> findFile(const UsedFile& file, const std::filesystem::path& concertFolder)

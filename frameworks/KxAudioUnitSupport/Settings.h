@@ -20,6 +20,7 @@ struct UsedFile {
     std::string path;      // absolute path
     std::string relative;  // path relative to the concert's folder; empty if the concert is not saved yet
 };
+UsedFile usedFile(const std::string& path, const std::filesystem::path& concertFolder);
 
 struct Settings {
     std::string uri;

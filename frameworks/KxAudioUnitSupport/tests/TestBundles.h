@@ -19,7 +19,7 @@ inline namespace lv2_tests {
 
 class TestBundles {
 public:
-    enum Kind { Midi = 1, Sound = 2, Window = 4, ManyControls = 8, TallForm = 16 };
+    enum Kind { Midi = 1, Sound = 2, Window = 4, ManyControls = 8, TallForm = 16, File = 32 };
 
     TestBundles() { std::filesystem::create_directory(m_folder.path() / "lv2"); }
     TestBundles(const TestBundles&) = delete;
@@ -57,7 +57,9 @@ public:
             + port(0, "events", "a lv2:InputPort, <http://lv2plug.in/ns/ext/atom#AtomPort> ;"
                   " <http://lv2plug.in/ns/ext/atom#bufferType> <http://lv2plug.in/ns/ext/atom#Sequence>"
                       + std::string(kind & Midi ? " ; <http://lv2plug.in/ns/ext/atom#supports>"
-                                                  " <http://lv2plug.in/ns/ext/midi#MidiEvent>" : ""))
+                                                  " <http://lv2plug.in/ns/ext/midi#MidiEvent>" : "")
+                      + std::string(kind & File ? " ; <http://lv2plug.in/ns/ext/atom#supports>"
+                                                  " <http://lv2plug.in/ns/ext/patch#Message>" : ""))
             + ",\n" + port(1, "in", kind & Sound ? "a lv2:InputPort, lv2:AudioPort" : "a lv2:InputPort, lv2:CVPort")
             + ",\n" + port(2, "level", "a lv2:InputPort, lv2:ControlPort ; lv2:minimum 0.0 ; lv2:maximum 1.0 ; "
                 "lv2:default 0.0")
@@ -67,6 +69,9 @@ public:
             text += ",\n" + port(index, "more" + std::to_string(index), "a lv2:InputPort, lv2:ControlPort");
         if (kind & Window)
             text += " ; ui:ui <urn:corvina:test:window#ui> .\n<urn:corvina:test:window#ui> a ui:X11UI ; ui:binary " + binary;
+        if (kind & File)
+            text += " ; <http://lv2plug.in/ns/ext/patch#writable> <urn:corvina:test:file> .\n<urn:corvina:test:file>"
+                    " <http://www.w3.org/2000/01/rdf-schema#range> <http://lv2plug.in/ns/ext/atom#Path>";
         m_folder.write("lv2/" + name + ".lv2/manifest.ttl", text + " .\n");
     }
 

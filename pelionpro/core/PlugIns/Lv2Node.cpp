@@ -322,9 +322,10 @@ Long Lv2Node::Idle()
         m_lastRepair = microsecondsNow();
         workAside(*this, [this] { m_isBroken = !restart(); });
     }
-    m_settings.loadWaiting(m_concertFolder);
-    if (!isStuck())
+    if (!isStuck()) {
+        m_settings.loadWaiting(m_concertFolder);
         m_settings.loadFilesThatAreBack(m_concertFolder);
+    }
     const Long latency = reportedLatency();
     if (m_latency.exchange(latency) != latency && GetMD())
         GetMD()->CompileRouting(Compile::Later);
@@ -346,7 +347,8 @@ Long Lv2Node::GetSettings(void* settings)
 {
     if (m_instances.empty())
         return 0;
-    m_settings.loadWaitingPreset();
+    if (!isStuck())
+        m_settings.loadWaitingPreset();
     if (!settings || m_snapshot.empty())
         m_snapshot = writeSettings(currentSettings());
     const auto size = Long(m_snapshot.size());

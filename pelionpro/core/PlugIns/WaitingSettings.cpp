@@ -129,15 +129,26 @@ void WaitingSettings::loadExpectedFile(const std::filesystem::path& concertFolde
     if (!m_expectedFile || microsecondsNow() - m_expectedFile->askedAt < patience
         || !finishWork(std::chrono::milliseconds(0)))
         return;
-    const auto [property, path, askedAt] = *std::exchange(m_expectedFile, std::nullopt);
-    auto wanted = current(concertFolder, false);
-    if (!m_instances.front()->hasState() || std::ranges::count(wanted.files, path, &lv2::UsedFile::path) > 0)
-        return;
-    std::erase_if(wanted.state, [&](const auto& other) { return other.key == property; });
+    auto wanted = withoutExpectedFile(concertFolder, false);
+    if (addExpectedFile(wanted, concertFolder))
+        load(wanted, concertFolder);
+    m_expectedFile.reset();
+}
+
+// Returns false if there is none, or the plug-in has already taken it.
+bool WaitingSettings::addExpectedFile(lv2::Settings& settings, const std::filesystem::path& concertFolder) const
+{
+    if (!m_expectedFile || m_preset || !m_instances.front()->hasState())
+        return false;
+    const auto& [property, path, askedAt] = *m_expectedFile;
+    if (std::ranges::count(settings.files, path, &lv2::UsedFile::path) > 0)
+        return false;
+    std::erase_if(settings.state, [&](const auto& other) { return other.key == property; });
     std::vector<uint8_t> value(path.begin(), path.end());
     value.push_back(0);
-    wanted.state.push_back({property, LV2_ATOM__Path, LV2_STATE_IS_POD | LV2_STATE_IS_PORTABLE, std::move(value)});
-    load(wanted, concertFolder);
+    settings.state.push_back({property, LV2_ATOM__Path, LV2_STATE_IS_POD | LV2_STATE_IS_PORTABLE, std::move(value)});
+    settings.files.push_back(lv2::usedFile(path, concertFolder));
+    return true;
 }
 
 void WaitingSettings::loadWaiting(const std::filesystem::path& concertFolder)
@@ -220,6 +231,13 @@ void WaitingSettings::loadFilesThatAreBack(const std::filesystem::path& concertF
 // ---- Saving
 
 lv2::Settings WaitingSettings::current(const std::filesystem::path& concertFolder, bool isStuck) const
+{
+    auto settings = withoutExpectedFile(concertFolder, isStuck);
+    addExpectedFile(settings, concertFolder);
+    return settings;
+}
+
+lv2::Settings WaitingSettings::withoutExpectedFile(const std::filesystem::path& concertFolder, bool isStuck) const
 {
     const auto& instance = *m_instances.front();
     if (m_preset) {

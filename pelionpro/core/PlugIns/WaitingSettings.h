@@ -53,6 +53,8 @@ private:
     bool loadPreset(int32_t program, const lv2::Settings& controls);
     bool loadNow(const lv2::Settings& stored, const std::filesystem::path& concertFolder);
     void loadExpectedFile(const std::filesystem::path& concertFolder);
+    bool addExpectedFile(lv2::Settings& settings, const std::filesystem::path& concertFolder) const;
+    lv2::Settings withoutExpectedFile(const std::filesystem::path& concertFolder, bool isStuck) const;
     void keepMissingFiles(
         const lv2::Settings& stored, const std::vector<std::string>& files, const std::filesystem::path& concertFolder);
 

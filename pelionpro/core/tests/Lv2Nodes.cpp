@@ -292,18 +292,24 @@ TEST_F(Lv2Nodes, convolveWithTheChosenFileAlsoAfterReopening)
     const auto isHeard = [](Lv2Node& node) {
         return eventually([&] { return std::ranges::max(play(node, noise(4096))[0]) > 0.01F; }, [&] { node.Idle(); });
     };
-    for (const std::string uri :
-        {"http://gareus.org/oss/lv2/convoLV2#Stereo", "http://gareus.org/oss/lv2/zeroconvolv#CfgStereo"}) {
+    const struct {
+        std::string uri;
+        bool takesMessage;
+    } cases[] = {
+        {"http://gareus.org/oss/lv2/convoLV2#Stereo", true}, {"http://gareus.org/oss/lv2/zeroconvolv#CfgStereo", false}};
+    for (const auto& [uri, takesMessage] : cases) {
         const auto node = make(uri, 2, 2);
         load();
         ASSERT_TRUE(node->playFile(0, file));
+        const auto savedAtOnce = settingsOf(*node);
         EXPECT_TRUE(isHeard(*node)) << uri;
         EXPECT_EQ(node->playedFiles(), std::vector<std::string> {file}) << uri;
-        const auto settings = settingsOf(*node);
-        const auto again = make(uri, 2, 2);
-        load();
-        ASSERT_EQ(again->SetSettings(settings.data(), Long(settings.size()), 0), 0);
-        EXPECT_TRUE(isHeard(*again)) << uri;
+        for (const auto& settings : {takesMessage ? settingsOf(*node) : savedAtOnce, settingsOf(*node)}) {
+            const auto again = make(uri, 2, 2);
+            load();
+            ASSERT_EQ(again->SetSettings(settings.data(), Long(settings.size()), 0), 0);
+            EXPECT_TRUE(isHeard(*again)) << uri;
+        }
     }
 }
 
@@ -408,6 +414,22 @@ TEST_F(Lv2Nodes, areStoredWithWhatWasTurnedBeforeTheyHung)
     load();
     ASSERT_EQ(again->SetSettings(settings.data(), Long(settings.size()), 0), 0);
     EXPECT_EQ(again->GetControlValue(level), 2500);
+}
+
+// They may have kept a lock for which any other call would wait.
+TEST_F(Lv2Nodes, areNotCalledAgainOnceTheyHaveHung)
+{
+    bundles.add("stuck", TestBundles::Sound | TestBundles::File);
+    const auto node = make("urn:corvina:test:stuck", 2, 2);
+    load();
+    ASSERT_TRUE(node->playFile(0, "/chosen.wav"));
+    play(*node, noise(1000));
+    ASSERT_TRUE(node->isStuck());
+    const int numSaved = TestBundles::probe().numSaved;
+    for (const auto start = microsecondsNow(); microsecondsNow() - start < 700'000;)
+        node->Idle();
+    EXPECT_EQ(TestBundles::probe().numSaved, numSaved);
+    EXPECT_EQ(node->playedFiles(), std::vector<std::string> {"/chosen.wav"}) << "it is stored with it";
 }
 #endif
 
