@@ -22,7 +22,9 @@
 #include <utility>
 #include <vector>
 
+#include "platform/base/Clock.h"
 #include "platform/base/ForeignCode.h"
+#include "platform/base/Semaphore.h"
 
 namespace {
 
@@ -30,7 +32,7 @@ using std::chrono::milliseconds;
 
 constexpr milliseconds kInterval(100);
 constexpr milliseconds kTimeout(2000);
-constexpr milliseconds kLoaderTimeout(10'000);  // for code that the dynamic loader seems to have called
+constexpr milliseconds kLoaderTimeout(10'000);  // for code that the dynamic loader has called
 constexpr int kTries = 50;
 
 // Read by the signal handler: with other models, an access may call the loader and allocate.
@@ -79,21 +81,8 @@ Range libraryAt(void* address)
     return {.begin = uintptr_t(found.dlfo_map_start), .end = uintptr_t(found.dlfo_map_end)};
 }
 
-Range functionAt(void* address)
-{
-    Dl_info info;
-    void* symbol = nullptr;
-    if (dladdr1(address, &info, &symbol, RTLD_DL_SYMENT) == 0 || !symbol)
-        return {};
-    const auto begin = uintptr_t(info.dli_saddr);
-    return {.begin = begin, .end = begin + static_cast<const ElfW(Sym)*>(symbol)->st_size};
-}
-
-Range s_library;   // the C library
-Range s_loader;    // the dynamic loader
-Range s_iterator;  // dl_iterate_phdr(), which holds a lock of the loader during its callbacks
-
-bool isLoader(uintptr_t address) { return s_loader.contains(address) || s_iterator.contains(address); }
+Range s_library;  // the C library
+Range s_loader;   // the dynamic loader
 
 // Whether the interrupted thread could hold a lock that all threads need: the allocator's or the loader's. It cannot if
 // it was outside of both, or in a blocking system call that the signal has interrupted.
@@ -111,38 +100,56 @@ bool mayHoldSharedLock(const ucontext_t& place)
 #else
 #error "Say here where a signal has met the thread."
 #endif
-    if (isLoader(address))
+    if (s_loader.contains(address))
         return true;
     return s_library.contains(address) && result != -EINTR
         && std::memcmp(reinterpret_cast<const void*>(address), systemCall.data(), systemCall.size()) != 0;
 }
 
-// Can be called in a signal handler.
-bool isReadable(uintptr_t address)
-{
-    // The kernel reads the set of signals before it rejects the first argument.
-    return syscall(SYS_rt_sigprocmask, -1, address & ~uintptr_t(7), nullptr, 8) == 0 || errno != EFAULT;
-}
-
-// Whether the loader seems to have called what the thread runs, such as the initialisation of a library, and so holds
-// its lock meanwhile. A return address that an earlier call has left on the stack looks the same. `end` is where the
-// stack was when the watched call began; a plug-in may have changed to a stack of its own.
-[[gnu::no_sanitize_address]] bool isCalledByLoader(const ucontext_t& place, uintptr_t end)
-{
-    constexpr uintptr_t page = 4096, largest = 8 << 20;
-#if defined(__x86_64__)
-    const auto begin = uintptr_t(place.uc_mcontext.gregs[REG_RSP]) & ~uintptr_t(7);
-#else
-    const auto begin = uintptr_t(place.uc_mcontext.sp) & ~uintptr_t(7);
-#endif
-    for (uintptr_t word = begin; word != end && word - begin < largest; word += sizeof(word)) {
-        if ((word == begin || word % page == 0) && !isReadable(word))
-            return false;
-        if (isLoader(*reinterpret_cast<const volatile uintptr_t*>(word)))
-            return true;
+// A thread that uses the dynamic loader when it is asked to. It cannot while another one holds a lock of the loader, as
+// code does that this has called, such as the initialisation of a library.
+class LoaderProbe {
+public:
+    // Lives as long as the program.
+    static LoaderProbe& shared()
+    {
+        static auto& instance = *new LoaderProbe;
+        return instance;
     }
-    return false;
-}
+
+    // Can be called in a signal handler: what the interrupted thread holds stays held meanwhile.
+    bool isLoaderFree()
+    {
+        constexpr int longest = 50;  // milliseconds
+        const uint64_t question = ++m_asked;
+        m_wake.post();
+        for (int i = 0; i < longest && m_answered < question; ++i)
+            sleepMicroseconds(1'000);
+        return m_answered >= question;
+    }
+
+private:
+    LoaderProbe()
+    {
+        std::thread([this] { run(); }).detach();
+    }
+
+    void run()
+    {
+        while (true) {
+            m_wake.wait();
+            const uint64_t question = m_asked;
+            if (void* program = dlopen(nullptr, RTLD_NOW))
+                dlclose(program);
+            dl_iterate_phdr([](dl_phdr_info*, size_t, void*) { return 1; }, nullptr);  // has a lock of its own
+            m_answered = question;
+        }
+    }
+
+    Semaphore m_wake;
+    std::atomic<uint64_t> m_asked = 0;
+    std::atomic<uint64_t> m_answered = 0;
+};
 
 }  // namespace
 
@@ -172,7 +179,7 @@ private:
     {
         s_library = libraryAt(reinterpret_cast<void*>(&gnu_get_libc_version));
         s_loader = libraryAt(reinterpret_cast<void*>(_r_debug.r_ldbase));
-        s_iterator = functionAt(reinterpret_cast<void*>(&dl_iterate_phdr));
+        LoaderProbe::shared();
         struct sigaction action {};
         action.sa_sigaction = &HangWatch::leave;
         // No SA_NODEFER: a second signal would meet the handler of the first, and not see what that has interrupted.
@@ -212,7 +219,8 @@ private:
             // Retries, as a thread that makes system calls in an endless loop is rarely interrupted where it can be
             // aborted.
             for (int i = 0; i < kTries && watch.m_count == count; ++i) {
-                syscall(SYS_tgkill, getpid(), watch.m_thread.load(), signalToLeave());
+                if (!watch.m_isAsking)
+                    syscall(SYS_tgkill, getpid(), watch.m_thread.load(), signalToLeave());
                 std::this_thread::sleep_for(milliseconds(1));
             }
         }
@@ -243,7 +251,6 @@ bool HangWatch::call(void (*work)(void*), void* context)
         return false;
     }
     m_thread = t_thread;
-    m_stack = uintptr_t(__builtin_frame_address(0)) & ~uintptr_t(7);
     ++m_count;
     t_watch = this;
     const bool hasReturned = returnsNormally([=] { work(context); });
@@ -263,7 +270,11 @@ void HangWatch::leave(int, siginfo_t*, void* place)
         return;
     const int error = errno;
     const auto& context = *static_cast<ucontext_t*>(place);
-    if (!mayHoldSharedLock(context) && (watch->m_mayLeaveLoader || !isCalledByLoader(context, watch->m_stack)))
+    watch->m_isAsking = true;
+    const bool mayLeave =
+        !mayHoldSharedLock(context) && (watch->m_mayLeaveLoader || LoaderProbe::shared().isLoaderFree());
+    watch->m_isAsking = false;
+    if (mayLeave)
         siglongjmp(watch->m_wayOut, 1);
     errno = error;
 }

@@ -40,7 +40,7 @@ private:
     std::atomic<uint64_t> m_ended = 0;  // value of m_count for the call to abort
     std::atomic<bool> m_mayLeaveLoader = false;
     std::atomic<int> m_thread = 0;
-    uintptr_t m_stack = 0;  // of the calling thread, when the call began
+    std::atomic<bool> m_isAsking = false;  // while the signal handler asks whether the thread may leave
 
     // Only used by the watchdog thread.
     uint64_t m_seen = 0;

@@ -66,11 +66,14 @@ TEST(HangWatch, endsWhatNeverReturnsAndTheThreadGoesOn)
             while (isBusy) {}
         }),
         end([&] { never.wait(); }),
-        // Seems to be called by the dynamic loader.
+        // The dynamic loader leaves its addresses on the stack, though it has not called this.
         end([&] {
             const volatile auto address = _r_debug.r_ldbase;
-            while (isBusy && address != 0)
+            const uint64_t start = microsecondsNow();
+            while (isBusy && address != 0) {
                 sleepMicroseconds(1'000'000);
+                EXPECT_LT(microsecondsNow() - start, 10'000'000U);
+            }
         }),
     };
     for (std::thread& thread : threads)
