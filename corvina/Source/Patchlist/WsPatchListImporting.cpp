@@ -15,6 +15,7 @@
 #include "corvina/Source/Mixer/Commands/DeletionQuestions.h"
 #include "corvina/Source/Mixer/Commands/LoadingBar.h"
 #include "corvina/Source/Mixer/Commands/WsNewChannelController.h"
+#include "corvina/Source/Mixer/Models/ChannelMappings.h"
 #include "corvina/Source/Mixer/Models/CutAliases.h"
 #include "corvina/Source/Mixer/Models/WsConcreteChannel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
@@ -247,7 +248,7 @@ WsChannels channelsOf(const WsNodes& nodes)
 }
 
 // A sound that replaces another is for the same player: it stays at his keyboard and his output. An output to a bus may
-// go with the old patch.
+// go with the old patch, and so do the sends through which a strip without output is heard.
 void takeOverPlayer(const WsPatch& patch, const WsPatch& old)
 {
     const auto isPlayed = [](const std::shared_ptr<WsAbstractChannel>& channel) {
@@ -260,7 +261,7 @@ void takeOverPlayer(const WsPatch& patch, const WsPatch& old)
         if (played == before.end() || !channel->keyboardLayer())
             continue;
         channel->keyboardLayer()->setKeyboardIndex((*played)->keyboardLayer()->keyboardIndex());
-        if (const auto output = (*played)->getOutputIndex(); output && !output->isBus)
+        if (const auto output = (*played)->getOutputIndex(); output && !output->isBus && output->index >= 0)
             channel->setOutputIndexIsBus(output->index, false);
     }
 }
@@ -340,7 +341,8 @@ WsNodes WsPatchListController::decodePatchSetWithDecoder(
     for (const auto& [node, mappings] : kept)
         before.push_back(controlsThatBeginWithFollower(*node));
     addNodes(nodes, places, undoName);
-    CutAliases::of(*m_document).bringBack(channelsOf(nodes));
+    if (isFromHere)
+        CutAliases::of(*m_document).bringBack(channelsOf(nodes));
     CopiedChannels::ensureAreHeard(nodes, isFromHere ? m_document->mixerModel()->channels() : WsChannels());
     m_document->undoManager()->setActionName(undoName);
     {
@@ -457,7 +459,7 @@ WsNodes WsPatchListController::pasteNodeData(const QByteArray& data, bool channe
 
 bool WsPatchListController::copyChannelsToNode(const WsChannels& channels, WsAbstractNode& node)
 {
-    // A strip that several of the patches share is copied once.
+    // A strip that several of the patches share is copied once, with what the controls of each do to it.
     WsChannels strips;
     QSet<QString> ofAliases;
     for (const auto& channel : channels) {
@@ -471,8 +473,15 @@ bool WsPatchListController::copyChannelsToNode(const WsChannels& channels, WsAbs
         WsArchiverDelegate delegate(m_document, WsArchiverDelegate::CopyNodes);
         delegate.setUnresolvedAliasedChannelUUIDs(ofAliases);
         const auto data = WsKeyedArchiver::archivedData(listOf(strips), PropertyListFormat::Binary, &delegate);
-        for (const auto& copy : objectsIn<WsAbstractChannel>(WsKeyedUnarchiver::unarchivedObject(data, &delegate)))
+        const auto copies = objectsIn<WsAbstractChannel>(WsKeyedUnarchiver::unarchivedObject(data, &delegate));
+        for (const auto& copy : copies)
             node.addChannelInteractively(copy, false);
+        for (const auto& channel : channels) {
+            const auto strip = std::ranges::find(strips, channel->UUID(), &WsAbstractChannel::UUID) - strips.begin();
+            if (strips[strip] != channel)  // the copy has brought the mappings of the first one
+                node.addParameterMappingsByIndexForPluginIdentities(channelMappings::copyFor(
+                    copies.at(size_t(strip)), channel->parent()->parameterMappingsByIndexForChannel(*channel)));
+        }
         for (const auto& channel : node.channels())
             CopiedChannels::ensureIsHeard(*channel, node, m_document->mixerModel()->channels());
         return true;
@@ -497,8 +506,11 @@ QByteArray WsPatchListController::archiveSelection() const
 
 void WsPatchListController::copy(QObject*)
 {
-    if (const auto nodes = archiveSelection(); !nodes.isEmpty())
-        putOnClipboard(nodes);
+    const auto nodes = archiveSelection();
+    if (nodes.isEmpty())
+        return;
+    putOnClipboard(nodes);
+    CutAliases().keepIn(*m_document);
 }
 
 void WsPatchListController::cut(QObject*)

@@ -422,6 +422,17 @@ TEST_F(ChannelCommands, aStripThatIsCutAndPastedIsStillSharedByOtherPatches)
     for (int i = 0; i < 2; ++i)
         EXPECT_EQ(sharing->channels()[i]->originalChannel(), target->channels()[i]);
     EXPECT_EQ(sharing->channels()[0]->name(), "Piano");
+
+    // The user takes them from the other patch on purpose.
+    sharing->deleteChannelsInteractively(sharing->channels(), true);
+    selectStrips(target->channels());
+    pane.copy();
+    ASSERT_TRUE(pane.deleteChannels(target->channels()));
+    settle();
+    pane.paste();
+    settle();
+    EXPECT_EQ(target->countOfChannels(), 2);
+    EXPECT_EQ(sharing->countOfChannels(), 0);
 }
 
 TEST_F(ChannelCommands, copiesAndAliasesArePastedWhereTheyMayBe)

@@ -591,6 +591,35 @@ TEST_F(ArrangingPatches, aCopyOfASharedStripIsOneOfItsOwn)
     EXPECT_EQ(original(), shared);
 }
 
+TEST_F(ArrangingPatches, aNewPatchFromOthersDrivesTheStripThatTheyShareAsEachOfThemDoes)
+{
+    const auto drive = [this](const QString& name, const char* control, int32_t parameter) {
+        const auto strip = node(name)->channels().first();
+        node(name)->setParameterMappingsForPluginIdentity(
+            {WsBaseplateParameterMapping::mappingWithChannelParameterIndex(strip, parameter)}, control);
+    };
+    for (const char* name : {"C", "D"})
+        node(name)->addChannelInteractively(WsChannelAlias::aliasOfChannel(node("A")->channels().first()), false);
+    drive("A", "Knob 1", kPnVolume);
+    drive("C", "Knob 2", kPnPan);
+    drive("D", "Knob 1", kPnVolume);
+    turn();
+    for (const char* selection : {"A C D", "C D"}) {
+        choose(selection);
+        run("newPatchFromSelection");
+        const auto made = list.selectedNodes().value(0);
+        ASSERT_EQ(made->countOfChannels(), 1);
+        for (const char* control : {"Knob 1", "Knob 2"}) {
+            const auto mappings = made->parameterMappingsForPluginIdentity(control);
+            ASSERT_EQ(mappings.size(), 1) << selection << ", " << control;
+            const auto& driving = dynamic_cast<const WsAbstractChannelParameterMapping&>(*mappings[0]);
+            EXPECT_EQ(driving.channel(), made->channels().first());
+            EXPECT_TRUE(driving.isAwakeInChannel());
+        }
+        undo.undo();
+    }
+}
+
 TEST_F(ArrangingPatches, cutAndPasteMovesAStripWithItsAliases)
 {
     const auto volumeOf = [](const auto& channel) {
@@ -666,6 +695,53 @@ TEST_F(ArrangingPatches, cutAndPasteMovesAStripWithItsAliases)
     EXPECT_EQ(sharing(), shared) << "a second one is a copy";
     EXPECT_EQ(tree(), "A A B C D S[x y]");
     EXPECT_TRUE(mixer()->debugAuditSignalFlow());
+}
+
+TEST_F(ArrangingPatches, onlyAPastedCutBringsAStripBackToOtherPatches)
+{
+    const auto file = exported("A").first();
+    const auto share = [this] {
+        node("B")->addChannelInteractively(WsChannelAlias::aliasOfChannel(node("A")->channels().first()), false);
+    };
+    const AlertAnswer answer("Yes");
+    share();
+    choose("A");
+    run("cut");
+    ASSERT_EQ(node("B")->countOfChannels(), 1);
+    dropFiles({file}, {});
+    ASSERT_TRUE(node("A"));
+    EXPECT_EQ(node("B")->countOfChannels(), 1) << "the file is no part of the Cut";
+    undo.undo();
+    run("paste");
+    ASSERT_EQ(node("B")->countOfChannels(), 2);
+
+    node("B")->deleteChannelsInteractively({node("B")->channels().last()}, true);
+    choose("A");
+    run("copy");
+    run("delete_");
+    ASSERT_FALSE(node("A"));
+    run("paste");
+    ASSERT_TRUE(node("A"));
+    EXPECT_EQ(node("B")->countOfChannels(), 1) << "B had it no longer when A was copied";
+}
+
+TEST_F(ArrangingPatches, stripsThatComeBackAfterACutCanBeCutAgain)
+{
+    const auto strip = node("A")->channels().first();
+    for (const char* name : {"D", "C"})
+        node(name)->addChannelInteractively(WsChannelAlias::aliasOfChannel(strip), false);
+    const AlertAnswer answer("Yes");
+    for (const char* selection : {"A C", "C", "D"}) {
+        choose(selection);
+        run("cut");
+        run("paste");
+        const auto original = node("A")->channels().first();
+        for (const char* name : {"C", "D"}) {
+            ASSERT_EQ(node(name)->countOfChannels(), 1);
+            EXPECT_EQ(node(name)->channels().first()->originalChannel(), original) << name << " after " << selection;
+        }
+        EXPECT_FALSE(node("C")->channels().first()->channelID()->isEqual(*node("D")->channels().first()->channelID()));
+    }
 }
 
 TEST_F(ArrangingPatches, nothingLandsInASkippedSet)
@@ -1197,16 +1273,20 @@ TEST_F(ArrangingPatches, aLoadedFileReplacesThePatch)
 TEST_F(ArrangingPatches, aSettingPlaysWhereThePatchPlayedThatItReplaces)
 {
     const auto setting = settingFile("Lead.cst");
-    choose("B");
-    const auto before = document.currentNode()->channels().first();
-    before->keyboardLayer()->setKeyboardIndex(1);
-    before->setOutputIndexIsBus(1, false);
-    EXPECT_TRUE(list.loadPatch(setting));
-    turn();
-    const auto after = document.currentNode()->channels().first();
-    EXPECT_NE(after, before);
-    EXPECT_EQ(after->keyboardLayer()->keyboardIndex(), 1);
-    EXPECT_EQ(after->getOutputIndex()->index, 1);
+    constexpr int none = -1;
+    for (const auto& [former, output] : {std::pair {1, 1}, {none, 0}}) {
+        choose("B");
+        const auto before = document.currentNode()->channels().first();
+        before->keyboardLayer()->setKeyboardIndex(1);
+        before->setOutputIndexIsBus(former, false);
+        EXPECT_TRUE(list.loadPatch(setting));
+        turn();
+        const auto after = document.currentNode()->channels().first();
+        EXPECT_NE(after, before);
+        EXPECT_EQ(after->keyboardLayer()->keyboardIndex(), 1);
+        EXPECT_EQ(after->getOutputIndex()->index, output) << "it must be heard";
+        undo.undo();
+    }
 }
 
 TEST_F(ArrangingPatches, theLibraryStaysWhenItsPatchEnablesTheTabThatWasChosenBefore)

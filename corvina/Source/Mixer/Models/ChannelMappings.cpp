@@ -70,4 +70,12 @@ void bringBack(WsAbstractNode& node, const WsChannels& channels, Order order)
         node.addParameterMappingsByIndexForPluginIdentities(arriving);
 }
 
+WsMappingsByIndex copyFor(const std::shared_ptr<WsAbstractChannel>& channel, WsMappingsByIndex mappings)
+{
+    for (auto& byIndex : mappings)
+        for (auto& mapping : byIndex)
+            mapping = dynamic_cast<const WsChannelBasedParameterMapping&>(*mapping).copyForChannel(channel);
+    return mappings;
+}
+
 }  // namespace channelMappings

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "corvina/Source/Patchlist/Models/MappingSlots.h"
 
 class Coder;
 
@@ -19,5 +20,8 @@ QVariant decode(const WsAbstractChannel& channel, Coder& coder);
 // the list of its screen control; `BehindOthers` appends it.
 enum class Order { AsBefore, BehindOthers };
 void bringBack(WsAbstractNode& node, const WsChannels& channels, Order order);
+
+// The same mappings of another channel, for one of its aliases or copies.
+WsMappingsByIndex copyFor(const std::shared_ptr<WsAbstractChannel>& channel, WsMappingsByIndex mappings);
 
 }  // namespace channelMappings

@@ -3,22 +3,17 @@
 #include <algorithm>
 #include <map>
 
-#include "corvina/Source/Mappings/WsChannelBasedParameterMapping.h"
+#include "corvina/Source/Mixer/Models/ChannelMappings.h"
 #include "corvina/Source/Mixer/Models/WsChannelAlias.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
+
+using channelMappings::copyFor;
 
 namespace {
 
 constexpr const char* propertyOfDocument = "cutAliases";
-
-WsMappingsByIndex copyFor(const std::shared_ptr<WsAbstractChannel>& channel, WsMappingsByIndex mappings)
-{
-    for (auto& byIndex : mappings)
-        for (auto& mapping : byIndex)
-            mapping = dynamic_cast<const WsChannelBasedParameterMapping&>(*mapping).copyForChannel(channel);
-    return mappings;
-}
 
 }  // namespace
 
@@ -61,7 +56,11 @@ void CutAliases::bringBack(const WsChannels& pasted) const
         const auto sharesIt = [&](const auto& other) { return other->originalChannel() == *channel; };
         if (std::ranges::any_of(node->channels(), sharesIt))
             continue;
-        const auto alias = make<WsChannelAlias>((*channel)->channelID()->copyWithAliasIndex(cut.number));
+        // An alias that was cut together with the channel may have got the number.
+        auto id = (*channel)->channelID()->copyWithAliasIndex(cut.number);
+        if (node->mixerModel()->channelForChannelID(*id))
+            id = (*channel)->newAliasID();
+        const auto alias = make<WsChannelAlias>(id);
         alias->setDocument((*channel)->document());
         alias->setOriginalChannel(*channel);
         node->insertChannelAtIndexInteractively(alias, std::min(cut.index, node->countOfChannels()), false);

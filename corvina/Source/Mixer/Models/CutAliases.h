@@ -1,9 +1,10 @@
 // Strips can be moved by Cut and Paste. Deleting a strip also deletes its aliases in other nodes; when the same strip
 // is pasted again, this brings them back with their mappings. Main thread only.
 //
-//     const CutAliases aliases(strips);          // before the strips are deleted
-//     aliases.keepIn(document);                  // when they have been cut
-//     CutAliases::of(document).bringBack(pasted);
+//     const CutAliases aliases(strips);           // before the strips are deleted
+//     aliases.keepIn(document);                   // when they have been cut
+//     CutAliases::of(document).bringBack(pasted); // if they were copied or cut in the same document
+//     CutAliases().keepIn(document);              // when something is copied, which replaces what was cut
 #pragma once
 
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
@@ -19,7 +20,7 @@ public:
     void keepIn(ConcertDocument& document) const;
     static CutAliases of(const ConcertDocument& document);
 
-    // Registers undo. Does nothing for copies, as these have other UUIDs than the channels that were cut.
+    // Registers undo. Does nothing for copies of channels that are still there, as these have other UUIDs.
     void bringBack(const WsChannels& pasted) const;
 
 private:

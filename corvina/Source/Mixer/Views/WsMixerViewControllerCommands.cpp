@@ -375,8 +375,11 @@ std::unique_ptr<QMimeData> WsMixerViewController::copyOfSelectedChannels() const
 
 void WsMixerViewController::copy(QObject* /*sender*/)
 {
-    if (auto data = copyOfSelectedChannels())
-        QGuiApplication::clipboard()->setMimeData(data.release());
+    auto data = copyOfSelectedChannels();
+    if (!data)
+        return;
+    QGuiApplication::clipboard()->setMimeData(data.release());
+    CutAliases().keepIn(*m_document);
 }
 
 void WsMixerViewController::cut(QObject* /*sender*/)
@@ -386,9 +389,10 @@ void WsMixerViewController::cut(QObject* /*sender*/)
         return;
     QGuiApplication::clipboard()->setMimeData(data.release());
     const CutAliases aliases(selectedChannels());
-    if (!deleteChannels(selectedChannels()))
+    const bool isCut = deleteChannels(selectedChannels());
+    (isCut ? aliases : CutAliases()).keepIn(*m_document);
+    if (!isCut)
         return;
-    aliases.keepIn(*m_document);
     m_document->undoManager()->setActionName(tr("Cut Channels"));
 }
 
@@ -419,7 +423,8 @@ bool WsMixerViewController::pasteChannels(const QMimeData* data, bool asAliases,
             for (const auto& channel : channels)
                 if (channel->isAlias())
                     savedValues::didAddAlias(channel);
-            CutAliases::of(*m_document).bringBack(channels);
+            if (copied->isFrom(*m_document))
+                CutAliases::of(*m_document).bringBack(channels);
             for (const auto& channel : channels)
                 CopiedChannels::ensureIsHeard(*channel, *node, copied->formerGroups(*m_document));
             m_document->undoManager()->setActionName(actionName);
