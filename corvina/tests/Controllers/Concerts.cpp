@@ -912,19 +912,28 @@ TEST_F(Concerts, ofOtherVersionsOpenWhenThatIsSafe)
 
 TEST_F(Concerts, thatAreSilentSaySo)
 {
-    auto& concert = savedConcert();
-    concert.mixerModel()->masterChannel()->setLongVolume(0);
-    concert.mixerModel()->masterChannel()->setMuted(true);
-    const auto voice = concert.mixerModel()->createChannelWithType(WsChannelType::Audio);
-    concert.concert()->addChannelInteractively(voice, false);
-    voice->setName("Voice");
-    voice->setSoloed(true);
-    ASSERT_TRUE(concert.saveToURLForSaveOperation(path, SaveOperation::Save));
-    concert.close();
-    const AlertAnswer answer("OK");
-    EXPECT_TRUE(open());
-    EXPECT_EQ(answer.messages().size(), 3);
-    EXPECT_EQ(answer.messages().value(2), "Only \"Voice\" is heard, as its S is on.");
+    auto* concert = &savedConcert();
+    concert->mixerModel()->masterChannel()->setLongVolume(0);
+    concert->mixerModel()->masterChannel()->setMuted(true);
+    for (const char* name : {"Voice", "Guitar"}) {
+        const auto strip = concert->mixerModel()->createChannelWithType(WsChannelType::Audio);
+        concert->concert()->addChannelInteractively(strip, false);
+        strip->setName(name);
+        strip->setSoloed(true);
+    }
+    for (const QString ofSolo :
+        {"Only these are heard, as their S is on: Voice, Guitar.", "Only \"Voice\" is heard, as its S is on."}) {
+        ASSERT_TRUE(concert->saveToURLForSaveOperation(path, SaveOperation::Save));
+        concert->close();
+        const AlertAnswer answer("OK");
+        concert = open();
+        ASSERT_TRUE(concert);
+        EXPECT_EQ(answer.messages().size(), 3);
+        EXPECT_EQ(answer.messages().value(2), ofSolo);
+        for (const auto& strip : concert->concert()->channels())
+            if (strip->name() == "Guitar")
+                strip->setSoloed(false);
+    }
 }
 
 TEST_F(Concerts, nameTheKeyboardThatIsMissing)

@@ -11,6 +11,7 @@
 #include "corvina/Source/Engine/LiveMIDI.h"
 #include "corvina/Source/Engine/Mapping/MappingEngine.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Foundation/ShortList.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Models/Archives/CompressedData.h"
@@ -413,10 +414,17 @@ void WsDocument::warnOfSilence() const
         warn(tr("This concert will not produce any audio output until you change the master mute setting. "),
             "dontWarnAgain_masterMuted");
     // The patches do not show it.
-    const auto& strips = concert()->channels();
-    const auto soloed = std::ranges::find_if(strips,
-        [](const auto& strip) { return strip->isSoloed() && (strip->hasMIDIInput() || strip->hasAudioInput()); });
-    if (soloed != strips.end() && concert()->patchCount() > 0)
-        warn(tr("Only \"%1\" is heard, as its S is on.").arg(nameInText((*soloed)->name())), "dontWarnAgain_soloed",
+    QStringList soloed;
+    for (const auto& strip : concert()->channels())
+        if (strip->isSoloed() && (strip->hasMIDIInput() || strip->hasAudioInput()))
+            soloed.append(nameInText(strip->name()));
+    if (soloed.isEmpty() || concert()->patchCount() == 0)
+        return;
+    if (soloed.size() == 1)
+        warn(tr("Only \"%1\" is heard, as its S is on.").arg(soloed.first()), "dontWarnAgain_soloed",
             tr("To hear your patches, click the top row of the Patch List, and then the S of that channel strip."));
+    else
+        warn(tr("Only these are heard, as their S is on: %1.").arg(shortListOf(soloed)), "dontWarnAgain_soloed",
+            tr("To hear your patches, click the top row of the Patch List, and then the S of each of these channel "
+               "strips."));
 }
