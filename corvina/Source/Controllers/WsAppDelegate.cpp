@@ -50,8 +50,7 @@
 
 namespace {
 
-// Shells append a slash to a folder's name, so clean the path.
-QString typeOf(const QString& path) { return QFileInfo(QDir::cleanPath(path)).suffix().toLower(); }
+QString typeOf(const QString& path) { return QFileInfo(path).suffix().toLower(); }
 
 // Decides by the file's extension, as desktops do.
 bool isOfKnownType(const QString& path)

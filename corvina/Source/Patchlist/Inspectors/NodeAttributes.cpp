@@ -44,7 +44,7 @@ QString NodeAttributes::silenceNote() const
 QString NodeAttributes::effectsNote() const
 {
     return tr("For reverb on all sounds, click an empty field under Inserts in the Output channel strip, then "
-              "Reverb and MVerb.");
+              "an effect under Reverb.");
 }
 
 // ---- Time ----------------------------------------------------------------------------------------------------------

@@ -203,7 +203,7 @@ std::unique_ptr<QWidget> newLibraryView(WsBrowser& browser)
         PatchListInspectors::tr("For a further patch, click + above the Patch List first.\n"
                                 "Other instruments, such as pianos: right-click the instrument in the channel strip."));
     auto* hint = new QLabel(PatchListInspectors::tr(
-        "To add a sound, drag it to the channel strips. A click replaces all sounds of this patch."));
+        "To add a sound, drag a channel strip to the others. A click replaces all sounds of this patch."));
     hint->setMargin(4);
     auto* rows = new QVBoxLayout(view.get());
     rows->setContentsMargins({});
