@@ -17,9 +17,8 @@
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/tests/Workspace/Mixer/MixerStage.h"
 #include "corvina/tests/Workspace/RecordingControl.h"
-#include "platform/base/Clock.h"
+#include "platform/testing/Benchmark.h"
 #include "platform/testing/Screen.h"
-#include "platform/testing/Slowness.h"
 #include "platform/ui/NumberField.h"
 
 namespace {
@@ -107,12 +106,13 @@ TEST_F(StageAccessibility, listsManyControlsInReasonableTime)
         many.push_back(WsPMixerItem::itemOfClass(itemClass)->pluginWithRectInShelfStandardWorkspace(
             {60, 40, 12, 20}, stage().shelfManager()->backingShelf(), stage()));
     stage().addViewItems(many);
-    const auto start = threadNanoseconds();
     int numValid = 0;
-    for (int index = 0; index < shown().childCount(); ++index)
-        numValid += shown().child(index)->isValid();
+    const auto time = timeOf([&] {
+        for (int index = 0; index < shown().childCount(); ++index)
+            numValid += shown().child(index)->isValid();
+    });
     EXPECT_EQ(numValid, 1502);
-    EXPECT_LT(double(threadNanoseconds() - start) / 1e9, 5 * slowness) << "seconds";
+    reportTime("A screen reader lists 1500 controls", time, Milliseconds(1000));
 }
 
 // Needs a session with the accessibility bus, and QT_LINUX_ACCESSIBILITY_ALWAYS_ON=1.
