@@ -152,6 +152,8 @@ Long MDPlug::SetControlValue(short control, Long value)
                 waitForFade(engine->parts(), [this] { return wet.now() <= 0 || !stream->isHeard(); });
             result = resetAside(engine);
         }
+        if (before & kPlugBypassed)
+            endSilence();
         endBypass(kPlugBypassed);
     }
     if (!engine)

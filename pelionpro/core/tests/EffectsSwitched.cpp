@@ -183,6 +183,23 @@ TEST_F(EffectsSwitched, thatSoundByThemselvesEndAtAPanicUntilTheirPatchIsBack)
     }));
 }
 
+TEST_F(EffectsSwitched, thatSoundByThemselvesAreBackWhenTheyAreSwitchedOnAfterAPanic)
+{
+    (void)installedEffects();
+    tone->amplitude = 0;
+    auto* effect = make("http://drobilla.net/plugins/mda/Shepard");
+    insert(effect, 1);
+    play(2, effect);
+    effect->SetControlValue(0, 1);
+    play(0.2, effect);
+    effect->forgetSound();
+    effect->SetControlValue(0, 0);
+    EXPECT_TRUE(eventually([&] {
+        play(0.1, effect);
+        return !effect->isForgetting() && ear->peak() > 0.01F;
+    }));
+}
+
 TEST_F(EffectsSwitched, areSoonBackAfterAPanicAlsoIfTheyAreHeavy)
 {
     auto* amplifier = new HeavyEffect(0);
