@@ -130,9 +130,10 @@ void WaitingSettings::loadExpectedFile(const std::filesystem::path& concertFolde
         || !finishWork(std::chrono::milliseconds(0)))
         return;
     auto wanted = withoutExpectedFile(concertFolder, false);
-    if (addExpectedFile(wanted, concertFolder))
-        load(wanted, concertFolder);
+    const bool mustLoad = addExpectedFile(wanted, concertFolder);
     m_expectedFile.reset();
+    if (mustLoad && !load(wanted, concertFolder))
+        showRefusal();
 }
 
 // Returns false if there is none, or the plug-in has already taken it.
@@ -158,7 +159,12 @@ void WaitingSettings::loadWaiting(const std::filesystem::path& concertFolder)
     if (!m_settings || !finishWork(std::chrono::milliseconds(0)))
         return;
     if (!loadNow(*std::exchange(m_settings, std::nullopt), m_folder))
-        showAlert("The plug-in \"%@\" could not take its settings.", {m_plugIn.about->name});
+        showRefusal();
+}
+
+void WaitingSettings::showRefusal() const
+{
+    showAlert("The plug-in \"%@\" could not take its settings.", {m_plugIn.about->name});
 }
 
 bool WaitingSettings::loadNow(const lv2::Settings& stored, const std::filesystem::path& concertFolder)

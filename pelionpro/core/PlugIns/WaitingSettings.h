@@ -51,6 +51,7 @@ private:
     bool restore(const std::function<bool(lv2::Instance&)>& change, bool whilePlaying) const;
     void restoreControls(const lv2::Settings& controls) const;
     bool loadPreset(int32_t program, const lv2::Settings& controls);
+    void showRefusal() const;
     bool loadNow(const lv2::Settings& stored, const std::filesystem::path& concertFolder);
     void loadExpectedFile(const std::filesystem::path& concertFolder);
     bool addExpectedFile(lv2::Settings& settings, const std::filesystem::path& concertFolder) const;

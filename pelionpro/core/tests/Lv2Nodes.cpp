@@ -295,8 +295,8 @@ TEST_F(Lv2Nodes, convolveWithTheChosenFileAlsoAfterReopening)
     const struct {
         std::string uri;
         bool takesMessage;
-    } cases[] = {
-        {"http://gareus.org/oss/lv2/convoLV2#Stereo", true}, {"http://gareus.org/oss/lv2/zeroconvolv#CfgStereo", false}};
+    } cases[] = {{"http://gareus.org/oss/lv2/convoLV2#Stereo", true},
+        {"http://gareus.org/oss/lv2/zeroconvolv#CfgStereo", false}};
     for (const auto& [uri, takesMessage] : cases) {
         const auto node = make(uri, 2, 2);
         load();
@@ -414,6 +414,23 @@ TEST_F(Lv2Nodes, areStoredWithWhatWasTurnedBeforeTheyHung)
     load();
     ASSERT_EQ(again->SetSettings(settings.data(), Long(settings.size()), 0), 0);
     EXPECT_EQ(again->GetControlValue(level), 2500);
+}
+
+TEST_F(Lv2Nodes, sayThatTheyCannotTakeTheChosenFile)
+{
+    bundles.add("stuck", TestBundles::Sound | TestBundles::File);
+    const auto node = make("urn:corvina:test:stuck", 2, 2);
+    load();
+    std::string alert;
+    PnApplicationSetAlertHandler([&](const PnAlert& shown) {
+        alert = shown.text;
+        return false;
+    });
+    TestBundles::probe().throwsIn = TestProbe::Restore;
+    EXPECT_TRUE(node->playFile(0, "/chosen.wav"));
+    EXPECT_TRUE(eventually([&] { return alert.ends_with("could not take its settings."); }, [&] { node->Idle(); }));
+    TestBundles::probe().throwsIn = TestProbe::Nowhere;
+    PnApplicationSetAlertHandler(nullptr);
 }
 
 // They may have kept a lock for which any other call would wait.

@@ -146,6 +146,22 @@ TEST(Recording, leavesNoEmptyFileOnAFullDisk)
     EXPECT_FALSE(std::filesystem::exists(file));
 }
 
+// Some disks need room also to write a header anew. It then says that there is no sound.
+TEST(Recording, keepsItsSoundOnAFullDiskAlsoIfTheHeaderDoesNotTellOfIt)
+{
+    Stage stage;
+    const auto file = stage.folder.path() / "short.aif";
+    std::optional<PnRecordError> ended;
+    ASSERT_EQ(PnRecordStart(file, 0, [&](PnRecordError error) { ended = error; }), PnRecordError::None);
+    const auto header = std::filesystem::file_size(file);
+    EXPECT_TRUE(eventually([&] { return std::filesystem::file_size(file) > header; }, [&] { stage.pass(0.1); }));
+    const FileSizeLimit nothingCanBeWritten(0);
+    stage.pass(0.3);
+    EXPECT_TRUE(eventually([&] { return ended.has_value(); }, [&] { PnApplicationIdle(stage.document); }));
+    EXPECT_NE(ended, PnRecordError::None);
+    EXPECT_TRUE(std::filesystem::exists(file));
+}
+
 TEST(Recording, returnsAFailureThatWasNotToldYetWhenItIsStopped)
 {
     Stage stage;
