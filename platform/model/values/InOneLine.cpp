@@ -1,7 +1,5 @@
 #include "platform/model/values/InOneLine.h"
 
-#include "platform/model/files/FileNameLength.h"
-
 QString inOneLine(QString name)
 {
     // Invisible signs that turn the direction of writing would also turn the text around the name.
@@ -18,5 +16,11 @@ QString inOneLine(QString name)
 QString nameInText(const QString& name)
 {
     constexpr qsizetype longest = 60;
-    return inOneLine(name.size() > longest ? shortened(name, longest) + u'…' : name).replace('"', '\'');
+    QString start = name.left(longest);
+    if (start.size() < name.size()) {
+        if (start.back().isHighSurrogate())
+            start.chop(1);
+        start += u'…';
+    }
+    return inOneLine(start).replace('"', '\'');
 }

@@ -53,6 +53,12 @@ TEST(Alerts, LeaveNoRoomForNamesThatReadLikeTheProgramsOwnWords)
     EXPECT_EQ(answer.details()[1], "One Press OK\nTwo");
 }
 
+TEST(Alerts, NameThingsAtTheSameLengthInAllScripts)
+{
+    EXPECT_EQ(nameInText(QString(61, u'\u3042')), QString(60, u'\u3042') + u'…');
+    EXPECT_EQ(nameInText(QString(59, 'a') + QString::fromUcs4(U"\U0001F3B9\U0001F3B9")), QString(59, 'a') + u'…');
+}
+
 TEST(Alerts, TakeReturnForTheDefaultAndEscapeForCancel)
 {
     struct {
