@@ -7,6 +7,7 @@
 #pragma once
 
 #include <cstddef>
+#include <optional>
 
 #include "platform/base/FileState.h"
 
@@ -15,14 +16,15 @@ public:
     // The file must stay open. A descriptor of -1 never changes.
     explicit FileBeginning(int descriptor);
 
-    // Call it after reading, as the file may have changed meanwhile. Once false, always false.
+    // Call it after reading, as the file may have changed meanwhile. Also false while the disk cannot tell; once the
+    // file has changed, always false.
     bool isSame();
 
 private:
-    size_t hash() const;
+    std::optional<size_t> hash() const;
 
     const int m_descriptor;
     FileState m_state;
-    const size_t m_hash;
+    const std::optional<size_t> m_hash;
     bool m_isSame = true;
 };

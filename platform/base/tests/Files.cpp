@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/resource.h>
@@ -12,6 +13,7 @@
 #include <string>
 
 #include "platform/base/Clock.h"
+#include "platform/base/FileBeginning.h"
 #include "platform/base/Folders.h"
 #include "platform/base/ReplaceFile.h"
 #include "platform/testing/ContentsOf.h"
@@ -32,6 +34,24 @@ unsigned modeOf(const fs::path& path)
     struct stat status {};
     ::stat(path.c_str(), &status);
     return status.st_mode & 0777;
+}
+
+TEST(FileBeginning, IsTheSameAgainAfterAFailedRead)
+{
+    const TemporaryFolder folder;
+    const auto path = folder.write("sound", "header and samples");
+    const int file = ::open(path.c_str(), O_RDONLY), unreadable = ::open(path.c_str(), O_WRONLY);
+    const int readable = ::dup(file);
+    FileBeginning beginning(file);
+    ::dup2(unreadable, file);
+    fs::create_hard_link(path, folder.path() / "link");  // as a save does
+    EXPECT_FALSE(beginning.isSame());
+    ::dup2(readable, file);
+    EXPECT_TRUE(beginning.isSame());
+    std::ofstream(path) << "another header, and samples";
+    EXPECT_FALSE(beginning.isSame());
+    for (const int descriptor : {file, unreadable, readable})
+        ::close(descriptor);
 }
 
 TEST(ReplaceFile, KeepsPermissionsAndGivesNewFilesTheUsualOnes)
