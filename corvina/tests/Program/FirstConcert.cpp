@@ -16,15 +16,13 @@ constexpr QRectF keys(30, 4, 80, 7), zones(20, 16.5, 106, 3.5), firstKnob(33.6, 
     kickPad(92.4, 30.2, 7.9, 10.7);
 constexpr QRectF secondPatch(3.5, 73.5, 3, 2.5);
 
-// How much of a sound is high.
-double sharpness(const Recording& sound)
+// How much a sound has of high tones.
+double brightness(const Recording& sound)
 {
-    double steps = 0, size = 0;
-    for (size_t i = 1; i < sound.samples().size(); ++i) {
+    double steps = 0;
+    for (size_t i = 1; i < sound.samples().size(); ++i)
         steps += std::abs(sound.samples()[i] - sound.samples()[i - 1]);
-        size += std::abs(sound.samples()[i]);
-    }
-    return steps / size;
+    return steps / double(sound.samples().size());
 }
 
 struct FirstConcert : testing::Test, StageOnScreen {
@@ -102,10 +100,11 @@ TEST_F(FirstConcert, isPlayedTaughtSteppedThroughAndFoundAgain)
 
     // A knob that the mouse turns is heard, and shows its value.
     EXPECT_TRUE(shows(firstKnob, "Cutoff.*100"));
-    const double open = sharpness(program.playNote(a3, 0.5));
-    program.drag(centreOf(firstKnob), {0, 220});
+    const double open = brightness(program.playNote(a3, 0.5));
+    program.drag(centreOf(firstKnob), {0, 200});
     EXPECT_TRUE(shows(firstKnob, "Cutoff[^1]*\\d\\d\\.\\d"));
-    EXPECT_LT(sharpness(program.playNote(a3, 0.5)), 0.8 * open);
+    ASSERT_TRUE(program.isSilent()) << "the bright note's reverb";
+    EXPECT_LT(brightness(program.playNote(a3, 0.5)), 0.5 * open);
 
     program.press("ctrl+1");  // to the layout
     EXPECT_TRUE(learns(nextButton, buttonController, [&] { pressHardwareButton(); }));

@@ -42,9 +42,6 @@ int storedOr(const char* key, int fallback)
 
 int storedFormat(const char* key, int fallback) { return storedOr(key, fallback) == 1 ? 1 : 2; }
 
-// Without one, the device's sockets are not known.
-bool hasSoundServer() { return PnAudioGetNumOutputs() > 0; }
-
 }  // namespace
 
 NewChannelChoices NewChannelChoices::remembered()
@@ -98,7 +95,7 @@ int NewChannelChoices::availableInputTagOfType(WsChannelType type) const
     const int tag = inputTagOfType(type);
     const bool isSocket =
         type != WsChannelType::Aux && tag >= 0 && !WsMixerViewController::getIOIndexFromTag(tag).isBus;
-    if (!isSocket || !hasSoundServer())
+    if (!isSocket)
         return tag;
     const int count = PnAudioGetNumInputs() / std::max(inputOfType(type)->numChannels, 1);
     return tag < count ? tag : std::min(count, 1) - 1;
@@ -107,7 +104,7 @@ int NewChannelChoices::availableInputTagOfType(WsChannelType type) const
 int NewChannelChoices::availableOutputTag(const ConcertDocument& document) const
 {
     const bool isSocket = !WsMixerViewController::getIOIndexFromTag(outputTag).isBus;
-    const bool isMissing = isSocket && hasSoundServer() && outputTag >= document.mixerModel()->numOutputs();
+    const bool isMissing = isSocket && outputTag >= document.mixerModel()->numOutputs();
     return isMissing ? 0 : outputTag;
 }
 
