@@ -640,9 +640,7 @@ TEST_F(Concerts, askAgainWhenSomebodyElseSavesBeforeTheAnswer)
     EXPECT_FALSE(concert.isDirty());
 }
 
-// It takes no room on the disk, as nearly all of it is hole, but would fill the memory.
-// A mate has put thousands of files into them, or the disk is slow.
-TEST_F(Concerts, areSavedByThemselvesWhenTheirFolderTakesLong)
+TEST_F(Concerts, areSavedByThemselvesWhenTheirDiskTakesLong)
 {
     auto& concert = savedConcert();
     concert.updateChangeCount(Document::ChangeKind::Done);
@@ -653,6 +651,7 @@ TEST_F(Concerts, areSavedByThemselvesWhenTheirFolderTakesLong)
     diskTimeout = usual;
 }
 
+// It takes no room on the disk, as nearly all of it is hole, but would fill the memory.
 TEST_F(Concerts, withAHugeFileAreRefusedAndReplaced)
 {
     for (const char* name : {"pelionData", "mixer.plist"}) {

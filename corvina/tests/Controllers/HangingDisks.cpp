@@ -199,6 +199,43 @@ struct HangingServers : testing::Test {
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
 
+    // So that it takes a while to compare.
+    void makeLarge() const
+    {
+        WsNodes patches;
+        for (int i = 0; i < 300; ++i)
+            patches.append(WsPatch::patchWithNameAndDocument("Patch", concert));
+        concert->concert()->insertChildrenAtIndex(patches, 1);
+        ASSERT_TRUE(concert->saveToURLForSaveOperation(path, SaveOperation::Save));
+        rename("Lead");
+        const auto real = folder.path() / "real/Live.concert";
+        for (const auto& file : std::filesystem::recursive_directory_iterator(real))  // so that all are read
+            std::filesystem::last_write_time(file, std::filesystem::file_time_type::clock::now());
+    }
+    // Stops the server for a while as soon as the save looks at the concert's patches there.
+    void saveWhileItStops() const
+    {
+        std::atomic<bool> hasReturned = false, wasWaiting = false;
+        const auto nodes = folder.path() / "real/Live.concert/Nodes";
+        const int watch = ::inotify_init1(IN_CLOEXEC);
+        ASSERT_GE(::inotify_add_watch(watch, nodes.c_str(), IN_OPEN), 0);
+        std::thread stop([&] {
+            std::array<char, 4096> event {};
+            EXPECT_GT(::read(watch, event.data(), event.size()), 0);
+            server.hang();
+            wasWaiting = !eventually([&] { return hasReturned.load(); });
+            server.answer();
+        });
+        setDiskHangs(true);
+        concert->saveDocument();
+        hasReturned = true;
+        const std::filesystem::directory_iterator look(nodes);  // in case that the save did not
+        EXPECT_TRUE(concert->isDirty());
+        stop.join();
+        ::close(watch);
+        EXPECT_FALSE(wasWaiting) << "the window stood still";
+    }
+
     void rename(const QString& name) const { concert->concert()->getPatchAtIndex(0)->setName(name); }
 
     const TemporaryFolder folder;
@@ -310,32 +347,24 @@ TEST_F(HangingServers, keepWhatSomebodyElseHasSavedBeforeTheyAnswer)
 
 TEST_F(HangingServers, canStopWhileTheConcertIsCompared)
 {
-    WsNodes patches;
-    for (int i = 0; i < 300; ++i)
-        patches.append(WsPatch::patchWithNameAndDocument("Patch", concert));
-    concert->concert()->insertChildrenAtIndex(patches, 1);
-    ASSERT_TRUE(concert->saveToURLForSaveOperation(path, SaveOperation::Save));
-    rename("Lead");
-    const auto real = folder.path() / "real/Live.concert";
-    for (const auto& file : std::filesystem::recursive_directory_iterator(real))
-        std::filesystem::last_write_time(file, std::filesystem::file_time_type::clock::now());  // so that it is read
-    std::atomic<bool> hasReturned = false, wasWaiting = false;
-    const int watch = ::inotify_init1(IN_CLOEXEC);
-    ASSERT_GE(::inotify_add_watch(watch, (real / "Nodes").c_str(), IN_OPEN), 0);
-    std::thread stop([&] {
-        std::array<char, 4096> event {};
-        EXPECT_GT(::read(watch, event.data(), event.size()), 0);
-        server.hang();
-        wasWaiting = !eventually([&] { return hasReturned.load(); });
-        server.answer();
-    });
-    concert->saveDocument();
-    hasReturned = true;
-    EXPECT_TRUE(concert->isDirty());
-    stop.join();
-    ::close(watch);
-    EXPECT_FALSE(wasWaiting) << "the window stood still";
+    makeLarge();
+    saveWhileItStops();
     EXPECT_TRUE(eventually([&] { return !concert->isDirty(); }));
+}
+
+// To compare them takes as long at the next save.
+TEST_F(HangingServers, askAtTheNextSaveWhatASlowOneCouldNot)
+{
+    makeLarge();
+    std::ofstream(folder.path() / "real/Live.concert/Nodes/base.plist") << "changed";
+    for (const char* button : {"OK", "Cancel", "OK"}) {
+        const AlertAnswer answer(button);
+        saveWhileItStops();
+        EXPECT_TRUE(eventually([&] { return !answer.messages().isEmpty(); })) << button;
+    }
+    const AlertAnswer answer("Replace");
+    concert->saveDocument();
+    EXPECT_FALSE(concert->isDirty());
 }
 
 // The server stops while a large file of the concert is copied to it.

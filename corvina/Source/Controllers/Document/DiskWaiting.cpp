@@ -49,7 +49,8 @@ bool waitForDiskOf(const QString& path, QWidget* window, DiskUse use)
 
 bool waitForAnswer(const DiskWork& work, const QString& path, QWidget* window)
 {
-    return waitFor(work, path, tr("It does not answer. Nothing has been changed there yet."), window);
+    const auto state = doesDiskAnswer(path) ? tr("It is still busy.") : tr("It does not answer.");
+    return waitFor(work, path, state + ' ' + tr("Nothing has been changed there yet."), window);
 }
 
 bool waitForEndOf(const DiskWork& work, const QString& path, QWidget* window)

@@ -21,7 +21,7 @@ bool isConcert(const HeldFolder& folder)
 }  // namespace
 
 SaveTarget::SaveTarget(ConcertPlace concert, const QString& concertPath, const QString& path)
-    : m_isInPlace(path == concertPath), m_concert(std::move(concert))
+    : m_path(path), m_isInPlace(path == concertPath), m_concert(std::move(concert))
 {
     findOriginal(concertPath);
     m_place = m_isInPlace && m_original.isOpen() ? QString::fromStdString(m_original.place()) : path;

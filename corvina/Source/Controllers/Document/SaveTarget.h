@@ -30,6 +30,8 @@ public:
     // True if there is a folder in the concert's place that is no concert.
     bool isTaken() const { return m_isTaken; }
 
+    // As the user knows it.
+    const QString& path() const { return m_path; }
     // Whether it is the concert's own place, and not one that the user has just chosen.
     bool isInPlace() const { return m_isInPlace; }
     // Where to write: `path`, but if the concert is saved in its place, that without the links that lead there.
@@ -50,6 +52,7 @@ private:
     void findOriginal(const QString& concertPath);
     void findConflict(const QString& path);
 
+    const QString m_path;
     const bool m_isInPlace;
     ConcertPlace m_concert;
     QString m_place;

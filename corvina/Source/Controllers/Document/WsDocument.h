@@ -395,6 +395,7 @@ private:
     bool m_hasToldOfMissingCopy = false;
     bool m_isWaitingForDisk = false;  // to save the concert
     std::optional<Alert> m_waitingMessage;
+    std::shared_ptr<SaveTarget> m_undecided;  // what a late save has found, which could not ask the user
     bool m_isLive = false;
     bool m_isLoadingPatchFactory = false;
     bool m_patchlistHasMultipleSelection = false;

@@ -310,6 +310,8 @@ bool WsDocument::startSaving(const QString& path, SaveOperation operation, Docum
             return settle(target);
         if (conflict != SaveTarget::Conflict::Gone || pace != Pace::AtOnce)
             obstacle = changedMeanwhile();
+        if (pace == Pace::IsLate)
+            m_undecided = target;
     }
     if (obstacle) {
         if (error)
@@ -526,6 +528,10 @@ bool WsDocument::save()
     if (filePath().isEmpty())
         return saveAs();
     if (!m_isWaitingForDisk) {
+        // To find it again would take as long, and end in the same message.
+        const auto found = std::exchange(m_undecided, nullptr);
+        if (found && found->path() == filePath() && doesDiskAnswer(filePath()))
+            return settle(found);
         const auto work = waitingForDiskOf(filePath());
         if (work.hasEnded(diskTimeout))
             return saveInPlace(Pace::MayEndLater);
@@ -584,7 +590,7 @@ void WsDocument::tellOfWaiting()
 {
     if (m_waitingMessage)
         m_waitingMessage->close();
-    const auto state = doesDiskAnswer(filePath()) ? tr("It is still writing.")
+    const auto state = doesDiskAnswer(filePath()) ? tr("It is still busy.")
                                                   : tr("It does not answer. The concert is saved as soon as it does.");
     const auto advice = tr("Meanwhile you can go on playing and editing, or save the concert elsewhere.");
     m_waitingMessage.emplace(
@@ -596,7 +602,9 @@ void WsDocument::tellOfWaiting()
 // The copy for the next start lies on another disk, unless the home folder does not answer either.
 bool WsDocument::confirmClosingUnsaved()
 {
-    Alert question(Alert::Warning, tr("\"%1\" is not saved yet, as its disk does not answer.").arg(displayName()),
+    const auto message = doesDiskAnswer(filePath()) ? tr("\"%1\" is not saved yet, as its disk is still busy.")
+                                                    : tr("\"%1\" is not saved yet, as its disk does not answer.");
+    Alert question(Alert::Warning, message.arg(displayName()),
         tr("If you close it now, Corvina keeps your changes, and offers them when it starts again."));
     question.setButtons(tr("Wait"), {}, tr("Close"));
     if (question.runModalAbove(windowOf(m_mainWindowController)) != Alert::Other)
