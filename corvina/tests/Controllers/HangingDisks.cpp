@@ -249,7 +249,7 @@ struct HangingServers : testing::Test {
 // Many sticks take a while for the end of a save.
 TEST_F(HangingServers, areNotTakenForSlowOnes)
 {
-    const auto explanation = [&] {
+    const auto explanation = [&](const auto& wait) {
         std::binary_semaphore end(0);
         const DiskWork work([&] { end.acquire(); });
         QString text;
@@ -258,12 +258,14 @@ TEST_F(HangingServers, areNotTakenForSlowOnes)
                 text = box->informativeText();
             end.release();
         });
-        EXPECT_TRUE(waitForEndOf(work, path, nullptr));
+        EXPECT_TRUE(wait(work, path, nullptr));
         return text;
     };
-    EXPECT_TRUE(explanation().startsWith("It is still writing."));
+    EXPECT_TRUE(explanation(waitForEndOf).startsWith("It is still writing."));
+    EXPECT_TRUE(explanation(waitForAnswer).startsWith("It is still busy."));
     server.hang();
-    EXPECT_TRUE(explanation().startsWith("It has stopped answering."));
+    EXPECT_TRUE(explanation(waitForEndOf).startsWith("It has stopped answering."));
+    EXPECT_TRUE(explanation(waitForAnswer).startsWith("It does not answer."));
     server.answer();
 }
 
