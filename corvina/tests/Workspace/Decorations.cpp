@@ -1,4 +1,5 @@
 // Plates, pictures and texts.
+#include <dlfcn.h>
 #include <gmock/gmock.h>
 
 #include <QBuffer>
@@ -173,7 +174,25 @@ TEST(TextEditor, addsLinesInTheSameStyle)
     EXPECT_EQ(editor.attributedString(), AttributedString({{"Verse\n\nCoda", font, Qt::green, TextAlignment::Center}}));
 }
 
+bool g_failsToEncode = false;  // as without enough memory
+
 }  // namespace
+
+// Takes the place of the library's function.
+extern "C" int opj_encode(void* codec, void* stream)
+{
+    static const auto encode = reinterpret_cast<int (*)(void*, void*)>(dlsym(RTLD_NEXT, "opj_encode"));
+    return g_failsToEncode ? 0 : encode(codec, stream);
+}
+
+TEST(LayoutPreview, isEncodedAgainAfterAFailure)
+{
+    const auto image = flag(Qt::yellow);
+    g_failsToEncode = true;
+    EXPECT_TRUE(encodeLayoutPreview(image).isEmpty());
+    g_failsToEncode = false;
+    EXPECT_FALSE(encodeLayoutPreview(image).isEmpty());
+}
 
 TEST(DecodePicture, readsEveryAllowedFormatAndRefusesDamagedFiles)
 {

@@ -110,6 +110,6 @@ QByteArray encodeLayoutPreview(const QImage& picture)
     const std::scoped_lock lock(mutex);
     if (checksum != lastChecksum)
         lastFile = encoded(picture);
-    lastChecksum = checksum;
+    lastChecksum = lastFile.isEmpty() ? QByteArray() : checksum;
     return lastFile;
 }
