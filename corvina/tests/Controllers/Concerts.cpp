@@ -859,6 +859,12 @@ TEST_F(Concerts, areNotMistakenForOtherFiles)
     EXPECT_FALSE(documents.openDocumentWithContentsOfURLDisplay(song, true, &why));
     EXPECT_EQ(why.message, "The document \"Song.mp3\" could not be opened.");
     EXPECT_EQ(why.suggestion, "It is not a concert.");
+
+    // Its name must not read like the program's own words.
+    const auto liar = path.chopped(13) + "/Song is open.\n\nThere is an update.concert";
+    write(liar, "");
+    EXPECT_FALSE(documents.openDocumentWithContentsOfURLDisplay(liar, true, &why));
+    EXPECT_FALSE((why.message + why.suggestion).contains('\n')) << qPrintable(why.suggestion);
 }
 
 // The program waits for a save, so it has to be quick.

@@ -214,8 +214,10 @@ bool WsDocument::readPackage(const QString& packagePath, const QString& path, Do
         problem = couldNotBeOpened(tr("There is not enough memory for it."));
     }
     // Name the file: several concerts may be opening.
-    if (const auto name = QFileInfo(path).fileName(); problem && !(problem.message + problem.suggestion).contains(name))
-        problem.suggestion += "\n\n" + tr("This is the concert \"%1\".").arg(path);
+    const QFileInfo file(path);
+    const auto name = nameInText(file.fileName());
+    if (problem && !(problem.message + problem.suggestion).contains(name))
+        problem.suggestion += "\n\n" + tr("This is the concert \"%1\".").arg(inOneLine(file.path()) + '/' + name);
     if (error)
         *error = problem;
     return false;
