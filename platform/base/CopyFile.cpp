@@ -215,33 +215,7 @@ public:
     std::error_code copy(
         const HeldFolder& folder, const fs::path& given, const HeldFolder& target, const fs::path& name, int depth = 0)
     {
-        const auto from = folder.path() / given.filename();
-        const auto to = target.path() / name;
-        struct stat item {};
-        if (::lstat(from.c_str(), &item) != 0)
-            return fail(given, lastError());
-        if (m_how.isFile && !S_ISREG(item.st_mode))
-            return fail(given, std::make_error_code(std::errc::not_supported));
-        if (m_how.sharesContents && !S_ISDIR(item.st_mode)
-            && ::linkat(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), 0) == 0)
-            return {};
-        const OpenedItem opened(folder, given.filename(), item);
-        if (S_ISDIR(item.st_mode))
-            return fail(given, copyFolder(folder.folder(given.filename()), given, target, name, depth));
-        if (S_ISREG(item.st_mode)) {
-            const auto report = [&](int percent) { m_how.progress(given, percent); };
-            const bool isReported = m_how.progress && item.st_size >= largeFile;
-            const auto error =
-                copyFile(from, O_NOFOLLOW, to, m_how, isReported ? report : std::function<void(int)>());
-            if (!error && m_how.sharesContents && m_how.notShared)
-                m_how.notShared->push_back(given);
-            return isLeftOut(item, error) ? leaveOut(given) : fail(given, error);
-        }
-        const auto special = folder.item(given.filename());  // which somebody else may exchange now
-        const auto refusal = m_how.refusesLinks ? std::errc::permission_denied : std::errc::operation_not_permitted;
-        const auto error =
-            mayCopyLink(special, folder.path()) ? copySpecialItem(special, to) : std::make_error_code(refusal);
-        return isMissingOnDisk(error) && m_how.leavesOutLinks ? leaveOut(given) : fail(given, error);
+        return copy(folder, given.filename(), given, target, name, depth);
     }
 
     // Remembers only the first item: its folders fail with it.
@@ -253,6 +227,50 @@ public:
     }
 
 private:
+    // `source` is the name of the item in its folder, which `given` may lead to through a link.
+    std::error_code copy(const HeldFolder& folder, const fs::path& source, const fs::path& given,
+        const HeldFolder& target, const fs::path& name, int depth)
+    {
+        const auto from = folder.path() / source;
+        const auto to = target.path() / name;
+        struct stat item {};
+        if (::lstat(from.c_str(), &item) != 0)
+            return fail(given, lastError());
+        if (m_how.isFile && !S_ISREG(item.st_mode))
+            return fail(given, std::make_error_code(std::errc::not_supported));
+        if (m_how.sharesContents && !S_ISDIR(item.st_mode)
+            && ::linkat(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), 0) == 0)
+            return {};
+        const OpenedItem opened(folder, source, item);
+        if (S_ISDIR(item.st_mode))
+            return fail(given, copyFolder(folder.folder(source), given, target, name, depth));
+        if (S_ISREG(item.st_mode)) {
+            const auto report = [&](int percent) { m_how.progress(given, percent); };
+            const bool isReported = m_how.progress && item.st_size >= largeFile;
+            const auto error =
+                copyFile(from, O_NOFOLLOW, to, m_how, isReported ? report : std::function<void(int)>());
+            if (!error && m_how.sharesContents && m_how.notShared)
+                m_how.notShared->push_back(given);
+            return isLeftOut(item, error) ? leaveOut(given) : fail(given, error);
+        }
+        const auto special = folder.item(source);  // which somebody else may exchange now
+        const bool mayCopy = mayCopyLink(special, folder.path());
+        if (!mayCopy && !m_how.refusesLinks) {
+            if (const auto beside = itemBeside(special, folder.path()); !beside.empty() && mayCopyAgain(folder, beside))
+                return copy(folder, beside, given, target, name, depth + 1);
+        }
+        const auto refusal = m_how.refusesLinks ? std::errc::permission_denied : std::errc::operation_not_permitted;
+        const auto error = mayCopy ? copySpecialItem(special, to) : std::make_error_code(refusal);
+        return isMissingOnDisk(error) && m_how.leavesOutLinks ? leaveOut(given) : fail(given, error);
+    }
+
+    // Links to folders in each other could make the copy endless.
+    bool mayCopyAgain(const HeldFolder& folder, const fs::path& item)
+    {
+        constexpr int mostFolders = 100;
+        return !folder.folder(item).isOpen() || ++m_foldersCopiedAgain <= mostFolders;
+    }
+
     std::error_code copyFolder(
         const HeldFolder& from, const fs::path& given, const HeldFolder& target, const fs::path& name, int depth)
     {
@@ -300,6 +318,7 @@ private:
     const ItemCopying m_how;
     fs::path* const m_failed;
     bool m_hasFailed = false;
+    int m_foldersCopiedAgain = 0;
 };
 
 // The folder of an item that is copied.

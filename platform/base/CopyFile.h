@@ -26,7 +26,7 @@ struct ItemCopying {
     bool sharesContents = false;
     std::vector<std::filesystem::path>* notShared = nullptr;  // receives the files that were copied all the same
     // skip links and pipes if the target disk does not support them, as USB sticks, and links that mayCopyLink()
-    // (Links.h) refuses. Otherwise the copying fails.
+    // (Links.h) refuses. Otherwise the copying fails. In either case itemBeside() is copied in place of a refused link.
     bool leavesOutLinks = false;
     bool isFile = false;          // fails if the item is something else, which somebody may have put in its place
     bool unlocks = false;         // let the owner change the copy, even if the original is read-only

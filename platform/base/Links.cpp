@@ -157,12 +157,19 @@ std::optional<Link> linkIn(const Descriptor& link)
     return Link {std::string(text, size_t(length)), item.st_uid, disk.f_type == PROC_SUPER_MAGIC};
 }
 
-// Whether the link only gives another name to an item beside it, which its owner could rename, too.
-bool isOtherName(const Link& link, const Descriptor& folder)
+bool namesItemBeside(const Link& link)
+{
+    return !link.target.has_parent_path() && link.target != "." && link.target != "..";
+}
+
+// Who must be able to use what the link leads to. Nullopt also if it only gives another name to an item beside it,
+// which its owner could rename, too.
+std::optional<Stranger> strangerToFollow(const Link& link, const Descriptor& folder, LinkUse use)
 {
     struct stat status {};
-    return !link.target.has_parent_path() && link.target != ".." && ::fstat(folder.get(), &status) == 0
-        && !(status.st_mode & S_ISVTX);
+    const bool isOtherName =
+        namesItemBeside(link) && ::fstat(folder.get(), &status) == 0 && !(status.st_mode & S_ISVTX);
+    return isOtherName ? std::nullopt : strangerWithLink(link.owner, folder, use);
 }
 
 // The part of a path that leads into a HeldFolder in one step; empty if there is none.
@@ -217,9 +224,7 @@ LinkedItem follow(const fs::path& path, LinkUse use, std::vector<Stranger>& stra
         if (link && ++links > mostLinks)
             return fail(errorOf(std::errc::too_many_symbolic_link_levels));
         if (link && !link->isOfSystem) {
-            const auto stranger =
-                isOtherName(*link, found.item) ? std::nullopt : strangerWithLink(link->owner, found.item, use);
-            if (stranger)
+            if (const auto stranger = strangerToFollow(*link, found.item, use))
                 strangers.push_back(*stranger);
             go(link->target);
             continue;
@@ -277,7 +282,7 @@ bool isLinkedFile(const fs::path& file)
 bool mayCopyLink(const Descriptor& item, const fs::path& folder)
 {
     const auto link = linkIn(item);
-    if (!link || (!link->target.has_parent_path() && link->target != ".."))
+    if (!link)
         return true;
     const Descriptor place(::open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
     const auto stranger = strangerWithLink(link->owner, place, LinkUse::Fill);
@@ -287,6 +292,19 @@ bool mayCopyLink(const Descriptor& item, const fs::path& folder)
     const auto found = follow(folder / link->target, LinkUse::Fill, strangers);
     const auto target = Permissions::of(found.item);
     return isAllowed(found, strangers, target && target->isFolder ? LinkUse::Fill : LinkUse::Replace);
+}
+
+fs::path itemBeside(const Descriptor& item, const fs::path& folder)
+{
+    const auto link = linkIn(item);
+    if (!link || !namesItemBeside(*link))
+        return {};
+    const Descriptor place(::open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    std::vector<Stranger> strangers;
+    if (const auto stranger = strangerToFollow(*link, place, LinkUse::Read))
+        strangers.push_back(*stranger);
+    const auto found = follow(folder / link->target, LinkUse::Read, strangers);
+    return found.item.isOpen() && isAllowed(found, strangers, LinkUse::Read) ? link->target : fs::path();
 }
 
 bool isOfThisUser(uid_t owner, const fs::path& folder)

@@ -41,10 +41,14 @@ void rememberLinkedFile(const std::filesystem::path& file);
 bool isLinkedFile(const std::filesystem::path& file);
 
 // Whether a link may be copied: `link` is open with O_PATH, and lies in `folder`. The copy belongs to this user,
-// and is followed as his own, also where somebody else moves it. So false for a relative link of somebody else, unless
-// it names an item beside it, and for one that leads to something that its owner could not replace himself.
-// Disks that do not show who has made a link only need to have its target, too.
+// and is followed as his own, also where somebody else moves it. So false for a relative link of somebody else, and for
+// one that leads to something that its owner could not replace himself. Disks that do not show who has made a link only
+// need to have its target, too.
 bool mayCopyLink(const Descriptor& link, const std::filesystem::path& folder);
+
+// The name of the item to which such a link leads if that lies beside it, so that a copy can have the item itself in
+// the link's place. Empty if it lies elsewhere, if there is none, or if the link must not be followed.
+std::filesystem::path itemBeside(const Descriptor& link, const std::filesystem::path& folder);
 
 // Whether the user has created an item in that folder, by the owner that the disk shows. On a disk that does not know
 // its users, such as some network folders and USB sticks, true if it looks like one that this user creates.

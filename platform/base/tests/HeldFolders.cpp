@@ -359,7 +359,7 @@ TEST(HeldFolders, areCopiedWithoutLinksOfOthersToPrivateFiles)
     fs::permissions(folder.path() / "open", fs::perms::others_write, fs::perm_options::add);
     folder.write("Show/Intro.wav");
     const std::pair<const char*, const char*> links[] = {
-        {"notes", "../private"}, {"diary", "../private/diary.txt"}, {"loops", "../open"}, {"start", "Intro.wav"}};
+        {"notes", "../private"}, {"diary", "../private/diary.txt"}, {"loops", "../open"}, {"gone", "Outro.wav"}};
     for (const auto& [name, target] : links) {
         fs::create_symlink(target, folder.path() / "Show" / name);
         if (!giveToStranger(folder.path() / "Show" / name))
@@ -370,7 +370,51 @@ TEST(HeldFolders, areCopiedWithoutLinksOfOthersToPrivateFiles)
     std::error_code error;
     auto names = HeldFolder(folder.path() / "Copy").members(error);
     std::ranges::sort(names);
-    EXPECT_EQ(names, (std::vector<fs::path> {"Intro.wav", "own", "start"}));
+    EXPECT_EQ(names, (std::vector<fs::path> {"Intro.wav", "own"}));
+}
+
+// The stranger could move the copied link beside a private file of that name, in a folder where he cannot rename it.
+TEST(HeldFolders, areCopiedWithWhatLinksOfOthersNameBesideThem)
+{
+    const TemporaryFolder folder;
+    openWayThrough(folder);
+    const auto show = folder.path() / "Show", copy = folder.path() / "Copy";
+    folder.write("Show/Intro.wav", "la la");
+    folder.write("Show/Songs/Intro.wav", "la la");
+    fs::permissions(folder.write("Show/mine.txt", "secret"), fs::perms(0600));
+    const std::pair<const char*, const char*> links[] = {
+        {"Start.wav", "Intro.wav"}, {"First.wav", "Start.wav"}, {"Old Songs", "Songs"}, {"mine", "mine.txt"}};
+    for (const auto& [name, target] : links) {
+        fs::create_symlink(target, show / name);
+        if (!giveToStranger(show / name))
+            GTEST_SKIP() << "only the administrator can make links for others";
+    }
+    for (const auto mode : {fs::perms(0777), fs::perms(01777)}) {
+        fs::permissions(show, mode);
+        EXPECT_FALSE(copyItem(show, copy, {.leavesOutLinks = true}));
+        for (const char* file : {"Start.wav", "First.wav", "Old Songs/Intro.wav"})
+            EXPECT_EQ(contentsOf(copy / file), "la la") << file;
+        EXPECT_EQ(fs::exists(copy / "mine"), mode == fs::perms(0777)) << "what could not be reached through a link";
+        for (const auto& item : fs::recursive_directory_iterator(copy))
+            EXPECT_FALSE(item.is_symlink()) << item;
+        removeItem(copy);
+    }
+}
+
+// Each folder holds the next one twice.
+TEST(HeldFolders, areNotCopiedWithoutEndWhenLinksOfOthersNameFolders)
+{
+    const TemporaryFolder folder;
+    fs::path deep = folder.path() / "Show";
+    for (int i = 0; i < 30; ++i) {
+        fs::create_directories(deep / "a");
+        fs::create_directory_symlink("a", deep / "b");
+        if (!giveToStranger(deep / "b"))
+            GTEST_SKIP() << "only the administrator can make links for others";
+        deep /= "a";
+    }
+    EXPECT_FALSE(copyItem(folder.path() / "Show", folder.path() / "Copy", {.leavesOutLinks = true}));
+    EXPECT_LT(std::distance(fs::recursive_directory_iterator(folder.path() / "Copy"), {}), 10000);
 }
 
 TEST(HeldFolders, areCopiedWithTheUsersLinksFromDisksThatDoNotShowThemAsHis)

@@ -1032,16 +1032,17 @@ TEST_F(Band, keepsWhatAMateHasClosed)
 TEST_F(Band, keepsTheLinksOfAMateAsHis)
 {
     ASSERT_TRUE(savesAs(ben, tour, 1));
-    const auto link = tour / "Old Songs", inside = tour / "Notes/songs";
+    const auto link = tour / "Old Songs", inside = tour / "Notes/songs", beside = tour / "Notes/Ann";
     ASSERT_TRUE(isDoneAs(ben, [&] {
         fs::create_directories(tour / "Notes/home/ann");
         fs::create_directory_symlink("../Songs", link);
         fs::create_directory_symlink("home/ann", inside);
+        fs::create_directory_symlink("home", beside);
         return true;
     }));
     for (int number = 2; number <= 4; ++number) {
         ASSERT_TRUE(savesAs(number % 2 ? ben : ann, tour, number, {link, tour / "Notes"})) << number;
-        for (const auto& item : {link, inside}) {
+        for (const auto& item : {link, inside, beside}) {
             EXPECT_TRUE(fs::is_symlink(item)) << item;
             EXPECT_EQ(itemAt(item).st_uid, ben) << item;
         }
@@ -1054,6 +1055,7 @@ TEST_F(Band, keepsTheLinksOfAMateAsHis)
         return !package.write(QString::fromStdString(tour), &untaken)
             && untaken.leftOut == QStringList(QString::fromStdString(inside));
     })) << "she cannot move his folder";
+    EXPECT_TRUE(fs::is_directory(fs::symlink_status(beside)) && fs::exists(beside / "ann"));
 }
 
 // Some archives have such items.
