@@ -123,11 +123,12 @@ std::shared_ptr<SoundStream> Playback::openCopy(const std::string& path)
 
 std::shared_ptr<SoundStream> Playback::open(const std::string& path, const std::string& source) const
 {
+    SoundStream::Source known {path, SoundStream::Version::of(path), source != path};
     auto file = host() ? host()->OpenSoundFile(source, sampleRate()) : nullptr;
     if (!file || file->numFrames <= 0)
         return nullptr;
-    auto stream =
-        std::make_shared<SoundStream>(path, std::move(file), host()->OpenSoundFile(source, sampleRate()), sampleRate());
+    auto stream = std::make_shared<SoundStream>(
+        std::move(known), std::move(file), host()->OpenSoundFile(source, sampleRate()), sampleRate());
     return stream->isReadable() ? stream : nullptr;
 }
 
@@ -151,20 +152,36 @@ void Playback::Idle()
     LoopPlugIn::Idle();
     m_stream.collect();
     tellFailures();
-    if (m_reading->isOutdated.exchange(false) && !m_path.empty()) {
-        if (auto stream = open(m_path)) {
-            play(std::move(stream));
-            request(HostRequest::FileHasChanged);
-        } else {
-            host()->SoundFileFails(m_path);
-        }
-    }
+    if (m_reading->isOutdated.exchange(false) && !m_path.empty())
+        openAgain();
     if (!m_isMissed.exchange(false) || m_path.empty() || m_stream.newest())
         return;
     if (auto stream = open(m_path)) {
         play(std::move(stream));
         moveControl(Play, 1);
     }
+}
+
+// Somebody may be exporting a new mix over the file. Until that has come to the place that is played, what is in memory
+// plays on, or a copy in the project's folder.
+void Playback::openAgain()
+{
+    const auto before = m_stream.newest();
+    const bool isGrowing = before && before->isGrowing();
+    const int64_t place = view()->position;
+    auto stream = open(m_path);
+    if (isGrowing && view()->isPlaying && (!stream || stream->length() <= place))
+        stream = openCopy(m_path);
+    if (!stream) {
+        if (!isGrowing)
+            host()->SoundFileFails(m_path);
+        return;
+    }
+    stream->setGrowing(isGrowing);
+    if (view()->isPlaying)
+        stream->readFrom(std::min(place, stream->length() - 1));
+    play(std::move(stream));
+    request(HostRequest::FileHasChanged);
 }
 
 bool Playback::isReadAhead() const
@@ -195,22 +212,34 @@ bool Playback::Reading::work()
         const std::lock_guard lock(mutex);
         current = stream;
     }
-    if (current && isStarting.exchange(false) && current->isOutdated()) {
+    if (!current)
+        return false;
+    const auto fail = [&] {
+        const std::lock_guard lock(mutex);
+        failures.push_back(current->path());
+    };
+    if (isStarting.exchange(false) && current->isOutdated()) {
         isOutdated = true;
         return false;
     }
-    switch (current ? current->work() : SoundStream::Work::Done) {
+    switch (current->look()) {
+    case SoundStream::Change::IsMissed: fail(); break;
+    case SoundStream::Change::Written: isOutdated = true; break;
+    case SoundStream::Change::None: break;
+    }
+    switch (current->work()) {
     case SoundStream::Work::MoreToDo: return true;
     case SoundStream::Work::OverviewComplete: ++view->bufferChanges; return true;
-    case SoundStream::Work::FileFails: {
+    case SoundStream::Work::FileFails:
+        if (current->isGrowing())
+            return true;  // look() sees to it
         if (current->isOutdated()) {
+            current->setGrowing(true);
             isOutdated = true;
             return false;
         }
-        const std::lock_guard lock(mutex);
-        failures.push_back(current->path());
+        fail();
         return true;
-    }
     case SoundStream::Work::Done: break;
     }
     return false;
@@ -306,6 +335,8 @@ void Playback::takeStream()
         beginVoice(m_rest);
     else
         songEnded(m_now);
+    if (isSameFile)
+        m_voices[Main].gain = 0;  // the same sound fades out
 }
 
 void Playback::endVoice()
@@ -543,12 +574,12 @@ int32_t Playback::renderPiece(size_t number, float* left, float* right, int32_t 
     mix(sound, count, voice.gain, step, left, right);
     voice.frame += count;
     if (number == Ending) {
-        if (voice.gain == 0 || (voice.frame == stream.length() && !cycles)) {
+        if (voice.gain == 0 || (voice.frame >= stream.length() && !cycles)) {
             stream.letGo(Ending);
             voice = {};
             m_stream.letGoOfPrevious();
         }
-    } else if (voice.frame == stream.length() && !cycles) {
+    } else if (voice.frame >= stream.length() && !cycles && !stream.isGrowing()) {
         stream.letGo(Main);
         voice = {};
         m_rest = 0;
@@ -558,7 +589,7 @@ int32_t Playback::renderPiece(size_t number, float* left, float* right, int32_t 
         ++view()->transportChanges;
         return frames;
     }
-    if (voice.stream && voice.frame == stream.length()) {
+    if (voice.stream && voice.frame >= stream.length() && cycles) {
         voice.frame = 0;
         if (number == Main)
             passSeam(advanced(position, count));

@@ -58,6 +58,7 @@ private:
     std::shared_ptr<SoundStream> open(const std::string& path);
     std::shared_ptr<SoundStream> openCopy(const std::string& path);
     std::shared_ptr<SoundStream> open(const std::string& path, const std::string& source) const;
+    void openAgain();
     void play(std::shared_ptr<SoundStream> stream);
     void tellFailures();
 

@@ -1,10 +1,23 @@
 #include "frameworks/KxDSP/Loops/SoundStream.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 
+#include "platform/base/FileState.h"
+
+SoundStream::Version SoundStream::Version::of(const std::string& path)
+{
+    struct stat status {};
+    if (stat(path.c_str(), &status) != 0)
+        return {};
+    return {status.st_ino, status.st_size, nanosecondsOf(status.st_mtim)};
+}
+
 SoundStream::SoundStream(
-    std::string path, std::unique_ptr<KxDSPSoundFile> file, std::unique_ptr<KxDSPSoundFile> sameFile, double sampleRate)
-    : m_path(std::move(path)),
+    Source source, std::unique_ptr<KxDSPSoundFile> file, std::unique_ptr<KxDSPSoundFile> sameFile, double sampleRate)
+    : m_source(std::move(source)),
+      m_seen(m_source.version),
       m_sampleRate(sampleRate),
       m_file(std::move(file)),
       m_fileForOverview(std::move(sameFile)),
@@ -12,8 +25,6 @@ SoundStream::SoundStream(
       m_numBlocks((m_length + kBlockFrames - 1) / kBlockFrames),
       m_overview(std::make_shared<SoundOverview>(m_length, SoundOverview::stepFor(m_length)))
 {
-    std::error_code isMissing;
-    m_written = std::filesystem::last_write_time(m_path, isMissing);
     for (const auto& [name, frame] : m_file->markers) {
         if (frame >= 0 && frame < m_length)
             m_markers.push_back({name, frame});
@@ -27,13 +38,6 @@ SoundStream::SoundStream(
         ++number;
     }
     keepBlocks(sampleRate);
-}
-
-bool SoundStream::isOutdated() const
-{
-    std::error_code isMissing;
-    const auto written = std::filesystem::last_write_time(m_path, isMissing);
-    return !isMissing && written != m_written;
 }
 
 void SoundStream::keepBlocks(double sampleRate)
@@ -125,6 +129,38 @@ SoundStream::Work SoundStream::work()
     return m_fileForOverview ? extendOverview() : Work::Done;
 }
 
+void SoundStream::readFrom(int64_t frame)
+{
+    constexpr int32_t numBlocks = 16;
+    follow(frame, false);
+    for (int32_t i = 0; i < numBlocks && !m_hasFailed && !isReadAhead(); ++i)
+        work();
+}
+
+bool SoundStream::isOutdated() const
+{
+    const auto now = Version::of(path());
+    return now.number != 0 && now != m_source.version;
+}
+
+SoundStream::Change SoundStream::look()
+{
+    constexpr int32_t calm = 5;
+    constexpr int32_t missed = 2;
+    const uint32_t followed = m_numFollowed;
+    if (m_source.isCopy || (followed - m_lookedAt) * double(kBlockFrames) < m_sampleRate)
+        return Change::None;
+    m_lookedAt = followed;
+    const auto now = Version::of(path());
+    m_numCalmLooks = std::exchange(m_seen, now) == now ? m_numCalmLooks + 1 : 0;
+    const bool isWritten = now != m_source.version && now.number == m_source.version.number;
+    m_isGrowing = (m_isGrowing || isWritten) && m_numCalmLooks < calm;
+    m_numSilentLooks = m_isGrowing && !has(m_firstWanted * kBlockFrames) ? m_numSilentLooks + 1 : 0;
+    if (m_numSilentLooks == missed)
+        return Change::IsMissed;
+    return isWritten ? Change::Written : Change::None;
+}
+
 SoundStream::Work SoundStream::extendOverview()
 {
     constexpr size_t frames = 16384;
@@ -161,6 +197,7 @@ bool SoundStream::follow(int64_t frame, bool cycles)
     m_firstWanted = first;
     m_cycles = cycles;
     m_isFollowed = true;
+    m_numFollowed += isNews;
     return isNews;
 }
 
@@ -184,7 +221,10 @@ SoundStream::Frames SoundStream::frames(int64_t frame, int voice)
 {
     const int64_t number = frame / kBlockFrames;
     const auto offset = int32_t(frame % kBlockFrames);
-    const auto count = int32_t(std::min<int64_t>(kBlockFrames - offset, m_length - frame));
+    const auto rest = int64_t(kBlockFrames - offset);
+    if (frame >= m_length)  // until the file has grown
+        return {nullptr, nullptr, int32_t(rest)};
+    const auto count = int32_t(std::min(rest, m_length - frame));
     const int32_t index = find(number);
     const Block* block = nullptr;
     if (index >= 0 && size_t(index) < m_kept.size()) {

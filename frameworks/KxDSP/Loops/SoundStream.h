@@ -7,7 +7,6 @@
 
 #include <array>
 #include <atomic>
-#include <filesystem>
 #include <memory>
 #include <string>
 #include <vector>
@@ -19,13 +18,27 @@ class SoundStream {
 public:
     static constexpr int32_t kBlockFrames = 4096;
 
+    // What the disk tells of a file; all 0 if it is missing.
+    struct Version {
+        uint64_t number = 0;  // changes when another file takes its place
+        int64_t size = 0;
+        int64_t written = 0;  // in nanoseconds
+        static Version of(const std::string& path);
+        friend bool operator==(const Version&, const Version&) = default;
+    };
+    struct Source {
+        std::string path;
+        Version version {};   // from before the file was opened, so that later changes are noticed
+        bool isCopy = false;  // another file plays in its place
+    };
+
     // Loads the file's beginning, so that it can be played at once; then check isReadable(). The file must not be
     // empty.
-    SoundStream(std::string path, std::unique_ptr<KxDSPSoundFile> file, std::unique_ptr<KxDSPSoundFile> sameFile,
+    SoundStream(Source source, std::unique_ptr<KxDSPSoundFile> file, std::unique_ptr<KxDSPSoundFile> sameFile,
         double sampleRate);
 
     bool isReadable() const { return has(0); }
-    const std::string& path() const { return m_path; }
+    const std::string& path() const { return m_source.path; }
     double sampleRate() const { return m_sampleRate; }
     int64_t length() const { return m_length; }
     const std::vector<LoopView::Marker>& markers() const { return m_markers; }
@@ -33,14 +46,30 @@ public:
 
     // Whether all data that may be played next are in memory. Thread-safe.
     bool isReadAhead() const;
+    // Whether another program is writing the file, such as a new mix. The sound then does not end with it, but waits in
+    // silence for more. Thread-safe.
+    bool isGrowing() const { return m_isGrowing; }
+    void setGrowing(bool isGrowing) { m_isGrowing = isGrowing && !m_source.isCopy; }
+
+    // Loads what is played next from `frame`. Call it before others use the stream.
+    void readFrom(int64_t frame);
 
     // ---- Reading thread
 
     enum class Work { Done, MoreToDo, OverviewComplete, FileFails };
     // Loads one missing block, the most urgent one first.
     Work work();
-    // Whether the file was written anew since it was opened.
+    // Whether there is another file now, or this one was written to since it was opened. Call it when the sound starts,
+    // and when the file fails.
     bool isOutdated() const;
+    // Call it regularly while it plays: it looks at the file once a second. Another file that has taken its place is
+    // left for the next start.
+    enum class Change {
+        None,
+        Written,
+        IsMissed  // another program is writing the file, and nothing has been heard for two seconds
+    };
+    Change look();
 
     // ---- The real-time thread
 
@@ -82,8 +111,15 @@ private:
     Work fetch(int32_t block, int64_t number);
     Work extendOverview();
 
-    const std::string m_path;
-    std::filesystem::file_time_type m_written;
+    bool isWritten(const Version& now) const;
+
+    const Source m_source;
+    std::atomic<bool> m_isGrowing = false;
+    Version m_seen;  // at the last look
+    int32_t m_numCalmLooks = 0;
+    int32_t m_numSilentLooks = 0;
+    uint32_t m_lookedAt = 0;
+    std::atomic<uint32_t> m_numFollowed = 0;  // blocks
     const double m_sampleRate;
     const std::unique_ptr<KxDSPSoundFile> m_file;
     std::unique_ptr<KxDSPSoundFile> m_fileForOverview;  // separate file handle with its own position

@@ -52,6 +52,7 @@ struct LoopHost : CHost, KxDSPSongClock {
     std::map<std::string, File> files;
     std::atomic<bool> isSlow = false;
     std::atomic<bool> isGone = false;
+    std::atomic<int> numExports = 0;  // a file that was opened before the last one fails: it is written anew
     bool isDiskFull = false;
     std::atomic<int> numOpen = 0;
     std::atomic<int> numHanging = 0;
@@ -123,13 +124,15 @@ struct LoopHost : CHost, KxDSPSongClock {
                 --host.numHanging;
             }
             std::ranges::fill(left, 0.0F);
-            if (!host.isGone)
+            const bool isRead = !host.isGone && exports == host.numExports;
+            if (isRead)
                 std::copy_n(file.samples.begin() + start, left.size(), left.begin());
             std::ranges::copy(left, right.begin());
-            return !host.isGone;
+            return isRead;
         }
         LoopHost& host;
         const File file;
+        const int exports = host.numExports;
     };
     std::unique_ptr<KxDSPSoundFile> OpenSoundFile(const std::string& path, double) override
     {

@@ -1,6 +1,7 @@
 #include "frameworks/KxDSP/Loops/Playback.h"
 
 #include <fstream>
+#include <thread>
 
 #include "frameworks/KxDSP/tests/Loops/LoopHost.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -92,7 +93,7 @@ TEST(SoundStream, keepsWhatFadesOutWhileTheRestIsReadElsewhere)
 {
     LoopHost host;
     host.files["song"] = {sine(60, 100)};
-    SoundStream stream("song", host.OpenSoundFile("song", kRate), host.OpenSoundFile("song", kRate), kRate);
+    SoundStream stream({"song"}, host.OpenSoundFile("song", kRate), host.OpenSoundFile("song", kRate), kRate);
     const auto readAll = [&] {
         while (stream.work() != SoundStream::Work::Done) {}
     };
@@ -221,6 +222,54 @@ TEST_F(PlaybackPlugIn, aFileThatWasExportedAnewSoundsAsItIsNow)
     EXPECT_NEAR(waveform.currentPlaybackPosition(), 2.2, 0.02);
     play(2);
     EXPECT_EQ(plugIn.GetControlValue(Playback::Play), 0);
+}
+
+TEST_F(PlaybackPlugIn, aMixThatIsSlowlyExportedOverTheSongPlaysToItsOwnEnd)
+{
+    const TemporaryFolder folder;
+    const auto path = (folder.path() / "song").string();
+    host.isSlow = true;  // the rig does not wait for the file to be read ahead
+    const auto write = [&](double seconds, float gain) {
+        ++host.numExports;
+        host.files[path] = {sine(seconds, 100.3, gain)};
+        std::ofstream(path) << std::string(size_t(10 * seconds), 's');
+    };
+    const auto playOn = [&](double seconds) {
+        float loudest = 0;
+        for (int i = 0; i < int(10 * seconds); ++i) {
+            loudest = std::max(loudest, peak(play(0.1)));
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        }
+        return loudest;
+    };
+    write(30, 0.1F);
+    load(path);
+    set(Playback::Play);
+    playOn(5);
+    const std::unique_ptr<KxDSPDataSource> source(plugIn.MakeViewDataSource(int(KxDSPDataSourceType::Waveform)));
+    const auto& waveform = dynamic_cast<KxDSPWaveformDataSource&>(*source);
+    for (double written = 0.5; written < 40; written += 4) {
+        write(written, 0.5F);
+        playOn(1);
+        ASSERT_EQ(plugIn.GetControlValue(Playback::Play), 1) << written;
+    }
+    EXPECT_EQ(host.numFailures, 0);
+    EXPECT_GT(playOn(2), 0.4);
+    EXPECT_NEAR(waveform.length(), 36.5, 0.1);
+    EXPECT_NEAR(waveform.currentPlaybackPosition(), 17, 0.1) << "it has kept its place";
+    playOn(18);
+    EXPECT_EQ(plugIn.GetControlValue(Playback::Play), 1);
+    playOn(3);
+    EXPECT_EQ(plugIn.GetControlValue(Playback::Play), 0);
+
+    set(Playback::Play);
+    playOn(10);
+    for (int i = 1; i < 10; ++i) {
+        write(0.1 * i, 0.5F);
+        playOn(1);
+    }
+    EXPECT_EQ(host.numFailures, 1) << "it has been silent for seconds";
+    EXPECT_EQ(plugIn.GetControlValue(Playback::Play), 1);
 }
 
 TEST_F(PlaybackPlugIn, countsOneBarInAndStartsTheSong)
