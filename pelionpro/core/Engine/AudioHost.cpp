@@ -31,6 +31,7 @@ namespace {
 
 constexpr uint64_t kSecond = 1'000'000;
 constexpr uint64_t kLongSilence = 2 * kSecond;
+constexpr uint64_t kGlance = kSecond / 10;
 constexpr uint64_t kOverloadsWithin = 10 * kSecond;
 constexpr size_t kManyOverloads = 3;
 constexpr Long kSilentMeter = 1 << 20;  // 2^-11 of full scale
@@ -178,6 +179,8 @@ int32_t AudioHost::launch()
     m_devices = devices();
     m_wantsRelaunch = false;
     m_lastSound = microsecondsNow();
+    m_playedSilence = 0;
+    m_position = m_engine->DrvGetInfo(kDrvPosition);
     m_client.didStart();
     m_engine->SetInputMonitoring(1);
     m_numStarts = m_engine->DrvGetInfo(kDrvNumStarts);
@@ -320,12 +323,20 @@ bool AudioHost::isSilent() const { return microsecondsNow() - m_lastSound > kLon
 
 void AudioHost::watchSilence()
 {
+    const Long position = m_engine->DrvGetInfo(kDrvPosition);
+    const auto frames = uint32_t(position) - uint32_t(std::exchange(m_position, position));
+    // After a lost period, the engine is mute until idle() comes: a long time without it is no silence.
+    m_playedSilence += std::min(frames * kSecond / uint64_t(m_engine->GetSampleRate()), kGlance);
     const Long outputs = m_engine->DrvGetInfo(kDrvNumOutputs);
     for (short output = 0; output < outputs; ++output) {
-        if (uint32_t(m_engine->GetMeter(kOutputStream, output, 0)) > uint32_t(kSilentMeter))
+        if (uint32_t(m_engine->GetMeter(kOutputStream, output, 0)) > uint32_t(kSilentMeter)) {
             m_lastSound = microsecondsNow();
+            m_playedSilence = 0;
+        }
     }
 }
+
+bool AudioHost::isPlaying() const { return m_playedSilence <= kLongSilence || m_client.isPlaying(); }
 
 // After some device changes, the engine restarts by itself.
 void AudioHost::watchStarts()

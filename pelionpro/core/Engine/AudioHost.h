@@ -88,7 +88,8 @@ private:
     // sound server.
     bool hasOtherFormat() const;
     bool wantedDriverIsBack() const;
-    bool isPlaying() const { return !isSilent() || m_client.isPlaying(); }
+    // Also while the audio server is away: held notes sound on when it is back.
+    bool isPlaying() const;
     std::array<Long, 2> devices() const;
     void tellMoves();
     // False if a plug-in hangs or the server does not respond. In the second case, idle() uses the choice later.
@@ -113,6 +114,8 @@ private:
     std::array<Long, 2> m_devices {};  // ids when they were last told
     Long m_numStarts = 0;              // the engine's count of starts at the last check
     uint64_t m_lastSound = 0;          // microseconds
+    uint64_t m_playedSilence = 0;      // microseconds that the engine has played since then
+    Long m_position = 0;               // the engine's, at the last look
     uint64_t m_lastCheck = 0;
     int m_numHangs = 0;  // consecutive checks that found a hanging plug-in
 };

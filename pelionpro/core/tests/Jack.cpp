@@ -123,6 +123,7 @@ TEST_F(Jack, aHeldToneStaysInTuneAtAnotherRateWhichTheEngineTakesWhenNothingPlay
     EXPECT_TRUE(isHeard());
     constexpr uint32_t otherRate = 44100;
     server.stop();
+    idleFor(std::chrono::milliseconds(2500));  // longer than what counts as silence
     server.start(otherRate, 1024);
     EXPECT_TRUE(eventually([&] { return isConnected(); }, idle));
     EXPECT_TRUE(isHeard());
