@@ -35,12 +35,16 @@ int32_t copyResources(const std::string& to, const std::string& from)
         return kFileOk;
     const auto copy = sidecarPath(to);
     unlink(copy.c_str());
-    if (const auto error = copyItem(sidecarPath(from), copy, {.isFile = true, .unlocks = true}))
+    Permissions original;
+    if (const auto error =
+            copyItem(sidecarPath(from), copy, {.isFile = true, .unlocks = true, .ofOriginal = &original}))
         return fileStatusFromErrno(error.value());
     if (resourceForkSize(to) == 0)  // somebody has just put another file in its place
         unlink(copy.c_str());
     const Descriptor sidecar(open(copy.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+    // Where others can write, somebody may have given a closed file of this user the name of a sidecar.
+    const bool isOpen = HeldFolder(std::filesystem::path(from).parent_path()).isOpenToOthers();
     if (const auto permissions = Permissions::of(std::filesystem::path(to)))
-        permissions->giveTo(sidecar);
+        (isOpen ? permissions->asClosedAs(original) : *permissions).giveTo(sidecar);
     return kFileOk;
 }

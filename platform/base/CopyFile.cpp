@@ -141,6 +141,8 @@ bool copyPermissions(const Descriptor& copy, const Descriptor& from, const ItemC
     auto next = Permissions::of(from);
     if (!next)
         return false;
+    if (how.ofOriginal)
+        *how.ofOriginal = *next;
     if (how.unlocks)
         next->ofOwner |= next->isFolder ? Permissions::All : Permissions::Read | Permissions::Write;
     if (!how.replacesOriginal)

@@ -38,6 +38,7 @@ struct ItemCopying {
     std::optional<Permissions> sharedIn = {};
     // fail with permission_denied at links that mayCopyLink() refuses, so that the caller can move them
     bool refusesLinks = false;
+    Permissions* ofOriginal = nullptr;  // receives the permissions of the file that was copied
     // skip what others do not let this user read
     bool leavesOutUnreadable = false;
     std::vector<std::filesystem::path>* leftOut = nullptr;  // receives what was skipped

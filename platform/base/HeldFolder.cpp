@@ -64,10 +64,9 @@ bool HeldFolder::make(const fs::path& name) const
     if (::mkdirat(m_folder.get(), name.c_str(), S_IRWXU | ofOthers) != 0)
         return false;
     // Somebody may have put another folder in its place, to which he has no access yet.
-    std::error_code error;
     const auto fresh = folder(name);
     const auto permissions = Permissions::of(m_folder);
-    if (permissions && fresh.members(error).empty() && !error)
+    if (permissions && fresh.isEmpty())
         permissions->shareItem(fresh.m_folder);
     return true;
 }
@@ -118,6 +117,19 @@ std::vector<fs::path> HeldFolder::members(std::error_code& error) const
     for (fs::directory_iterator member(path(), error); !error && member != end(member); member.increment(error))
         names.push_back(member->path().filename());
     return names;
+}
+
+bool HeldFolder::isEmpty() const
+{
+    std::error_code error;
+    return members(error).empty() && !error;
+}
+
+bool HeldFolder::isOpenToOthers() const
+{
+    const auto permissions = Permissions::of(m_folder);
+    return !permissions || (permissions->owner != ::geteuid() && permissions->owner != 0)
+        || ((permissions->mostOfAnyMember() | permissions->ofOthers) & Permissions::Write);
 }
 
 bool HeldFolder::isOwn() const

@@ -55,7 +55,10 @@ public:
     bool has(const std::filesystem::path& name, const Descriptor& item) const;
     // The names of all items.
     std::vector<std::filesystem::path> members(std::error_code& error) const;
+    bool isEmpty() const;
 
+    // Whether somebody else, but for the administrator, can exchange what is in the folder.
+    bool isOpenToOthers() const;
     // True if this user has created the folder. On a disk that does not know its users, such as some network folders
     // and USB sticks, true if it looks like one that this user has created.
     bool isOwn() const;

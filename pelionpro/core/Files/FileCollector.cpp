@@ -17,7 +17,6 @@
 #include "platform/base/HangingDisks.h"
 #include "platform/base/Links.h"
 #include "platform/base/MovedFiles.h"
-#include "platform/base/Permissions.h"
 
 namespace fs = std::filesystem;
 
@@ -48,14 +47,23 @@ void removeWithResources(const fs::path& file)
     ::unlink(sidecarPath(file).c_str());
 }
 
-// Whoever may open the project's folder can use what is copied into it, whatever this user's mask closes.
-void openLike(const HeldFolder& folder, const fs::path& fresh)
+// Whoever may open the project's folder can use what is copied into it, whatever this user's mask closes. But not
+// what `closed` keeps from them.
+void openLike(const HeldFolder& folder, const Descriptor& fresh, const std::optional<Permissions>& closed = {})
 {
-    const Descriptor item(::open(fresh.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
     const auto around = Permissions::of(folder.item("."));
-    const auto made = Permissions::of(item);
-    if (around && made && !(around->special & S_ISVTX))  // there, everybody has his own items
-        (made->isFolder ? *around : around->ofFileInside()).giveToSuccessor(item);
+    const auto made = Permissions::of(fresh);
+    if (!around || !made || (around->special & S_ISVTX))  // there, everybody has his own items
+        return;
+    const auto next = made->isFolder ? *around : around->ofFileInside();
+    (closed ? next.asClosedAs(*closed) : next).giveToSuccessor(fresh);
+}
+
+// Where others can write, somebody may have given a closed file of this user the name of a sound. It stays as closed.
+// Elsewhere, the disk or the user's mask may have closed it, and he wants to share it.
+std::optional<Permissions> whatIsClosed(const HeldFolder& folder, const std::optional<Permissions>& original)
+{
+    return folder.isOpenToOthers() ? original : std::nullopt;
 }
 
 // Earlier versions copied files without their resources.
@@ -234,7 +242,7 @@ fs::path FileCollector::saveInstrument(
     status = instrument.Save(&file);
     auto name = status == kFileOk ? findCopy(written, place, folder, sameName.filename()) : fs::path();
     if (status == kFileOk && name.empty())
-        name = publish(written, place, folder, status);
+        name = publish(written, place, folder, whatIsClosed(hold(source).folder, Permissions::of(source)), status);
     removeWithResources(written);
     if (status == kFileOk)
         return folder / name;
@@ -291,7 +299,9 @@ HeldFolder FileCollector::openFolder(const fs::path& folder, int32_t& status)
         path /= name;
         std::error_code error;
         if (held.make(name)) {
-            openLike(held, held.path() / name);
+            // Somebody may have put another folder in its place, to which he has no access yet.
+            if (const auto fresh = held.folder(name); fresh.isEmpty())
+                openLike(held, fresh.item("."));
         } else if (errno != EEXIST) {
             status = PosixErrorToOSErr();
             return {};
@@ -417,14 +427,17 @@ fs::path FileCollector::writeCopy(
         return {};
     const auto showPart = [this, done = share()](
                               const fs::path&, int percent) { m_share = done + m_shareOfCopy * percent / 100; };
-    const auto error = copyItem(source.path(), written, {.isFile = true, .progress = showPart});
+    Permissions original;
+    const auto error =
+        copyItem(source.path(), written, {.isFile = true, .ofOriginal = &original, .progress = showPart});
     status = error ? fileStatusFromErrno(error.value()) : copyResources(written, source.path());
     // Where the original lies, somebody may have put another item in its place since it was looked at. Nobody can do so
     // where the copy is.
     if (error == std::errc::not_supported || error == std::errc::too_many_symbolic_link_levels
         || (status == kFileOk && !isKind(written)))
         status = kFileBadFormat;
-    const auto name = status == kFileOk ? publish(written, place, folder, status) : fs::path();
+    const auto name =
+        status == kFileOk ? publish(written, place, folder, whatIsClosed(source.folder, original), status) : fs::path();
     removeWithResources(written);
     return name;
 }
@@ -442,15 +455,15 @@ fs::path FileCollector::pathOfUnfinished(const fs::path& name, int32_t& status)
 }
 
 // Gives a completely written copy its final name, which it returns.
-fs::path FileCollector::publish(
-    const fs::path& written, const HeldFolder& place, const fs::path& folder, int32_t& status)
+fs::path FileCollector::publish(const fs::path& written, const HeldFolder& place, const fs::path& folder,
+    const std::optional<Permissions>& closed, int32_t& status)
 {
     const auto name = written.filename();
     if (m_isLeft) {
         status = kFileUserCancelled;
         return {};
     }
-    openLike(place, written);
+    openLike(place, Descriptor(::open(written.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC)), closed);
     do {
         const auto freeName = numbered(name, int(namesakesOf(place, folder, name).size()) + 1);
         status = moveItem(written, place.path() / freeName);

@@ -22,6 +22,7 @@
 #include "pelionpro/core/Files/ProjectFolder.h"
 #include "pelionpro/core/Files/UsedFiles.h"
 #include "platform/base/HeldFolder.h"
+#include "platform/base/Permissions.h"
 #include "platform/base/WorkFolder.h"
 
 class CSamplerFile;
@@ -94,7 +95,7 @@ private:
         const std::filesystem::path& folder, IsKind isKind, int32_t& status);
     std::filesystem::path pathOfUnfinished(const std::filesystem::path& name, int32_t& status);
     std::filesystem::path publish(const std::filesystem::path& written, const HeldFolder& place,
-        const std::filesystem::path& folder, int32_t& status);
+        const std::filesystem::path& folder, const std::optional<Permissions>& closed, int32_t& status);
     bool isInside(const std::filesystem::path& file);
     // Opens one of the project's folders, and creates it if necessary. Not open if it is a link or the status is an
     // error.

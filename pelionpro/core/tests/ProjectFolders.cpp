@@ -616,6 +616,25 @@ TEST_F(ProjectFolders, haveCopiesForAllWhoMayReadTheFolder)
     EXPECT_EQ(fs::status(show / "Audio Files").permissions(), fs::perms(0755));
 }
 
+// There, a mate can give a closed file of the user the name of a song, or of what belongs to one.
+TEST_F(ProjectFolders, openNothingThatIsClosedInASharedFolder)
+{
+    const fs::path song = makeSound(stage.folder, "library/Intro.wav", "synth 0.1 sine 330");
+    const fs::path closed = makeSound(stage.folder, "library/Own.wav", "synth 0.1 sine 440");
+    const fs::path diary = song.parent_path() / "._Intro.wav";
+    std::ofstream(diary) << "Dear diary, this is long enough to be read as something else.";
+    for (const auto& file : {closed, diary})
+        fs::permissions(file, fs::perms(0600));
+    fs::permissions(song.parent_path(), fs::perms(0777));
+    fs::create_directories(show);
+    fs::permissions(show, fs::perms(0777));
+    pelion::FileCollector collector(pelion::ProjectFolder(concert), {true, true, true}, {});
+    EXPECT_EQ(collector.run({.sounds = {song, closed}}), kFileOk);
+    const auto copies = show / "Audio Files";
+    for (const auto& [name, permissions] : {std::pair("Intro.wav", 0666), {"Own.wav", 0600}, {"._Intro.wav", 0600}})
+        EXPECT_EQ(fs::status(copies / name).permissions(), fs::perms(permissions)) << name;
+}
+
 // He may need both for something else.
 TEST_F(ProjectFolders, areFilledWithoutMovingWhatIsBehindALinkOfTheUser)
 {
