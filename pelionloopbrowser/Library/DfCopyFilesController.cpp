@@ -1,6 +1,7 @@
 #include "pelionloopbrowser/Library/DfCopyFilesController.h"
 
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <QDir>
 #include <QDirIterator>
@@ -15,6 +16,7 @@
 #include "kxfiles/Source/FileStatus.h"
 #include "pelionloopbrowser/LBResourceProvider.h"
 #include "pelionloopbrowser/Library/LoopFiles.h"
+#include "platform/base/HeldFolder.h"
 #include "platform/model/files/FileNameLength.h"
 #include "platform/ui/Alert.h"
 
@@ -120,16 +122,21 @@ Question DfCopyFilesController::folderIsThere(const QString& path)
         .otherButton = localized("Add folder using a new name")};
 }
 
+struct DfCopyFilesController::Loop {
+    QString path;  // within the folder; empty for a single file
+    qint64 size = 0;
+    bool isCopied = false;
+    std::optional<FileState> state = {};  // of the copied file; none of a link
+};
+
 // A file or folder that is to be copied.
 struct DfCopyFilesController::Item {
-    struct Loop {
-        QString path;  // within the folder; empty for a single file
-        qint64 size = 0;
-        bool isCopied = false;
-    };
-
     QString source;
     bool isFolder = false;
+    bool isLink = false;
+    // The folder, or the one with the single file. While the user is asked and files are copied, others could put links
+    // in the place of both.
+    HeldFolder folder = {};
     bool isInPlace = false;  // it is already in the library
     std::vector<Loop> loops = {};
     QString target = {};
@@ -137,6 +144,11 @@ struct DfCopyFilesController::Item {
     bool isStaged = false;  // there is a copy that can be moved to its place
 
     QString pathOf(const Loop& loop) const { return isFolder ? inFolder(source, loop.path) : source; }
+    HeldPlace placeOf(const Loop& loop) const
+    {
+        const std::filesystem::path inside = bytesOf(isFolder ? loop.path : QFileInfo(source).fileName());
+        return {folder.folder(inside.parent_path()), inside.filename()};
+    }
     qint64 size() const
     {
         qint64 size = 0;
@@ -210,7 +222,8 @@ void DfCopyFilesController::findLoops()
         const auto place = source.canonicalFilePath();
         if (place.isEmpty() || source.fileName().isEmpty())
             continue;
-        Item item {.source = source.filePath(), .isFolder = source.isDir()};
+        Item item {.source = source.filePath(), .isFolder = source.isDir(), .isLink = source.isSymLink()};
+        item.folder = HeldFolder(bytesOf(item.isFolder ? item.source : source.path()));
         const auto singleLoops = singleLoopsFolder(m_request.destination);
         item.target = inFolder(item.isFolder ? m_request.destination : singleLoops, source.fileName());
         item.isInPlace = DfResolveAliasPath(item.target) == place;
@@ -350,15 +363,18 @@ void DfCopyFilesController::copyItem(Item& item)
             makeFolder(QFileInfo(copy).path(), m_request.isForAllUsers);
             copy = getNonDuplicateNameFromName(copy);
         }
-        loop.isCopied = copyFile(item.pathOf(loop), copy, loop.size);
+        loop.isCopied = copyLoop(item, loop, copy);
     }
-    const auto copied = std::ranges::count_if(item.loops, &Item::Loop::isCopied);
+    const auto copied = std::ranges::count_if(item.loops, &Loop::isCopied);
     // Only a complete copy may replace another item.
     item.isStaged = item.replaces ? size_t(copied) == item.loops.size() : copied > 0;
 }
 
-bool DfCopyFilesController::copyFile(const QString& from, const QString& to, qint64 size)
+bool DfCopyFilesController::copyLoop(const Item& item, Loop& loop, const QString& to)
 {
+    const auto place = item.placeOf(loop);
+    loop.state = place.folder.fileAt(place.name);
+    const auto size = loop.size;
     const auto showPart = [&](int percent) {
         if (m_panel.isCanceled())
             throw Canceled();
@@ -366,7 +382,8 @@ bool DfCopyFilesController::copyFile(const QString& from, const QString& to, qin
     };
     int32_t status = kFileUserCancelled;
     try {
-        status = copyFileData(bytesOf(to), bytesOf(from), showPart);
+        const bool isLinkedFile = item.isLink && !item.isFolder;
+        status = copyFileData(bytesOf(to), isLinkedFile ? bytesOf(item.source) : place.path().string(), showPart);
     } catch (const Canceled&) {
         return false;  // the partial copy is deleted with the work folder
     }
@@ -374,7 +391,7 @@ bool DfCopyFilesController::copyFile(const QString& from, const QString& to, qin
     showProgress(double(m_copiedSize));
     if (status != kFileOk) {
         m_isDiskFull |= status == kFileDiskFull || status == kFileQuotaExceeded;
-        m_failedFiles.append(from);
+        m_failedFiles.append(item.pathOf(loop));
         return false;
     }
     if (m_request.isForAllUsers)
@@ -389,13 +406,18 @@ void DfCopyFilesController::showProgress(double copiedSize)
         m_panel.showProgress(percent);
 }
 
-// Keeps the contents of a folder that was reached through a link, as others may need them.
+// Deletes only what was copied. Keeps the contents of a folder that was reached through a link, as others may need
+// them.
 void DfCopyFilesController::deleteSources()
 {
-    for (const auto& item : m_items)
-        for (const auto& loop : item.loops)
-            if (item.isStaged && loop.isCopied && !(item.isFolder && QFileInfo(item.source).isSymLink()))
-                QFile::remove(item.pathOf(loop));
+    for (const auto& item : m_items) {
+        for (const auto& loop : item.loops) {
+            const auto place = item.placeOf(loop);
+            if (item.isStaged && loop.isCopied && !(item.isFolder && item.isLink)
+                && place.folder.fileAt(place.name) == loop.state)
+                unlink(place.path().c_str());
+        }
+    }
 }
 
 void DfCopyFilesController::tellOfFailures() const

@@ -62,6 +62,7 @@ public:
     static QString getNonDuplicateNameFromName(const QString& path);
 
 private:
+    struct Loop;
     struct Item;
     void findLoops();
     void findLoopsInFolder(Item& item) const;
@@ -70,7 +71,7 @@ private:
     bool chooseTarget(Item& item);
     bool isTaken(const QString& path) const;
     void copyItem(Item& item);
-    bool copyFile(const QString& from, const QString& to, qint64 size);
+    bool copyLoop(const Item& item, Loop& loop, const QString& to);
     void showProgress(double copiedSize);
     const WorkFolder& workFolderBeside(const QString& path);
     bool flushDisks();

@@ -231,6 +231,24 @@ TEST_F(Copying, DeletesWhatItHasMoved)
     EXPECT_EQ(contents(), QStringList({"Drums", "Drums/a.wav"}));
 }
 
+// As whoever shares the folder with the user can do while the loops are copied.
+TEST_F(Copying, LeavesWhatALinkLeadsToThatTakesAFoldersPlace)
+{
+    const QDir home(library.home.user());
+    write("Drums/A/1.wav");
+    write("Drums/A/2.wav");
+    for (const auto* take : {"Takes/1.wav", "Takes/2.wav"})
+        write(take, "private");
+    isCanceled = [&] {
+        if (progress > 0 && QFile::rename(home.filePath("Drums/A"), home.filePath("Drums/B")))
+            QFile::link(home.filePath("Takes"), home.filePath("Drums/A"));
+        return false;
+    };
+    copy({home.filePath("Drums")}, true);
+    EXPECT_TRUE(QFileInfo(home.filePath("Drums/A")).isSymLink());
+    EXPECT_EQ(QDir(home.filePath("Takes")).entryList(QDir::Files).size(), 2);
+}
+
 TEST_F(Copying, LeavesWhatAMovedLinkLeadsTo)
 {
     const auto loop = write("elsewhere/Drums/a.wav");
