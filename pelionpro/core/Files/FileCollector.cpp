@@ -66,6 +66,17 @@ std::optional<Permissions> whatIsClosed(const HeldFolder& folder, const std::opt
     return folder.isOpenToOthers() ? original : std::nullopt;
 }
 
+// Those of `readers` who get to the item and can read it.
+Permissions readersOf(const fs::path& item, Permissions readers)
+{
+    for (auto part = item;; part = part.parent_path()) {
+        if (const auto permissions = Permissions::of(part))
+            readers = readers.asClosedAs(*permissions);
+        if (!part.has_relative_path())
+            return readers;
+    }
+}
+
 // Earlier versions copied files without their resources.
 int32_t addMissingResources(const fs::path& copy, const fs::path& source)
 {
@@ -167,10 +178,24 @@ bool FileCollector::isInside(const fs::path& file)
     return isFolderInside && !file.filename().native().starts_with('.');
 }
 
+bool FileCollector::isClosed(const fs::path& source, bool isChosen)
+{
+    if (!chosen || isChosen || copies.contains(source))
+        return false;
+    std::error_code error;
+    const auto folder = fs::exists(m_folder.path, error) ? m_folder.path : m_folder.path.parent_path();
+    const auto permissions = Permissions::of(folder);
+    const auto readers = permissions ? readersOf(folder, permissions->ofFileInside()) : Permissions();
+    if (readersOf(source, readers) == readers)
+        return false;
+    closed.push_back(source);
+    return true;
+}
+
 int32_t FileCollector::takeSound(const std::string& path)
 {
     const auto source = m_kinds.sounds ? find(path) : std::nullopt;
-    if (!source || isInside(*source))
+    if (!source || isInside(*source) || isClosed(*source, chosen && chosen->contains(path)))
         return kFileOk;
     int32_t status = kFileOk;
     if (!copy(*source, m_folder.sounds(), isSoundFile, status).empty())
@@ -183,6 +208,9 @@ int32_t FileCollector::takeInstrument(const std::string& path)
     const auto source = m_kinds.instruments || m_kinds.samples ? find(path) : std::nullopt;
     const bool isCopy = source && isInside(*source);
     if (!source || (isCopy && !m_kinds.samples))
+        return kFileOk;
+    const bool isChosen = chosen && chosen->contains(path);
+    if (!isCopy && isClosed(*source, isChosen))
         return kFileOk;
     begin(*source);
 
@@ -198,8 +226,9 @@ int32_t FileCollector::takeInstrument(const std::string& path)
     m_shareOfCopy /= 1 + double(instrument.all<CSamplerFile>().size());
     auto& search = m_searches.try_emplace(source->parent_path(), reference(*source)).first->second;
     search.beginInstrument();
+    const bool isWrittenByOthers = HeldFolder(source->parent_path()).isOpenToOthers();
     for (CSamplerFile& sample : instrument.all<CSamplerFile>()) {
-        isChanged = takeSample(search, sample, status) || isChanged;
+        isChanged = takeSample(search, sample, isChosen && !isWrittenByOthers, status) || isChanged;
         if (status != kFileOk)
             return status;
     }
@@ -250,7 +279,7 @@ fs::path FileCollector::saveInstrument(
     return {};
 }
 
-bool FileCollector::takeSample(SampleSearch& search, CSamplerFile& sample, int32_t& status)
+bool FileCollector::takeSample(SampleSearch& search, CSamplerFile& sample, bool isChosen, int32_t& status)
 {
     CFileRef stored;
     if (sample.embeddedAt != 0 || !sample.GetFileRef(stored))
@@ -270,7 +299,7 @@ bool FileCollector::takeSample(SampleSearch& search, CSamplerFile& sample, int32
         return false;
     }
     const fs::path source(std::string {*file});
-    const bool isOutside = m_kinds.samples && !isInside(source);
+    const bool isOutside = m_kinds.samples && !isInside(source) && !isClosed(source, isChosen);
     const auto copied = isOutside
         ? copy(source, m_folder.samples() / source.parent_path().filename(), isSoundFile, status)
         : fs::path();

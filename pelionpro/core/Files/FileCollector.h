@@ -42,6 +42,12 @@ public:
     // `known`: copies from earlier saves.
     FileCollector(ProjectFolder folder, Kinds kinds, FileCopies known);
 
+    // Set it if the concert may name files of this user that he does not want to share: whoever has written the
+    // concert, or an instrument, can have put them there. What others cannot read is then copied only if it is one of
+    // these.
+    std::optional<std::set<std::string>> chosen;
+    std::vector<std::string> closed;  // files that were not copied for that reason
+
     // Blocks until all files are copied. Returns a FileStatus.
     int32_t run(const UsedFiles& files);
     // Call it if nobody waits for run() any longer, as its disk does not answer. It then ends soon after the disk
@@ -74,7 +80,7 @@ private:
     int32_t takeSound(const std::string& path);
     // Sets the sample's path to its copy, or to where the file is now. Returns true if this changes the instrument.
     // `search` is that of the instrument's folder.
-    bool takeSample(SampleSearch& search, CSamplerFile& sample, int32_t& status);
+    bool takeSample(SampleSearch& search, CSamplerFile& sample, bool isChosen, int32_t& status);
     std::optional<std::filesystem::path> find(const std::string& path);
     // Saves an instrument that has other samples than its source, under the file name of `sameName`. Returns its path,
     // or an empty one if that fails.
@@ -97,6 +103,8 @@ private:
     std::filesystem::path publish(const std::filesystem::path& written, const HeldFolder& place,
         const std::filesystem::path& folder, const std::optional<Permissions>& closed, int32_t& status);
     bool isInside(const std::filesystem::path& file);
+    // Whether a copy would give the file to somebody who cannot read it, and the user may not know that.
+    bool isClosed(const std::filesystem::path& source, bool isChosen);
     // Opens one of the project's folders, and creates it if necessary. Not open if it is a link or the status is an
     // error.
     HeldFolder openFolder(const std::filesystem::path& folder, int32_t& status);

@@ -61,30 +61,40 @@ int32_t collect(
     return kFileUserCancelled;
 }
 
-// `text` contains "%@" for the names.
-void tellOf(const std::string& text, const std::vector<std::string>& files)
+// The files of which the user has not been told with this text, which contains "%@" for their names.
+std::vector<std::string> notYetTold(
+    const std::string& text, const std::vector<std::string>& files, const std::set<std::string>& known)
+{
+    std::vector<std::string> news;
+    std::ranges::copy_if(
+        files, std::back_inserter(news), [&](const std::string& file) { return !known.contains(text + file); });
+    return news;
+}
+
+std::string namesOf(const std::vector<std::string>& files)
 {
     constexpr size_t most = 5;
     std::string names;
     for (size_t i = 0; i < std::min(files.size(), most); ++i)
         names += (i > 0 ? ", " : "") + fs::path(files[i]).filename().string();
-    if (!files.empty())
-        showAlertAtOnce(text, {names + (files.size() > most ? ", ..." : "")});
+    return names + (files.size() > most ? ", ..." : "");
 }
+
+constexpr const char* questionAboutClosedFiles =
+    "Others can read this project, but not these files: %@. Do you want to copy them into it?";
 
 // Tells of each file once, and not at every save: the user may have to live with it, or want it so, as with a folder
 // that is a link to another disk.
 void tellOfFilesNotCopied(const FileCollector& collector, std::set<std::string>& known)
 {
     std::set<std::string> present;
-    const auto tellOfNew = [&](const std::string& text, const auto& files) {
-        std::vector<std::string> news;
-        for (const auto& file : files) {
-            if (!known.contains(text + file))
-                news.push_back(file);
+    for (const auto& file : collector.closed)
+        present.insert(questionAboutClosedFiles + file);
+    const auto tellOfNew = [&](const std::string& text, const std::vector<std::string>& files) {
+        if (const auto news = notYetTold(text, files, known); !news.empty())
+            showAlertAtOnce(text, {namesOf(news)});
+        for (const auto& file : files)
             present.insert(text + file);
-        }
-        tellOf(text, news);
     };
     tellOfNew("These files were not found, and are missing from the project: %@", collector.missing);
     tellOfNew("These files are neither sounds nor sampler instruments, and were not copied into the project: %@",
@@ -92,8 +102,15 @@ void tellOfFilesNotCopied(const FileCollector& collector, std::set<std::string>&
     tellOfNew("There is not enough room on the disk for these files, so they were not copied into the project: %@",
         collector.tooLarge);
     tellOfNew("These folders of the project are links to other places, so no files were copied into them: %@",
-        collector.links);
+        {collector.links.begin(), collector.links.end()});
     known = std::move(present);
+}
+
+// Asks about each file once.
+bool sharesClosedFiles(const FileCollector& collector, const std::set<std::string>& known)
+{
+    const auto news = notYetTold(questionAboutClosedFiles, collector.closed, known);
+    return !news.empty() && showAlert(questionAboutClosedFiles, {namesOf(news)}, "Don't Copy", "Copy");
 }
 
 // A concert that is saved elsewhere takes the files in its own folder along, and uses these copies from then on.
@@ -142,8 +159,14 @@ int32_t PnDocumentPrepareSave(
     // Until all is copied, the project keeps its files: it can be autosaved meanwhile, and the copying can fail.
     auto copies = std::exchange(document->copies, before->copies);
     if (const auto kinds = kindsToCopy(*document, kind); kinds.any()) {
-        const auto collector = std::make_shared<FileCollector>(ProjectFolder(path), kinds, std::move(copies));
-        const int32_t status = collect(*document, collector, filesOf(document->data()), run);
+        auto collector = std::make_shared<FileCollector>(ProjectFolder(path), kinds, std::move(copies));
+        collector->chosen = document->chosenFiles;
+        const auto copyFiles = [&] { return collect(*document, collector, filesOf(document->data()), run); };
+        int32_t status = copyFiles();
+        if (status == kFileOk && sharesClosedFiles(*collector, document->filesNotCopied)) {
+            collector = std::make_shared<FileCollector>(ProjectFolder(path), kinds, std::move(collector->copies));
+            status = copyFiles();
+        }
         if (status == kFileUserCancelled)
             return status;  // the collector may still be running
         if (status != kFileOk) {

@@ -92,6 +92,7 @@ void PnProject::clear()
     copies.clear();
     originals.clear();
     knownFiles = {};
+    chosenFiles.clear();
     transport.tempo = song.tempo;
     transport.meter = song.meter;
     m_unknown.clear();

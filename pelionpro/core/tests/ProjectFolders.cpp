@@ -635,6 +635,43 @@ TEST_F(ProjectFolders, openNothingThatIsClosedInASharedFolder)
         EXPECT_EQ(fs::status(copies / name).permissions(), fs::perms(permissions)) << name;
 }
 
+// Whoever has written the concert can have named a recording of the user in it.
+TEST_F(ProjectFolders, askBeforeTheyShareAClosedFileThatTheUserHasNotChosen)
+{
+    const auto home = stage.folder.path() / "home";
+    fs::create_directories(home);
+    const fs::path take = makeSound(stage.folder, "home/Take.wav", "synth 0.1 sine 440");
+    fs::permissions(home, fs::perms(0700));
+    fs::permissions(stage.folder.path(), fs::perms(0755));
+    static std::vector<std::string> questions;
+    static bool answer = false;
+    questions.clear();
+    PnApplicationSetAlertHandler([](const PnAlert& alert) {
+        questions.push_back(alert.text);
+        return answer;
+    });
+    const auto copy = show / "Audio Files/Take.wav";
+    const int32_t playback = stage.addPlugIn(kPnPlayback);
+    load(playback, take);
+    ASSERT_TRUE(save(concert));
+    EXPECT_TRUE(fs::exists(copy)) << "he has chosen it himself";
+    EXPECT_TRUE(questions.empty());
+
+    fs::remove_all(show);
+    stage.document->copies.clear();
+    stage.document->chosenFiles.clear();  // as when the concert is opened again
+    for (const bool isFirst : {true, false}) {
+        ASSERT_TRUE(save(concert));
+        EXPECT_FALSE(fs::exists(copy));
+        EXPECT_EQ(questions.size(), 1U) << (isFirst ? "asks" : "only once");
+    }
+    stage.document->filesNotCopied.clear();
+    answer = true;
+    ASSERT_TRUE(save(concert));
+    EXPECT_TRUE(fs::exists(copy));
+    PnApplicationSetAlertHandler(nullptr);
+}
+
 // He may need both for something else.
 TEST_F(ProjectFolders, areFilledWithoutMovingWhatIsBehindALinkOfTheUser)
 {
