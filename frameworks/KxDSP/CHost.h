@@ -85,16 +85,19 @@ public:
         setMetronomeOn(isNeeded);
         return true;
     }
-    // Instead, when such a song is removed while it plays: the metronome stays on.
-    void forgetSongWithMetronome()
+    // Instead, when such a song is removed while it plays, and can no longer tell the program.
+    void removeSongWithMetronome()
     {
-        if (--m_numSongsWithMetronome == 0)
-            m_isMetronomeOfSongs = false;
+        if (songNeedsMetronome(false))
+            m_hasSwitchedOff = true;
     }
+    // Whether that has switched the metronome off since the last call.
+    bool takeSwitchedOff() { return m_hasSwitchedOff.exchange(false); }
 
 private:
     std::atomic<int32_t> m_numSongsWithMetronome = 0;
     std::atomic<bool> m_isMetronomeOfSongs = false;
+    std::atomic<bool> m_hasSwitchedOff = false;
 };
 
 // A sound file that is open for reading. Not real-time safe; use it from one thread at a time.

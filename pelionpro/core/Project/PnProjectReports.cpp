@@ -64,6 +64,8 @@ void PnProject::reportChanges()
 
 void PnProject::reportTime()
 {
+    if (transport.takeSwitchedOff() && callbacks.parameterChange)
+        callbacks.parameterChange({.instance = -1, .slot = -1, .index = HostRequest::MetronomeOff});
     if (const double tempo = transport.tempo; std::exchange(song.tempo, tempo) != tempo)
         applyTempo();
     const Playing playing {transport.isPlaying(), PnSongsArePlaying(this)};

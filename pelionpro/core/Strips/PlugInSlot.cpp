@@ -47,15 +47,20 @@ PlugInSlot::PlugInSlot(PlugInData data) : m_data(std::move(data)) {}
 PlugInSlot::~PlugInSlot()
 {
     m_editing = nullptr;
-    if (!m_live)
-        return;
-    const auto* loop = loopPlugIn();
-    if (auto* clock = loop ? static_cast<MDPlugTovel*>(plugIn())->songClock : nullptr) {
-        clock->endLead(leaderOf(*plugIn()), {});
-        if (loop->playing().needsMetronome)
-            clock->forgetSongWithMetronome();
+    keepPlaying();
+    if (m_playing && m_playing->clock) {
+        m_playing->clock->endLead(m_playing->leader, {});
+        if (m_playing->state.needsMetronome)
+            m_playing->clock->removeSongWithMetronome();
     }
-    m_engine->DisposePlug(&m_live->node);
+    if (m_live)
+        m_engine->DisposePlug(&m_live->node);
+}
+
+void PlugInSlot::keepPlaying()
+{
+    if (const auto* loop = loopPlugIn())
+        m_playing = {loop->playing(), leaderOf(*plugIn()), static_cast<MDPlugTovel*>(plugIn())->songClock};
 }
 
 bool PlugInSlot::load(CDriver& engine, int32_t channels, bool mayWiden)
@@ -106,10 +111,7 @@ void PlugInSlot::unload()
         return;
     m_editing = nullptr;
     m_wasLoaded = true;
-    if (const auto* loop = loopPlugIn()) {
-        m_playing = loop->playing();
-        m_formerLeader = leaderOf(*plugIn());
-    }
+    keepPlaying();
     m_data = data();
     m_soundInstead.reset();
     m_engine->DisposePlug(&m_live->node);
@@ -124,14 +126,15 @@ void PlugInSlot::findSounds(const std::function<std::string(const std::string& p
 
 void PlugInSlot::playOn(Transport& transport)
 {
+    const auto before = std::exchange(m_playing, {});
+    if (!before)
+        return;
     auto* loop = loopPlugIn();
-    if (const auto* before = std::exchange(m_formerLeader, nullptr))
-        transport.replaceLeader(before, loop ? leaderOf(*plugIn()) : nullptr);
-    const auto playing = std::exchange(m_playing, {});
-    if (playing && loop)
-        loop->playOn(*playing);
-    else if (playing && playing->needsMetronome)
-        transport.forgetSongWithMetronome();
+    transport.replaceLeader(before->leader, loop ? leaderOf(*plugIn()) : nullptr);
+    if (loop)
+        loop->playOn(before->state);
+    else if (before->state.needsMetronome)
+        transport.removeSongWithMetronome();
 }
 
 LoopPlugIn* PlugInSlot::loopPlugIn() const

@@ -80,6 +80,7 @@ private:
     };
     Sound soundNow() const;
     LoopPlugIn* loopPlugIn() const;
+    void keepPlaying();
     bool apply(const PlugInData& data);
     bool restore(const PlugInData& data);
 
@@ -89,10 +90,13 @@ private:
     std::optional<Sound> m_soundInstead;
     std::string m_chosenInstrument;  // a file that is loading, or has failed while no other is loaded
     std::string m_failedInstrument;  // already reported to the user
-    // Of a song or loop while it is not loaded.
-    std::optional<LoopPlugIn::Playing> m_playing;
-    bool m_wasLoaded = false;              // so the user knows what is wrong with it
-    const void* m_formerLeader = nullptr;  // how the transport knows it
+    struct Playing {
+        LoopPlugIn::Playing state;
+        const void* leader = nullptr;  // how the clock knows it
+        KxDSPSongClock* clock = nullptr;
+    };
+    std::optional<Playing> m_playing;  // of a song or loop while it is not loaded
+    bool m_wasLoaded = false;          // so the user knows what is wrong with it
     int32_t m_inputChannels = 0;
     int32_t m_outputChannels = 0;
     CDriver* m_engine = nullptr;

@@ -16,6 +16,7 @@
 #include "pelionpro/core/Files/PnProjectFiles.h"
 #include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnCallbacks.h"
+#include "pelionpro/core/PlugIns/PnPlugInEditor.h"
 #include "pelionpro/core/Project/PnProject.h"
 #include "pelionpro/core/Time/PnTransport.h"
 #include "pelionpro/core/Time/Transport.h"
@@ -175,6 +176,46 @@ TEST_F(BackingTracks, playOnWithClockAndHeldKeysWhenTheEngineStartsAnew)
     stage.play(2);
     stage.play(0.2);
     EXPECT_LT(stage.measure().peak, 0.001);
+}
+
+TEST_F(BackingTracks, takeTheirClickWithThemWhenTheyAreRemovedAsTheyPlay)
+{
+    const auto song = makeSound(stage.folder, "song.wav", "synth 30 sine 440 sine 440 gain -6");
+    std::optional<bool> told;
+    PnApplicationRegisterPluginUIParameterchangeCallback(stage.document, [&](const PnParameterChange& change) {
+        if (change.index == HostRequest::MetronomeOn || change.index == HostRequest::MetronomeOff)
+            told = change.index == HostRequest::MetronomeOn;
+    });
+    int32_t instance = 0;
+    const auto restartWith = [&](auto edit) {
+        stage.document->engineWillStop();
+        edit();
+        stage.document->engineDidStart();
+    };
+    const std::pair<const char*, std::function<void()>> ways[] = {
+        {"the strip is deleted", [&] { PnStripDelete(stage.document, instance); }},
+        {"another plug-in", [&] { PnInsertSet(stage.document, instance, 0, plugInWithID(kPnLoopback)); }},
+        {"no plug-in", [&] { PnInsertSet(stage.document, instance, 0, -1); }},
+        {"no file", [&] { PnPlugInSetFile(stage.document, instance, 0, 0, ""); }},
+        {"while the engine starts anew",
+            [&] { restartWith([&] { PnStripDelete(stage.document, instance); }); }},
+    };
+    for (const auto& [name, remove] : ways) {
+        SCOPED_TRACE(name);
+        PnStripDelete(stage.document, instance);
+        instance = PnStripCreate(stage.document, kPnInstStrip, 1);
+        ASSERT_TRUE(PnInsertSet(stage.document, instance, 0, plugInWithID(kPnPlayback)));
+        ASSERT_EQ(PnPlugInLoadFile(stage.document, instance, 0, song.string()), 0);
+        stage.set(instance, Playback::Metronome, 1);
+        stage.set(instance, Playback::Play, 1);
+        EXPECT_TRUE(eventually([&] { return stage.play(0.2), told == true; }));
+        restartWith([] {});
+        stage.play(0.2);
+        EXPECT_TRUE(stage.document->transport.isMetronomeOn()) << "it plays on";
+        remove();
+        EXPECT_TRUE(eventually([&] { return stage.play(0.2), told == false; }));
+        EXPECT_FALSE(stage.document->transport.isMetronomeOn());
+    }
 }
 
 // As written by a program that does not scale its integers, or by a stranger.
