@@ -162,6 +162,9 @@ void WsMainWindowController::observeDocument()
     validateFor(WsDocument::transportStateDidChangeNotification, document);
     m_observations.push_back(
         document->mixerModelController()->observe("recording", [](const auto&) { Commands::validateToolBars(); }));
+    // Songs switch it, too.
+    m_observations.push_back(UserSettings::standard().observe(
+        "metronomeEnabled", [](const auto&) { Commands::validateToolBars(); }));
     m_observations.push_back(center.addObserver(audioEngineResetNotification, [this](const auto&) { audioEngineReset(); }));
     connect(document, &Document::displayNameChanged, this,
         [document] { NotificationCenter::defaultCenter().post(documentNameChangedNotification, document); });
