@@ -154,17 +154,22 @@ int TileView::indexBeside(int direction) const
 {
     const auto selected = selectionIndexes();
     const int count = int(m_tiles.size());
-    const int index = selected.isEmpty() ? (direction > 0 ? 0 : count - 1)
-                                         : (direction > 0 ? selected.last() : selected.first()) + direction;
-    return index < count ? index : -1;
+    if (selected.isEmpty())
+        return direction > 0 ? 0 : count - 1;
+    const int outermost = direction > 0 ? selected.last() : selected.first();
+    const int index = outermost + direction;
+    if (index >= 0 && index < count)
+        return index;
+    return selected.size() > 1 ? outermost : -1;
 }
 
 void TileView::moveSelection(int direction, bool extends)
 {
     const int index = indexBeside(direction);
-    if (index < 0)
+    const auto selected = selectionIndexes();
+    if (index < 0 || (extends && selected.contains(index)))
         return;
-    setSelectionIndexes((extends ? selectionIndexes() : QList<int>()) << index);
+    setSelectionIndexes((extends ? selected : QList<int>()) + QList<int> {index});
     m_anchor = m_tiles[index];
     scrollTileToVisible(m_tiles[index]);
 }

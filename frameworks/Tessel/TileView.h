@@ -69,6 +69,7 @@ private:
     void raiseTilesInOrder();
     void layoutTiles();
     void select(const QList<QWidget*>& tiles);
+    // Of several selected tiles, the outermost if there is none beside it: so that one is selected alone again.
     int indexBeside(int direction) const;
     void dragTo(QPoint point);
     void endDrag(bool isDropped);

@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Controllers/Window/SpokenTexts.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/Channel/WsAbstractChannelParameterMapping.h"
 #include "corvina/Source/Mappings/MappingEvents.h"
@@ -607,6 +608,7 @@ bool WsPatchListController::loadInPlaceOf(
         takeOverProgramChange(*patch->engineNode(), *old->engineNode());  // another patch has the file's number
     patch->setPatchPath(path);
     didLoadPatch(patch);
+    announce(tr("Load Patch"));  // whoever only listens to the library's names would not know
     return true;
 }
 

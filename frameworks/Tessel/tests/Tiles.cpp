@@ -71,6 +71,12 @@ TEST_F(TileViews, areSelectedByClickAndKey)
     view.moveSelection(-1, false);
     view.moveSelection(1, true);
     EXPECT_EQ(view.selectionIndexes(), QList<int>({0, 1}));
+    view.selectAll();
+    view.moveSelection(1, true);
+    EXPECT_EQ(view.selectionIndexes(), QList<int>({0, 1, 2, 3}));
+    EXPECT_TRUE(view.canMoveSelection(1));
+    view.moveSelection(1, false);
+    EXPECT_EQ(view.selectionIndexes(), QList<int>({3})) << "the last alone, as there is none beyond it";
     EXPECT_EQ(click(6), QList<int>()) << "beside them";
     view.moveSelection(-1, false);
     EXPECT_EQ(view.selectionIndexes(), QList<int>({3}));

@@ -10,6 +10,7 @@
 #include "pelionpro/core/PlugIns/PnPlugIn.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Project/PnProject.h"
+#include "platform/base/EquivalentFile.h"
 #include "platform/base/HangingDisks.h"
 #include "platform/base/MovedFiles.h"
 #include "platform/base/Notices.h"
@@ -142,8 +143,9 @@ std::optional<Long> SamplerInstruments::indexOf(const std::string& path)
 
 bool SamplerInstruments::isExpected(const std::string& name) const
 {
-    return std::ranges::any_of(
-        m_onTheirWay, [&](const auto& path) { return std::filesystem::path(path).filename().string() == name; });
+    return std::ranges::any_of(m_onTheirWay, [expected = composed(name)](const std::filesystem::path& path) {
+        return composed(path.filename().string()) == expected;
+    });
 }
 
 std::optional<std::string> SamplerInstruments::pathPlayedBy(CPlugIn& plugIn)

@@ -635,6 +635,25 @@ TEST_F(ProjectFolders, openNothingThatIsClosedInASharedFolder)
         EXPECT_EQ(fs::status(copies / name).permissions(), fs::perms(permissions)) << name;
 }
 
+// As after a stay on a Mac, which stores the accent of a letter by itself.
+TEST_F(ProjectFolders, missNoInstrumentUnderANameThatOnlyLooksTheSame)
+{
+    const auto glasses = library / "Gl\u00e4ser.ovt";
+    fs::copy_file(writeSquareInstrument(library), glasses);
+    const int32_t piano = stage.addSampler(1);
+    load(piano, glasses);
+    ASSERT_TRUE(save(concert));
+    static std::vector<std::string> alerts;
+    alerts.clear();
+    PnApplicationSetAlertHandler([](const PnAlert& alert) { return alerts.push_back(alert.text), false; });
+    const auto folder = show / "Sampler Instruments";
+    fs::rename(folder / glasses.filename(), folder / "Gla\u0308ser.ovt");
+    open(concert);
+    EXPECT_NEAR(listen(piano).frequency, kSquareFrequency, 0.5);
+    EXPECT_EQ(alerts, std::vector<std::string>());
+    PnApplicationSetAlertHandler(nullptr);
+}
+
 // Whoever has written the concert can have named a recording of the user in it.
 TEST_F(ProjectFolders, askBeforeTheyShareAClosedFileThatTheUserHasNotChosen)
 {
