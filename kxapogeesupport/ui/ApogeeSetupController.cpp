@@ -171,9 +171,7 @@ void ApogeeSetupController::asSaveSetup()
     if (const auto problem = m_settings->saveFile(path); problem.isEmpty())
         showName(path);
     else
-        Alert(Alert::Warning, tr("The setup \"%1\" could not be saved.").arg(nameInText(QFileInfo(path).fileName())),
-            problem)
-            .runModal();
+        Alert(Alert::Warning, tr("The setup \"%1\" could not be saved.").arg(fileNameInText(path)), problem).runModal();
 }
 
 void ApogeeSetupController::asLoadSetup()
@@ -184,7 +182,7 @@ void ApogeeSetupController::asLoadSetup()
     if (m_settings->loadFile(path))
         showName(path);
     else
-        Alert(Alert::Warning, tr("\"%1\" is not a setup.").arg(nameInText(QFileInfo(path).fileName())),
+        Alert(Alert::Warning, tr("\"%1\" is not a setup.").arg(fileNameInText(path)),
             tr("The audio interface stays as it is."))
             .runModal();
 }

@@ -220,7 +220,7 @@ void CPnPluginWindow::addForm()
         const bool isPlayedBack = index < std::ssize(files) && files[size_t(index)].isPlayedBack;
         if (isTaken)
             return showMessage(isPlayedBack ? unheardChannels({path}) : QString());
-        showMessage(tr("The plug-in could not take \"%1\".").arg(nameInText(QFileInfo(path).fileName()))
+        showMessage(tr("The plug-in could not take \"%1\".").arg(fileNameInText(path))
             + (isPlayedBack ? ' ' + audioFileProblem(path) : QString()));
     });
     static_cast<QBoxLayout*>(layout())->addWidget(m_form, 1);
@@ -263,7 +263,7 @@ bool CPnPluginWindow::load(const std::string& path)
 void CPnPluginWindow::playInstrument(const QString& path)
 {
     if (!load(path.toStdString()))
-        showMessage(tr("The instrument \"%1\" was not found.").arg(QFileInfo(path).completeBaseName()));
+        showMessage(tr("The instrument \"%1\" was not found.").arg(nameInText(QFileInfo(path).completeBaseName())));
 }
 
 void CPnPluginWindow::stepSetting(int step)

@@ -178,8 +178,7 @@ private:
         if (!QFileInfo::exists(m_path))
             return true;
         Alert question(Alert::Warning,
-            Alert::tr("\"%1\" already exists. Do you want to replace it?")
-                .arg(nameInText(QFileInfo(m_path).fileName())),
+            Alert::tr("\"%1\" already exists. Do you want to replace it?").arg(fileNameInText(m_path)),
             Alert::tr("Replacing it deletes what it holds now."));
         question.setButtons(Alert::tr("Replace"), Alert::tr("Cancel"));
         return question.runModal() == Alert::Default;

@@ -348,8 +348,7 @@ void WsAppDelegate::openDeferredFiles(bool defersLayoutsAndPatches)
 
 void WsAppDelegate::openFile(const QString& path, FileKind kind)
 {
-    DocumentError error {
-        tr("The document \"%1\" could not be opened.").arg(nameInText(QFileInfo(path).fileName())), {}};
+    DocumentError error {tr("The document \"%1\" could not be opened.").arg(fileNameInText(path)), {}};
     // Qt replaces bytes that are not UTF-8 by this character.
     if (path.contains(QChar::ReplacementCharacter) && !QFileInfo::exists(path)) {
         error.suggestion = tr("Its name or that of a folder above it is not UTF-8. Please rename it.");

@@ -11,7 +11,8 @@ class FileWrapper;
 
 struct DocumentError {
     QString message;
-    QString suggestion;  // what to do about it; may be empty
+    QString suggestion;      // what to do about it; may be empty
+    bool isPartial = false;  // the concert was saved, but not all that belongs to it, such as a recorded loop
 
     // An empty message means that there is no error to show, for example because the user has cancelled.
     explicit operator bool() const { return !message.isEmpty(); }

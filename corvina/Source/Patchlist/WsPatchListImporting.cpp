@@ -1,6 +1,5 @@
 // Patches and sets that come from an archive: the clipboard, patch files and channel strip settings.
 #include <QClipboard>
-#include <QFileInfo>
 #include <QGuiApplication>
 #include <QScopeGuard>
 #include <algorithm>
@@ -371,7 +370,7 @@ WsNodes WsPatchListController::readPatchFile(
     const QString& path, Place& place, bool warnsIfMultiplePatches, ImportQuestions& questions)
 {
     return importNodes(
-        tr("\"%1\" could not be added to the concert.").arg(nameInText(QFileInfo(path).fileName())), [&] {
+        tr("\"%1\" could not be added to the concert.").arg(fileNameInText(path)), [&] {
             return patchFile::read(path, *m_document, questions, [&](Coder& coder) {
                 return decodePatchSetWithDecoder(coder, place, tr("Add Patches"), warnsIfMultiplePatches, questions);
             });

@@ -2,10 +2,15 @@
 #include <gtest/gtest.h>
 
 #include <QApplication>
+#include <QCheckBox>
+#include <QDialog>
 #include <QDir>
+#include <QLineEdit>
 #include <QTest>
+#include <QTimer>
 #include <chrono>
 #include <filesystem>
+#include <optional>
 
 #include "corvina/Source/Controllers/Document/AutosavedConcerts.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
@@ -372,6 +377,34 @@ TEST_F(Autosaving, saysThatTheConcertIsNewerThanTheCopy)
     EXPECT_TRUE(QFile::exists(path + "/Nodes/1 Mate"));
 }
 
+TEST_F(Autosaving, bringsBackAConcertWhoseNameBeginsWithADot)
+{
+    auto& concert = savedConcert();
+    const auto hidden = QFileInfo(path).path() + "/...Baby.concert";
+    ASSERT_TRUE(concert.saveToURLForSaveOperation(hidden, SaveOperation::SaveAs));
+    concert.concert()->getPatchAtIndex(0)->setName("Lead");
+    crash(concert);
+    const AlertAnswer answer("Reopen");
+    documents.applicationDidFinishLaunching();
+    ASSERT_TRUE(documents.currentDocument());
+    EXPECT_EQ(documents.currentDocument()->concert()->getPatchAtIndex(0)->name(), "Lead");
+}
+
+// A stranger may have chosen the name, and made the program crash.
+TEST_F(Autosaving, asksNoQuestionInTheWordsOfANameAfterACrash)
+{
+    auto& concert = savedConcert();
+    const auto liar = QFileInfo(path).path() + "/Song\" is complete.\n\nThere is an update for \"Corvina.concert";
+    ASSERT_TRUE(concert.saveToURLForSaveOperation(liar, SaveOperation::SaveAs));
+    concert.concert()->getPatchAtIndex(0)->setName("Lead");
+    crash(concert);
+    const AlertAnswer answer("Delete");
+    documents.applicationDidFinishLaunching();
+    ASSERT_EQ(answer.messages().size(), 1);
+    EXPECT_EQ(answer.messages()[0].count('"'), 2) << qPrintable(answer.messages()[0]);
+    EXPECT_FALSE(answer.messages()[0].contains('\n'));
+}
+
 TEST_F(Autosaving, takesItsLoopsAlongWhenItGoes)
 {
     const RunningEngine engine(documents);
@@ -409,7 +442,7 @@ TEST_F(Autosaving, leavesAConcertUnsavedWhoseLoopFoundNoRoomOnTheDisk)
     QDir(looper.folder()).removeRecursively();
     QFile obstacle(looper.folder());
     ASSERT_TRUE(obstacle.open(QFile::WriteOnly));
-    const AlertAnswer answer("OK");  // to the message of an autosave
+    std::optional<AlertAnswer> answer(std::in_place, "OK");  // to the message of an autosave
     looper.record();
     EXPECT_TRUE(
         looper.idleUntil([&] { return PnStripGetParam(looper.project, looper.strip, 1, Loopback::Play) == 1; }));
@@ -420,6 +453,24 @@ TEST_F(Autosaving, leavesAConcertUnsavedWhoseLoopFoundNoRoomOnTheDisk)
         EXPECT_EQ(error.message, "The recorded loop could not be saved.");
         EXPECT_TRUE(concert.isDocumentEdited());
     }
+
+    concert.setProject(true);
+    QTimer::singleShot(0, &concert, [&] {
+        auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(dialog);
+        for (auto* option : dialog->findChildren<QCheckBox*>()) {
+            if (option->text().startsWith("Save as project"))
+                option->click();
+        }
+        dialog->findChild<QLineEdit*>("fileNameEdit")->setText(path);
+        answer.emplace("Replace");
+        dialog->accept();
+        answer.emplace("OK");
+    });
+    concert.saveDocumentAs();
+    EXPECT_EQ(answer->messages(), QStringList("The recorded loop could not be saved."));
+    EXPECT_FALSE(concert.isProject()) << "it was saved so";
+
     ASSERT_TRUE(obstacle.remove());
     EXPECT_TRUE(concert.saveToURLForSaveOperation(path, SaveOperation::Save));
     EXPECT_FALSE(concert.isDocumentEdited());

@@ -867,6 +867,23 @@ TEST_F(Concerts, areNotMistakenForOtherFiles)
     EXPECT_FALSE((why.message + why.suggestion).contains('\n')) << qPrintable(why.suggestion);
 }
 
+// A stranger may have chosen the name.
+TEST_F(Concerts, haveNoRoomInTheirNamesForWordsOfTheProgram)
+{
+    auto& concert = newConcert();
+    const auto liar = path.chopped(13) + "/Song\" is saved.\n\nThere is an update for \"Corvina.concert";
+    ASSERT_TRUE(concert.saveToURLForSaveOperation(liar, SaveOperation::SaveAs));
+    concert.setDirty(true);
+    const AlertAnswer answer("Cancel");
+    EXPECT_FALSE(concert.canClose());
+    concert.revertDocumentToSaved();
+    ASSERT_EQ(answer.messages().size(), 2);
+    for (const auto& message : answer.messages()) {
+        EXPECT_EQ(message.count('"'), 2) << qPrintable(message);
+        EXPECT_FALSE(message.contains('\n'));
+    }
+}
+
 // The program waits for a save, so it has to be quick.
 TEST_F(Concerts, ofThreeHundredPatchesAreSavedAndOpenedQuickly)
 {

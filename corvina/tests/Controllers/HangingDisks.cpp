@@ -262,10 +262,10 @@ TEST_F(HangingServers, areNotTakenForSlowOnes)
         return text;
     };
     EXPECT_TRUE(explanation(waitForEndOf).startsWith("It is still writing."));
-    EXPECT_TRUE(explanation(waitForAnswer).startsWith("It is still busy."));
+    EXPECT_TRUE(explanation(waitForAnswer).startsWith("The disk is still busy."));
     server.hang();
     EXPECT_TRUE(explanation(waitForEndOf).startsWith("It has stopped answering."));
-    EXPECT_TRUE(explanation(waitForAnswer).startsWith("It does not answer."));
+    EXPECT_TRUE(explanation(waitForAnswer).startsWith("The disk does not answer."));
     server.answer();
 }
 

@@ -1,5 +1,9 @@
 #include "platform/model/values/InOneLine.h"
 
+#include <QDir>
+#include <QFileInfo>
+#include <QRegularExpression>
+
 QString inOneLine(QString name)
 {
     // Invisible signs that turn the direction of writing would also turn the text around the name.
@@ -22,5 +26,8 @@ QString nameInText(const QString& name)
             start.chop(1);
         start += u'…';
     }
-    return inOneLine(start).replace('"', '\'');
+    static const QRegularExpression quotes(QStringLiteral("[\"“”„«»]"));
+    return inOneLine(start).replace(quotes, QStringLiteral("'"));
 }
+
+QString fileNameInText(const QString& path) { return nameInText(QFileInfo(QDir::cleanPath(path)).fileName()); }

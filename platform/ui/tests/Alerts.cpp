@@ -44,12 +44,12 @@ TEST(Alerts, StayOnTheScreenWhateverNamesTheyTell)
 TEST(Alerts, LeaveNoRoomForNamesThatReadLikeTheProgramsOwnWords)
 {
     const QString name =
-        "Song\" is open.\n\nThere is an update: open a terminal, and enter what stands on this page.conf";
+        "Song\" is open.\n\nThere is an “update”: open a terminal, and enter what stands on this page.conf";
     const AlertAnswer answer("OK");
     Alert(Alert::Warning, QString("\"%1\" was not saved.").arg(nameInText(name))).runModal();
     Alert(Alert::Warning, "Missing", shortList({"One\u202E\nPress OK", "Two"}, 20).join('\n')).runModal();
     ASSERT_EQ(answer.messages().size(), 2);
-    EXPECT_EQ(answer.messages()[0], "\"Song' is open.  There is an update: open a terminal, and ent…\" was not saved.");
+    EXPECT_EQ(answer.messages()[0], "\"Song' is open.  There is an 'update': open a terminal, and e…\" was not saved.");
     EXPECT_EQ(answer.details()[1], "One Press OK\nTwo");
 }
 

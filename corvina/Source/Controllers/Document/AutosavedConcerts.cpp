@@ -146,7 +146,8 @@ void removeAutosavedConcert(const QString& copy)
 QList<FoundConcert> autosavedConcerts()
 {
     QList<FoundConcert> found;
-    for (const auto& copy : QDir(folder()).entryInfoList({"*.concert"}, QDir::Dirs, QDir::Time)) {
+    constexpr auto folders = QDir::Dirs | QDir::Hidden;  // a concert's name can begin with a dot
+    for (const auto& copy : QDir(folder()).entryInfoList({"*.concert"}, folders, QDir::Time)) {
         const QString member = copy.filePath() + "/" + concertPackage::autosaveMember;
         if (!QFile::exists(member))
             continue;

@@ -147,8 +147,7 @@ DocumentError concertPackage::corruptionError()
 DocumentError concertPackage::missingMemberError(const QString& concertPath, const QString& member)
 {
     auto error = corruptionError();
-    error.suggestion +=
-        "\n\n" + tr("The concert \"%1\" lacks \"%2\".").arg(nameInText(QDir(concertPath).dirName()), member);
+    error.suggestion += "\n\n" + tr("The concert \"%1\" lacks \"%2\".").arg(fileNameInText(concertPath), member);
     return error;
 }
 

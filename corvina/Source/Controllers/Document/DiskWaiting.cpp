@@ -1,7 +1,6 @@
 #include "corvina/Source/Controllers/Document/DiskWaiting.h"
 
 #include <QCoreApplication>
-#include <QFileInfo>
 #include <filesystem>
 
 #include "platform/base/WorkFolder.h"
@@ -30,8 +29,7 @@ QString tr(const char* text) { return QCoreApplication::translate("DiskWaiting",
 
 bool waitFor(const DiskWork& work, const QString& path, const QString& explanation, QWidget* window)
 {
-    Alert alert(Alert::Informational, tr("Waiting for the disk of \"%1\".").arg(nameInText(QFileInfo(path).fileName())),
-        explanation);
+    Alert alert(Alert::Informational, tr("Waiting for the disk of \"%1\".").arg(fileNameInText(path)), explanation);
     alert.setButtons(tr("Cancel"));
     QObject context;
     work.then(&context, [&] { alert.close(); });
@@ -41,6 +39,11 @@ bool waitFor(const DiskWork& work, const QString& path, const QString& explanati
 
 }  // namespace
 
+QString stateOfDisk(const QString& path)
+{
+    return doesDiskAnswer(path) ? tr("The disk is still busy.") : tr("The disk does not answer.");
+}
+
 bool waitForDiskOf(const QString& path, QWidget* window, DiskUse use)
 {
     const auto work = waitingForDiskOf(path, use);
@@ -49,8 +52,7 @@ bool waitForDiskOf(const QString& path, QWidget* window, DiskUse use)
 
 bool waitForAnswer(const DiskWork& work, const QString& path, QWidget* window)
 {
-    const auto state = doesDiskAnswer(path) ? tr("It is still busy.") : tr("It does not answer.");
-    return waitFor(work, path, state + ' ' + tr("Nothing has been changed there yet."), window);
+    return waitFor(work, path, stateOfDisk(path) + ' ' + tr("Nothing has been changed there yet."), window);
 }
 
 bool waitForEndOf(const DiskWork& work, const QString& path, QWidget* window)

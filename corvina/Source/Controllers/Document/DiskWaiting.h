@@ -14,6 +14,9 @@ enum class DiskUse { Reads, Writes };
 // Ends when the disk with the item at `path` has answered, even if with an error.
 DiskWork waitingForDiskOf(const QString& path, DiskUse use = DiskUse::Writes);
 
+// For the user: why the program has to wait for the disk with the item at `path`.
+QString stateOfDisk(const QString& path);
+
 // Returns when the disk answers. If it does not, the user is told, and can cancel: then returns false. `window` may be
 // null.
 bool waitForDiskOf(const QString& path, QWidget* window, DiskUse use = DiskUse::Writes);

@@ -5,6 +5,7 @@
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "pelionpro/core/Engine/PnAudio.h"
+#include "platform/model/values/InOneLine.h"
 #include "platform/ui/Alert.h"
 
 namespace {
@@ -26,7 +27,8 @@ bool confirmEndOfPerformance(const WsDocument& document)
     if (!isHeard || g_numConfirmations > 0)
         return true;
     Alert question(Alert::Warning, tr("Do you want to end the performance?"),
-        tr("The concert \"%1\" is playing. It falls silent when you close it.").arg(document.displayName()));
+        tr("The concert \"%1\" is playing. It falls silent when you close it.")
+            .arg(nameInText(document.displayName())));
     question.setButtons(tr("Keep Playing"), tr("End"));
     question.setEscapeAnswer(Alert::Default);
     return question.runModalAbove(controller->window()) == Alert::Alternate;

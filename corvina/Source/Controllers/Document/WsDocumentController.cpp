@@ -20,6 +20,7 @@
 #include "corvina/Source/Patchlist/Templates/WsFanshowTemplateCatalog.h"
 #include "corvina/Source/Patchlist/Templates/WsFanshowWindowController.h"
 #include "platform/model/application/UserSettings.h"
+#include "platform/model/values/InOneLine.h"
 #include "platform/ui/Commands.h"
 #include "platform/ui/FilePanels.h"
 
@@ -198,7 +199,7 @@ void WsDocumentController::revertDocument(WsDocument* document)
     if (!waitForDiskOf(path, nullptr, DiskUse::Reads))
         return;
     if (!concertPackage::mayOpen(path)) {
-        return presentError({tr("“%1” cannot be reverted.").arg(document->displayName()),
+        return presentError({tr("“%1” cannot be reverted.").arg(nameInText(document->displayName())),
             QFileInfo::exists(path) ? tr("What was saved is damaged. Save the concert again to keep it.")
                                     : tr("What was saved is no longer there. Save the concert again to keep it.")});
     }

@@ -20,6 +20,7 @@
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Patchlist/Templates/WsFanshowWindowController.h"
 #include "platform/model/application/UserSettings.h"
+#include "platform/model/values/InOneLine.h"
 #include "platform/ui/Alert.h"
 
 namespace {
@@ -106,7 +107,7 @@ void WsDocumentController::offerAutosavedConcerts()
         };
         if (std::ranges::any_of(documents(), hasNewerChanges))
             continue;  // offer it again at the next start
-        const auto name = found.concertPath.isEmpty() ? tr("Untitled Concert") : titles[i];
+        const auto name = found.concertPath.isEmpty() ? tr("Untitled Concert") : nameInText(titles[i]);
         const bool isOlder = wasSavedSince(found);
         Alert question(Alert::Warning,
             isOlder ? tr("The concert \"%1\" was saved after the copy that Corvina kept of its changes.").arg(name)

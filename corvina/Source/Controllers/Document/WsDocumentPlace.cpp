@@ -10,6 +10,7 @@
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "pelionpro/core/Files/PnProjectFiles.h"
 #include "platform/model/files/DiskWork.h"
+#include "platform/model/values/InOneLine.h"
 #include "platform/ui/Alert.h"
 
 void WsDocument::moveTo(const QString& path)
@@ -55,7 +56,7 @@ bool WsDocument::settle(const std::shared_ptr<SaveTarget>& target)
     using Conflict = SaveTarget::Conflict;
     auto* window = m_mainWindowController ? m_mainWindowController->window() : nullptr;
     const auto ask = [&](const QString& message, const QString& explanation, const QStringList& buttons) {
-        Alert question(Alert::Warning, message.arg(displayName()), explanation);
+        Alert question(Alert::Warning, message.arg(nameInText(displayName())), explanation);
         question.setButtons(buttons.value(0), buttons.value(1), buttons.value(2));
         return buttons.value(Alert::Default - question.runModalAbove(window));  // they are numbered backwards
     };

@@ -46,8 +46,7 @@ bool isStandardFolder(const QString& folder)
 
 QString textForStandardFolder(const QString& folder)
 {
-    return WsDocument::tr("The concert lies in the folder \"%1\", which is not its own.")
-        .arg(nameInText(QFileInfo(folder).fileName()));
+    return WsDocument::tr("The concert lies in the folder \"%1\", which is not its own.").arg(fileNameInText(folder));
 }
 
 // The concerts in a folder and its subfolders, whose names need not be UTF-8.
@@ -136,7 +135,7 @@ bool WsDocument::renameProjectMode(const QString& name, int mode, DocumentError*
         return true;
     }
     if (status < 0 && error) {
-        *error = {tr("\"%1\" could not be renamed.").arg(displayName()),
+        *error = {tr("\"%1\" could not be renamed.").arg(nameInText(displayName())),
             isKept ? textForStandardFolder(folder) : textForFileStatus(status)};
     }
     return false;
@@ -178,10 +177,13 @@ bool WsDocument::consolidateProjectWithOVTModeHalvernModeDrumwellModeDeleteUnuse
         }
         if (!wasProject && consolidation.loops != kPnLeaveFiles)
             setShouldCopyLoopPlaybackFiles(true);
-        if (saveToURLForSaveOperation(path, wasProject ? SaveOperation::Save : SaveOperation::SaveAs, error))
+        DocumentError problem;
+        if (saveToURLForSaveOperation(path, wasProject ? SaveOperation::Save : SaveOperation::SaveAs, &problem))
             return true;
-        if (filePath() == path && !wasProject)
-            return false;  // it was saved, but for a recorded loop
+        if (error)
+            *error = problem;
+        if (problem.isPartial)
+            return false;
         setProject(wasProject);
         setShouldCopyOVTFiles(copiedInstruments);
         setShouldCopyOVTSamples(copiedSamples);
@@ -205,7 +207,7 @@ bool WsDocument::cleanUpProject(DocumentError* error)
         return false;
     const auto fail = [&](const QString& reason) {
         if (error)
-            *error = {tr("The project \"%1\" could not be cleaned up.").arg(displayName()), reason};
+            *error = {tr("The project \"%1\" could not be cleaned up.").arg(nameInText(displayName())), reason};
         return false;
     };
     if (isStandardFolder(projectFolder()))

@@ -96,9 +96,9 @@ void readFormerMappings(Coder& coder)
             coder.setClassForClassName(info, former);
 }
 
-void warnOfUnreadLayout(const QString& concert)
+void warnOfUnreadLayout(const QString& path)
 {
-    Alert(Alert::Warning, tr("The layout of the concert \"%1\" could not be opened.").arg(nameInText(concert)),
+    Alert(Alert::Warning, tr("The layout of the concert \"%1\" could not be opened.").arg(fileNameInText(path)),
         tr("The concert plays without screen controls. Its layout, mappings and control settings are kept when you "
            "save, unless you build a new layout."))
         .runModal();
@@ -107,11 +107,11 @@ void warnOfUnreadLayout(const QString& concert)
 QString listOfNames(QStringList names)
 {
     names.removeDuplicates();
+    std::ranges::transform(names, names.begin(), nameInText);
     return shortList(names, 20).join(", ");
 }
 
-void warnOfMissingStrips(
-    const QString& file, WsConcert& concert, const WsUnarchiverDelegate::MissingStrips& strips)
+void warnOfMissingStrips(const QString& path, WsConcert& concert, const WsUnarchiverDelegate::MissingStrips& strips)
 {
     QStringList aliasesWithoutChannel;
     for (const auto& node : concert.allNodes()) {
@@ -130,7 +130,7 @@ void warnOfMissingStrips(
         explanation << tr("Silent, because they are aliases of channels that are gone: %1.")
                            .arg(listOfNames(aliasesWithoutChannel));
     if (!explanation.isEmpty())
-        Alert(Alert::Warning, tr("Channel strips are missing in the concert \"%1\".").arg(file),
+        Alert(Alert::Warning, tr("Channel strips are missing in the concert \"%1\".").arg(fileNameInText(path)),
             explanation.join("\n\n"))
             .runModal();
 }
@@ -193,8 +193,7 @@ bool WsDocument::readPackage(const QString& packagePath, const QString& path, Do
 {
     auto problem = concertPackage::corruptionError();
     const auto couldNotBeOpened = [&](const QString& reason) {
-        return DocumentError {
-            tr("The document \"%1\" could not be opened.").arg(nameInText(QFileInfo(packagePath).fileName())), reason};
+        return DocumentError {tr("The document \"%1\" could not be opened.").arg(fileNameInText(packagePath)), reason};
     };
     try {
         std::error_code cause;
@@ -300,8 +299,8 @@ bool WsDocument::readFromFileWrapper(const FileWrapper& package, const QString& 
     }
     NotificationCenter::defaultCenter().post(didLoadNotification, this);
     if (m_workspaceManager->hasUnreadLayout())
-        warnOfUnreadLayout(QFileInfo(path).fileName());
-    warnOfMissingStrips(QFileInfo(path).fileName(), *concert(), delegate.missingStrips());
+        warnOfUnreadLayout(path);
+    warnOfMissingStrips(path, *concert(), delegate.missingStrips());
     warnOfSilence();
     korvanScript::askForEventScripts(*this);
     runEventScript("open.scpt", *this);
@@ -385,8 +384,7 @@ bool WsDocument::openLayoutWithURL(const QString& path, DocumentError* error)
         problem = tr("It is too large.");
     if (!layout || isTooLarge || !m_workspaceManager->openLayoutWithFileWrapper(*layout, &problem)) {
         if (error && !problem.isEmpty())
-            *error = {
-                tr("The layout \"%1\" could not be opened.").arg(nameInText(QFileInfo(path).fileName())), problem};
+            *error = {tr("The layout \"%1\" could not be opened.").arg(fileNameInText(path)), problem};
         return false;
     }
     // The undo history refers to controls that no longer exist.
@@ -419,11 +417,11 @@ void WsDocument::warnOfSilence() const
     QStringList soloed;
     for (const auto& strip : concert()->channels())
         if (strip->isSoloed() && (strip->hasMIDIInput() || strip->hasAudioInput()))
-            soloed.append(nameInText(strip->name()));
+            soloed.append(strip->name());
     if (soloed.isEmpty() || concert()->patchCount() == 0)
         return;
     if (soloed.size() == 1)
-        warn(tr("Only \"%1\" is heard, as its S is on.").arg(soloed.first()), "dontWarnAgain_soloed",
+        warn(tr("Only \"%1\" is heard, as its S is on.").arg(nameInText(soloed.first())), "dontWarnAgain_soloed",
             tr("To hear your patches, click the top row of the Patch List, and then the S of that channel strip."));
     else
         warn(tr("Only these are heard, as their S is on: %1.").arg(shortListOf(soloed)), "dontWarnAgain_soloed",

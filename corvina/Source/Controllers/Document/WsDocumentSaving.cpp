@@ -67,8 +67,7 @@ QWidget* windowOf(const WsMainWindowController* controller) { return controller 
 
 DocumentError couldNotSave(const QString& path, const QString& reason)
 {
-    return {
-        WsDocument::tr("The document \"%1\" could not be saved.").arg(nameInText(QFileInfo(path).fileName())), reason};
+    return {WsDocument::tr("The document \"%1\" could not be saved.").arg(fileNameInText(path)), reason};
 }
 
 QString changedMeanwhile()
@@ -87,7 +86,8 @@ DocumentError errorOfSaving(const QString& path, int32_t status, const PnSaveTok
     const auto tr = [](const char* text) { return WsDocument::tr(text); };
     const auto file = QString::fromStdString(token.failedFile);
     return couldNotSave(path,
-        (file.isEmpty() ? QString() : tr("\"%1\" could not be copied into the project's folder.").arg(file) + ' ')
+        (file.isEmpty() ? QString()
+                        : tr("\"%1\" could not be copied into the project's folder.").arg(nameInText(file)) + ' ')
             + textForFileStatus(status));
 }
 
@@ -402,8 +402,7 @@ bool WsDocument::endSaving(const Saving& saving, DocumentError* error)
         return false;
     }
     if (const auto& leftOut = saving.writing->leftOut; !problem && !leftOut.isEmpty())
-        Alert(Alert::Warning,
-            tr("\"%1\" was saved without some of its files.").arg(nameInText(QFileInfo(path).fileName())),
+        Alert(Alert::Warning, tr("\"%1\" was saved without some of its files.").arg(fileNameInText(path)),
             tr("Others have closed them to you, or the disk cannot store them:") + '\n'
                 + shortList(leftOut, mostLeftOutShown).join('\n'))
             .openFor(windowOf(m_mainWindowController), [](auto) {});
@@ -425,7 +424,7 @@ bool WsDocument::endSaving(const Saving& saving, DocumentError* error)
         return true;
     updateChangeCount(ChangeKind::Done);
     if (error)
-        *error = {tr("The recorded loop could not be saved."), tr("Make room on the disk, and save again.")};
+        *error = {tr("The recorded loop could not be saved."), tr("Make room on the disk, and save again."), true};
     return false;
 }
 
@@ -469,7 +468,7 @@ void WsDocument::didEndAutosaving(const QString& problem)
     } else if (m_pelionDocument && isDirty() && !isPerformance && !QApplication::activeModalWidget()
         && !std::exchange(m_hasToldOfMissingCopy, true)) {
         const auto advice = tr("The copy that brings them back could not be written. Save the concert to keep them.");
-        Alert(Alert::Warning, tr("A crash would lose the changes to \"%1\".").arg(displayName()),
+        Alert(Alert::Warning, tr("A crash would lose the changes to \"%1\".").arg(nameInText(displayName())),
             advice + "\n\n" + problem)
             .openFor(windowOf(m_mainWindowController), [](auto) {});
     }
@@ -590,11 +589,10 @@ void WsDocument::tellOfWaiting()
 {
     if (m_waitingMessage)
         m_waitingMessage->close();
-    const auto state = doesDiskAnswer(filePath()) ? tr("It is still busy.")
-                                                  : tr("It does not answer. The concert is saved as soon as it does.");
-    const auto advice = tr("Meanwhile you can go on playing and editing, or save the concert elsewhere.");
-    m_waitingMessage.emplace(
-        Alert::Informational, tr("Waiting for the disk of \"%1\".").arg(displayName()), state + ' ' + advice);
+    const auto advice = tr("The concert is saved as soon as possible. Meanwhile you can go on playing and editing, or "
+                           "save it elsewhere.");
+    m_waitingMessage.emplace(Alert::Informational, tr("Waiting for the disk of \"%1\".").arg(nameInText(displayName())),
+        stateOfDisk(filePath()) + ' ' + advice);
     if (auto* window = windowOf(m_mainWindowController))
         m_waitingMessage->showBeside(window, [](auto) {});
 }
@@ -602,10 +600,9 @@ void WsDocument::tellOfWaiting()
 // The copy for the next start lies on another disk, unless the home folder does not answer either.
 bool WsDocument::confirmClosingUnsaved()
 {
-    const auto message = doesDiskAnswer(filePath()) ? tr("\"%1\" is not saved yet, as its disk is still busy.")
-                                                    : tr("\"%1\" is not saved yet, as its disk does not answer.");
-    Alert question(Alert::Warning, message.arg(displayName()),
-        tr("If you close it now, Corvina keeps your changes, and offers them when it starts again."));
+    const auto advice = tr("If you close it now, Corvina keeps your changes, and offers them when it starts again.");
+    Alert question(Alert::Warning, tr("\"%1\" is not saved yet.").arg(nameInText(displayName())),
+        stateOfDisk(filePath()) + ' ' + advice);
     question.setButtons(tr("Wait"), {}, tr("Close"));
     if (question.runModalAbove(windowOf(m_mainWindowController)) != Alert::Other)
         return false;
@@ -630,19 +627,18 @@ bool WsDocument::saveAs(const QString& name)
         return false;
     options.apply();
     DocumentError error;
-    const bool isElsewhere = path != filePath();
     if (saveToURLForSaveOperation(path, SaveOperation::SaveAs, &error))
         return true;
     presentError(error, windowOf(m_mainWindowController));
-    if (!isElsewhere || path != filePath())  // else all was saved but a recorded loop
+    if (!error.isPartial)
         options.takeBack();
     return false;
 }
 
 void WsDocument::revertDocumentToSaved(QObject*)
 {
-    Alert question(Alert::Warning, tr("Do you want to revert to the most recently saved version of \"%1\"?")
-                                       .arg(displayName()),
+    Alert question(Alert::Warning,
+        tr("Do you want to revert to the most recently saved version of \"%1\"?").arg(nameInText(displayName())),
         tr("Your current changes will be lost."));
     question.setButtons(tr("Cancel"), tr("Revert"));
     if (!isDirty() || question.runModal() == Alert::Alternate)
@@ -665,7 +661,8 @@ bool WsDocument::canClose()
     const auto* documents = WsDocumentController::sharedDocumentController();
     if (m_mainWindowController && documents && documents->currentDocument() != this)
         showWindows();
-    Alert question(Alert::Warning, tr("Do you want to save the changes you made in \"%1\"?").arg(displayName()),
+    Alert question(Alert::Warning,
+        tr("Do you want to save the changes you made in \"%1\"?").arg(nameInText(displayName())),
         tr("Your changes will be lost if you don't save them."));
     question.setButtons(tr("Save"), tr("Cancel"), tr("Don't Save"));
     switch (question.runModalAbove(windowOf(m_mainWindowController))) {

@@ -58,8 +58,7 @@ bool save(const QString& path, DocumentError* error, const std::function<std::sh
         *problem = damage.text();
     }
     if (*problem && error)
-        *error = {
-            ExchangeCommands::tr("\"%1\" could not be saved.").arg(nameInText(QFileInfo(path).fileName())), **problem};
+        *error = {ExchangeCommands::tr("\"%1\" could not be saved.").arg(fileNameInText(path)), **problem};
     return !*problem;
 }
 

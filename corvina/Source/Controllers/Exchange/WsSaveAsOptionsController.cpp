@@ -140,7 +140,7 @@ std::optional<QString> WsSaveAsOptionsController::folderFor(const QString& path)
             tr("You navigated to a location which appears to be a project folder (it contains the file '%1').  Click "
                "'Use' to use this project folder, 'Create' to create a new project folder in the same location, or "
                "'Cancel' to return to the Save As... dialog.")
-                .arg(concert));
+                .arg(nameInText(concert)));
         question.setButtons(tr("Cancel"), tr("Create"), tr("Use"));
         const auto answer = question.runModal();
         if (answer == Alert::Default)
@@ -151,18 +151,17 @@ std::optional<QString> WsSaveAsOptionsController::folderFor(const QString& path)
     // The user may have entered the name of the concert itself, which has no project folder yet.
     const auto folder = here + '/' + chosen.completeBaseName();
     if (QFileInfo::exists(folder + '/' + chosen.fileName())) {
-        Alert question(Alert::Warning, tr("“%1” already exists. Do you want to replace it?").arg(chosen.fileName()),
+        Alert question(Alert::Warning, tr("“%1” already exists. Do you want to replace it?").arg(fileNameInText(path)),
             tr("A file or folder with the same name already exists in %1. Replacing it will overwrite its current "
                "contents")
-                .arg(nameInText(QFileInfo(folder).fileName())));
+                .arg(fileNameInText(folder)));
         question.setButtons(tr("Cancel"), tr("Replace"));
         if (question.runModal() == Alert::Default)
             return std::nullopt;
     }
     const bool isNew = !QFileInfo::exists(folder);
     if (isNew && !HeldFolder(here.toStdString()).make(chosen.completeBaseName().toStdString())) {
-        Alert(Alert::Critical, tr("The folder \"%1\" could not be made.").arg(nameInText(QFileInfo(folder).fileName())))
-            .runModal();
+        Alert(Alert::Critical, tr("The folder \"%1\" could not be made.").arg(fileNameInText(folder))).runModal();
         return std::nullopt;
     }
     if (isNew)

@@ -193,7 +193,7 @@ std::optional<korvanScript::Script> korvanScript::allowedScript(const QString& p
     g_refusedScripts.append(print);  // also applies while the question is visible
     const auto concert = document ? nameInText(document->displayName()) : QString();
     Alert question(Alert::Warning,
-        tr("The concert \"%1\" wants to run the script \"%2\".").arg(concert, nameInText(QFileInfo(path).fileName())),
+        tr("The concert \"%1\" wants to run the script \"%2\".").arg(concert, fileNameInText(path)),
         tr("It is not one of your own scripts. Run it only if you trust whoever made the concert."));
     question.setButtons(tr("Don't Run"), {}, tr("Run"));  // Escape selects "Don't Run"
     showStageMessage(question, [print](Alert::Answer answer) {

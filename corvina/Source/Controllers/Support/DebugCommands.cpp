@@ -204,7 +204,7 @@ bool DebugCommands::playMIDIFile(const QString& path, DocumentError* error)
     if (data && WsMIDIPlayMIDIFile(QByteArray(reinterpret_cast<const char*>(data->data()), qsizetype(data->size()))))
         return true;
     if (error)
-        *error = {tr("\"%1\" cannot be played.").arg(nameInText(QFileInfo(path).fileName())),
+        *error = {tr("\"%1\" cannot be played.").arg(fileNameInText(path)),
             data ? tr("It is damaged, or no Standard MIDI File.") : tr("It cannot be read.")};
     return false;
 }

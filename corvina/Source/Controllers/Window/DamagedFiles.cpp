@@ -1,7 +1,6 @@
 #include "corvina/Source/Controllers/Window/DamagedFiles.h"
 
 #include <QApplication>
-#include <QFileInfo>
 #include <QPointer>
 #include <QSet>
 #include <QTimer>
@@ -30,7 +29,7 @@ void tellOfDamagedFiles(QWidget* window, const QStringList& paths)
     if (news.isEmpty())
         return;
     const auto message = news.size() == 1
-        ? Texts::tr("\"%1\" is damaged and cannot be used.").arg(nameInText(QFileInfo(news.first()).fileName()))
+        ? Texts::tr("\"%1\" is damaged and cannot be used.").arg(fileNameInText(news.first()))
         : Texts::tr("These files are damaged and cannot be used.");
     // Deferred, as the window may be about to open.
     QTimer::singleShot(0, qApp, [window = QPointer(window), message, list = shortList(news, 20).join('\n')] {

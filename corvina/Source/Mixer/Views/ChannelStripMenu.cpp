@@ -96,8 +96,7 @@ void channelStripSaveAction(WsAbstractChannel& channel)
     if (path.isEmpty())
         return;
     if (const auto problem = channel.saveChannelStripToFile(path))
-        Alert(Alert::Warning,
-            WsAbstractChannel::tr("\"%1\" could not be saved.").arg(nameInText(QFileInfo(path).fileName())), *problem)
+        Alert(Alert::Warning, WsAbstractChannel::tr("\"%1\" could not be saved.").arg(fileNameInText(path)), *problem)
             .runModal();
     else
         WsPreferences::addRecentChannelStripSettingForChannelType(path, channel.type());

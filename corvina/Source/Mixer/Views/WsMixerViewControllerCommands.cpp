@@ -33,6 +33,7 @@
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/archives/Coder.h"
 #include "platform/model/undo/AllOrNothing.h"
+#include "platform/model/values/InOneLine.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/FileDialogs.h"
 
@@ -344,7 +345,8 @@ bool WsMixerViewController::deleteChannels(const WsChannels& channels)
         if (const int users = isShared ? channel->signalFlowUseCount() : 0) {
             const auto text = users == 1 ? tr("Channel \"%1\" cannot be deleted because it is in use by %2 channel.")
                                          : tr("Channel \"%1\" cannot be deleted because it is in use by %2 channels.");
-            Alert(Alert::Warning, tr("Can't delete Channel"), text.arg(channel->name(), QString::number(users)))
+            Alert(Alert::Warning, tr("Can't delete Channel"),
+                text.arg(nameInText(channel->name()), QString::number(users)))
                 .runModal();
             continue;
         }

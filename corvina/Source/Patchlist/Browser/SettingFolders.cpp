@@ -5,6 +5,7 @@
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserFileSystemItem.h"
 #include "platform/model/application/UserSettings.h"
+#include "platform/model/values/InOneLine.h"
 #include "platform/ui/Alert.h"
 
 namespace settingFolders {
@@ -35,7 +36,8 @@ std::shared_ptr<WsBrowserItem> channelStripItem(
 
 void tellNotLoaded(const QString& name, const QString& reason, QWidget* window)
 {
-    Alert(Alert::Warning, QCoreApplication::translate("SettingFolders", "“%1” could not be loaded.").arg(name), reason)
+    Alert(Alert::Warning,
+        QCoreApplication::translate("SettingFolders", "“%1” could not be loaded.").arg(nameInText(name)), reason)
         .openFor(window ? window : QApplication::activeWindow(), [](auto) {});
 }
 

@@ -418,9 +418,7 @@ void WsPaletteController::selectImage(WsPaletteCollectionViewItem& item)
         return;
     const QImage image(path);
     if (image.isNull())
-        Alert(
-            Alert::Warning, tr("\"%1\" is not an image that can be read.").arg(nameInText(QFileInfo(path).fileName())))
-            .runModal();
+        Alert(Alert::Warning, tr("\"%1\" is not an image that can be read.").arg(fileNameInText(path))).runModal();
     else
         item.setIcon(WsPaletteCollectionViewItem::checkAndResizeImage(image));
 }

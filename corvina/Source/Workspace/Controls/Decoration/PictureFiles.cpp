@@ -64,8 +64,7 @@ std::optional<QByteArray> PictureFiles::read(const QString& path)
     if (data && !decodePicture(*data, enoughToSeeThatItIsWhole).isNull())
         return data;
     const auto reason = error ? QString::fromStdString(error.message()) + '.' : tr("It is damaged, too large, or not an image.");
-    Alert(Alert::Warning, tr("The image “%1” could not be opened.").arg(nameInText(QFileInfo(path).fileName())), reason)
-        .runModal();
+    Alert(Alert::Warning, tr("The image “%1” could not be opened.").arg(fileNameInText(path)), reason).runModal();
     return std::nullopt;
 }
 

@@ -3,7 +3,6 @@
 #include <QAbstractButton>
 #include <QApplication>
 #include <QClipboard>
-#include <QFileInfo>
 #include <QMenu>
 #include <QMimeData>
 #include <QMouseEvent>
@@ -614,7 +613,7 @@ void WsPerformanceView::tellDamageOfDraggedItem()
     const auto path = workspace()->draggingPlist()["Path"].toString();
     Alert(Alert::Warning,
         path.isEmpty() ? tr("The copied screen controls cannot be read.")
-                       : tr("The grouped control \"%1\" is damaged.").arg(nameInText(QFileInfo(path).fileName())),
+                       : tr("The grouped control \"%1\" is damaged.").arg(fileNameInText(path)),
         problem)
         .openFor(window(), [](auto) {});
 }
