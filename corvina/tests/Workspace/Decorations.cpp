@@ -221,6 +221,18 @@ TEST(DecodePicture, takesNoMoreMemoryThanAllowedForAHugePicture)
     EXPECT_LT(largestMegabytes(), before + 300);
 }
 
+// A decoder goes over the whole picture for each scan, so that a few kilobytes of empty ones take minutes.
+TEST(DecodePicture, refusesAPictureOfThousandsOfScans)
+{
+    const auto start = qUncompress(QByteArray::fromBase64(
+        "AAAISnja+3/j/wMGAS83TzcGRkYGBkYgZPh/m8EZyKMM/D/EwM3B/IL5BSOjIMP/IwwiIJNRAUhUAF30wf9bDByMGGpHwSgYBaNg"
+        "FIyCUTBIQD20rma0B2IAjI0UKw=="));
+    const auto scan = QByteArray::fromHex("ffda0008010100013f100001");
+    const auto withScans = [&](int count) { return start + scan.repeated(count) + QByteArray::fromHex("FFD9"); };
+    EXPECT_EQ(decodePicture(withScans(10)).size(), QSize(1000, 1000));
+    EXPECT_TRUE(decodePicture(withScans(2000)).isNull());
+}
+
 TEST(DecodePicture, scalesDownWhatNoStageShowsWhole)
 {
     QImage large(9000, 4000, QImage::Format_ARGB32);

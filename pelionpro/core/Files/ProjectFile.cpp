@@ -270,25 +270,26 @@ public:
             return path;
         const auto [known, isNew] = m_known.try_emplace({path, relative});
         if (isNew)
-            known->second = find(path, relative, m_folder);
+            known->second = find(path, relative);
         return known->second;
     }
 
 private:
-    static std::string find(const std::string& path, const std::string& relative, const std::filesystem::path& folder);
+    std::string find(const std::string& path, const std::string& relative);
 
     const std::filesystem::path m_folder;
+    EquivalentFiles m_files;
     std::map<std::pair<std::string, std::string>, std::string> m_known;  // by both paths: strips share files
 };
 
 // Returns the file relative to the concert's folder if it exists there, otherwise the old path. Files that came with
 // the program are found in its current location. A file that is missing in a project belongs to the project's present
 // folder, which the user is told.
-std::string Places::find(const std::string& path, const std::string& relative, const std::filesystem::path& folder)
+std::string Places::find(const std::string& path, const std::string& relative)
 {
-    if (!folder.empty() && !relative.empty()) {
-        const auto moved = findEquivalent((folder / relative).lexically_normal());
-        const auto copies = ProjectFolder(folder).ofCopies();
+    if (!m_folder.empty() && !relative.empty()) {
+        const auto moved = m_files.find((m_folder / relative).lexically_normal());
+        const auto copies = ProjectFolder(m_folder).ofCopies();
         const auto isMissingCopy = [&](const auto& copied) { return isWithin(moved, copied) && isThere(copied); };
         if (isThere(moved) || (!isThere(path) && std::ranges::any_of(copies, isMissingCopy)))
             return moved.string();

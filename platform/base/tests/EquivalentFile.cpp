@@ -2,11 +2,14 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
+
 #include "platform/testing/TemporaryFolder.h"
 
 TEST(EquivalentFile, isFoundInEitherFormOfItsAccents)
 {
     const TemporaryFolder folder;
+    const auto findEquivalent = [](const std::filesystem::path& path) { return EquivalentFiles().find(path); };
     const std::string composedName = "Gr\u00F6\u00DFe \u2013 \u00C9t\u00E9",
                       decomposed = "Gro\u0308\u00DFe \u2013 E\u0301te\u0301";
     for (const auto& [stored, wanted] : {std::pair {composedName, decomposed}, {decomposed, composedName}}) {
@@ -19,4 +22,20 @@ TEST(EquivalentFile, isFoundInEitherFormOfItsAccents)
     EXPECT_EQ(composed("\xFF"), "\xFF");
     EXPECT_EQ(findEquivalent("\u00E9"), "\u00E9");
     EXPECT_EQ(findEquivalent(""), "");
+}
+
+// As a stranger's concert can have them in a few kilobytes. They would take minutes.
+TEST(EquivalentFile, isSoonMissedThousandsOfTimesAmongThousandsOfOthers)
+{
+    constexpr int numFiles = 5000;
+    const TemporaryFolder folder;
+    for (int i = 0; i < numFiles; ++i)
+        folder.write("Se\u0301rie " + std::to_string(i), "");
+    const auto start = std::chrono::steady_clock::now();
+    EquivalentFiles files;
+    for (int i = 0; i < 10 * numFiles; ++i)
+        files.find(folder.path() / ("\u00C9t\u00E9 " + std::to_string(i)));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
+    const auto last = "rie " + std::to_string(numFiles - 1);
+    EXPECT_EQ(files.find(folder.path() / ("S\u00E9" + last)), folder.path() / ("Se\u0301" + last));
 }

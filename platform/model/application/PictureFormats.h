@@ -8,6 +8,7 @@ class QImageReader;
 
 // As Qt calls them, which are also their extensions in lower case.
 const QByteArrayList& pictureFormats();
-// Whether the reader's file has one of these formats, whatever its name is. Ask this first, as the reader's other
+// Whether the reader's file has one of these formats, whatever its name is, and can be decoded within a second or so: a
+// JPEG of some kilobytes may go over a large picture thousands of times. Ask this first, as the reader's other
 // functions may already open what the file names.
 bool hasPictureFormat(const QImageReader& reader);

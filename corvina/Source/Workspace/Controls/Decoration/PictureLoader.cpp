@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
+#include "corvina/Source/Workspace/Standard/Render/Texture/DecodePicture.h"
 #include "corvina/Source/Workspace/Standard/Render/Texture/WsGLTexture.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 
@@ -37,8 +38,7 @@ std::optional<PictureLoader::Texture> PictureLoader::textureForData(const QByteA
     if (data.isEmpty())
         return Texture();
     m_job.reset(new Job {data, &m_control});
-    QThreadPool::globalInstance()->start(
-        [job = m_job, key = m_control.standardWorkspace()->contextKey()] { job->run(key); });
+    picturePool().start([job = m_job, key = m_control.standardWorkspace()->contextKey()] { job->run(key); });
     return std::nullopt;
 }
 

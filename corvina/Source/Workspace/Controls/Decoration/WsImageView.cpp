@@ -55,7 +55,7 @@ void WsImageView::showImageData(const QByteArray& data)
     update();
     if (data.isEmpty())
         return;
-    QThreadPool::globalInstance()->start([view = QPointer(this), data, size = sizeHint() * devicePixelRatioF()] {
+    picturePool().start([view = QPointer(this), data, size = sizeHint() * devicePixelRatioF()] {
         const auto image = decodePicture(data, std::max(size.width(), size.height()));
         callOnMainThread([view, data, image] {
             if (view && view->m_data.isSharedWith(data)) {

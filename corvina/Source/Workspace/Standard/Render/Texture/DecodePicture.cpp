@@ -4,6 +4,7 @@
 
 #include <QBuffer>
 #include <QImageReader>
+#include <QThreadPool>
 #include <algorithm>
 #include <memory>
 #include <span>
@@ -151,4 +152,10 @@ QImage decodePicture(const QByteArray& data, int longestSide)
         return image;
     return image.convertToFormat(QImage::Format_ARGB32_Premultiplied)
         .scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+}
+
+QThreadPool& picturePool()
+{
+    static QThreadPool pool;
+    return pool;
 }
