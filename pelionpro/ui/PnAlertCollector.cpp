@@ -70,9 +70,10 @@ void PnAlertCollector::showCollected()
     m_isShowing = false;
 }
 
+static constexpr qsizetype mostOnScreen = 12;
+
 Alert PnAlertCollector::alertAbout(const std::vector<Message>& messages)
 {
-    constexpr qsizetype mostOnScreen = 12;
     QStringList sentences;
     for (const auto& message : messages)
         sentences << message.sentence;
@@ -82,10 +83,14 @@ Alert PnAlertCollector::alertAbout(const std::vector<Message>& messages)
 
 void PnAlertCollector::showTogether(std::vector<Message> messages)
 {
+    QSet<QString> sentences;
     for (auto& [text, subject, sentence, number] : messages) {
-        // Only now: a concert has no patches yet while its plug-ins are loaded.
-        const auto patches = subject.empty() ? QString() : patchesThatUse(subject);
+        // Only now: a concert has no patches yet while its plug-ins are loaded. Only for those that are shown, as the
+        // search takes its time.
+        const bool isShown = sentences.size() < mostOnScreen;
+        const auto patches = subject.empty() || !isShown ? QString() : patchesThatUse(subject);
         sentence = patches.isEmpty() ? text : tr("%1 Used in: %2.").arg(text, patches);
+        sentences.insert(sentence);
     }
     const auto alert = alertAbout(messages);
     const auto text = alert.text();

@@ -162,10 +162,16 @@ std::optional<fs::path> FileCollector::find(const std::string& path)
     auto file = isThere(present) ? realPathToRead(present) : std::nullopt;
     if (file && fs::is_regular_file(*file, error))
         return file;
-    const auto known = copies.find(path);
-    if (known == copies.end() || !fs::exists(known->second.path, error))
+    if (!hasCopy(path))
         missing.push_back(path);
     return std::nullopt;
+}
+
+bool FileCollector::hasCopy(const std::string& path) const
+{
+    std::error_code error;
+    const auto known = copies.find(path);
+    return known != copies.end() && fs::exists(known->second.path, error);
 }
 
 // Caches the result for each folder, as most samples are in a few folders.
@@ -295,7 +301,8 @@ bool FileCollector::takeSample(SampleSearch& search, CSamplerFile& sample, bool 
         file = moved.IsFile() ? std::optional(moved) : search.find(sample);
     }
     if (!file) {
-        missing.push_back(sample.fileName());
+        if (!hasCopy(std::string(stored)))
+            missing.push_back(sample.fileName());
         return false;
     }
     const fs::path source(std::string {*file});

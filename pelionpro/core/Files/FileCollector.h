@@ -82,6 +82,8 @@ private:
     // `search` is that of the instrument's folder.
     bool takeSample(SampleSearch& search, CSamplerFile& sample, bool isChosen, int32_t& status);
     std::optional<std::filesystem::path> find(const std::string& path);
+    // Whether the project has a copy of a file, which may be gone by now.
+    bool hasCopy(const std::string& path) const;
     // Saves an instrument that has other samples than its source, under the file name of `sameName`. Returns its path,
     // or an empty one if that fails.
     std::filesystem::path saveInstrument(CSamplerInst& instrument, const std::filesystem::path& source,

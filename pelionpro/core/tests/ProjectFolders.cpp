@@ -225,6 +225,23 @@ TEST_F(ProjectFolders, areOutdatedWhenAnOriginalHasChanged)
     ASSERT_EQ(PnPlugInUsedFiles(stage.document, track, 0), std::vector {(show / "Audio Files/Intro 2.wav").string()});
 }
 
+TEST_F(ProjectFolders, doNotMissASampleOfWhichTheyHaveACopy)
+{
+    static std::vector<std::string> alerts;
+    alerts.clear();
+    PnApplicationSetAlertHandler([](const PnAlert& alert) { return alerts.push_back(alert.text), false; });
+    const auto own = stage.folder.path() / "home/Library/Own";  // where no search looks for its sample in the project
+    load(stage.addSampler(1), writeSquareInstrument(own));
+    ASSERT_TRUE(save(concert));
+    fs::remove_all(own / "Samples");  // the instrument itself stays
+    ASSERT_TRUE(save(concert));
+    EXPECT_EQ(alerts, std::vector<std::string>());
+    fs::remove_all(show / "Samples");
+    ASSERT_TRUE(save(concert));
+    EXPECT_EQ(alerts.size(), 1U) << "now it is really gone";
+    PnApplicationSetAlertHandler(nullptr);
+}
+
 TEST_F(ProjectFolders, replaceADeletedSongWhenTheEngineStartsAnew)
 {
     const int32_t track = stage.addPlugIn(kPnPlayback);

@@ -153,9 +153,10 @@ private:
         m_knowsUsage = true;
         std::error_code error;
         const auto place = fs::canonical(item, error);
-        return !m_usedFiles || std::ranges::any_of(*m_usedFiles, [&](const fs::path& file) {
-            return std::ranges::mismatch(place, file).in1 == place.end();
-        });
+        if (!m_usedFiles)
+            return true;
+        const auto file = m_usedFiles->lower_bound(place);  // in order, a folder comes just before what is in it
+        return file != m_usedFiles->end() && std::ranges::mismatch(place, *file).in1 == place.end();
     }
 
     // The folder of the new package at that path; null if there is none.
