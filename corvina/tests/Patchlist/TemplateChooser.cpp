@@ -92,6 +92,12 @@ TEST_F(TemplateChooser, takesNameAndTextFromTheTemplate)
     EXPECT_EQ(userCategories(WsFanshowTemplateCatalog()), QStringList("My Templates: Damaged, Plain, Sunday Service"));
     EXPECT_EQ(WsFanshowConcertItem(own + "/Told.concert").imageSubtitle(), "Organ and choir");
     EXPECT_EQ(WsFanshowConcertItem(own + "/Plain.concert", true).imageSubtitle(), "");
+    const QString accents = 'e' + QString(500'000, QChar(0x301));  // would take half a minute to draw
+    const QVariantMap strange {{"Name", accents}, {"Description", accents}};
+    describe("Plain.concert", writePropertyList(QVariantMap {{"_LOCALIZABLE_", strange}}, PropertyListFormat::Xml));
+    const WsFanshowConcertItem item(own + "/Plain.concert");
+    EXPECT_LT(item.imageTitle().size() + item.imageSubtitle().size(), 10'000);
+    QFile::remove(own + "/Plain.concert/template.plist");
     EXPECT_TRUE(WsFanshowConcertItem(own + "/Plain.concert").imageSubtitle().startsWith(own))
         << "a recent one, beside an older copy";
 }

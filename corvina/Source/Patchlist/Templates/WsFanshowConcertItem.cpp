@@ -40,8 +40,9 @@ WsFanshowConcertItem::WsFanshowConcertItem(const QString& path, bool isTemplate)
     : m_path(path), m_isTemplate(isTemplate)
 {
     const auto description = descriptionOf(path);
-    m_title = description.value("Name").toString();
-    m_description = description.value("Description").toString();
+    // A stranger's concert can have a million accents here, and is shown at each start.
+    m_title = nameInOneLine(description.value("Name").toString());
+    m_description = nameInOneLine(description.value("Description").toString());
     if (m_description.isEmpty() && !isTemplate)
         m_description = placeOf(path);
 }
