@@ -120,6 +120,10 @@ Long MD::StreamGetInfo(short kind, short index, short selector)
     case kStreamLowLatencyOffset: return stream->lowLatencyOffset;
     case kStreamElasticMode: return stream->elasticMode;
     case kStreamRunningPosition: return stream->recording ? stream->recording->framesWritten() : 0;
+    case kStreamIsLimited: {
+        const auto& state = m_parts.state;
+        return state.levelPos[size_t(m_parts.sizes.liveLevel())] < stream->playing.limitedUntil;
+    }
     default: return 0;
     }
 }

@@ -53,21 +53,22 @@ enum StreamSelector : short {
     kStreamIsReWirePair = 259,
     kStreamNodeDelay = 260,
     kStreamHasNodePlugIns = 261,
-    kStreamHostValue = 262,     // set; for outputs, not 0: the master fader is ignored
-    kStreamFreeze = 263,        // set: FreezeState
-    kStreamMonitor = 264,       // set; tracks
-    kStreamNodeStatus = 265,    // set: 0 or 1
-    kStreamInputGain = 266,     // set: 0 to 10000; for device inputs with hardware gain, see:
+    kStreamHostValue = 262,   // set; for outputs, not 0: the master fader is ignored
+    kStreamFreeze = 263,      // set: FreezeState
+    kStreamMonitor = 264,     // set; tracks
+    kStreamNodeStatus = 265,  // set: 0 or 1
+    kStreamInputGain = 266,   // set: 0 to 10000; for device inputs with hardware gain, see:
     kStreamHasInputGain = 267,
-    kStreamTimeOffset = 268,    // set; tracks and instruments: how many frames earlier they play
-    kStreamLive = 269,          // set: 1: keep an instrument active for live playing; 0: stop it when it is silent
-    kStreamReset = 270,         // set: clears all buffered sound
-    kStreamSleep = 271,         // set: -1 wakes; otherwise falls asleep after a tail in milliseconds. See Activity
+    kStreamTimeOffset = 268,      // set; tracks and instruments: how many frames earlier they play
+    kStreamLive = 269,            // set: 1: keep an instrument active for live playing; 0: stop it when it is silent
+    kStreamReset = 270,           // set: clears all buffered sound
+    kStreamSleep = 271,           // set: -1 wakes; otherwise falls asleep after a tail in milliseconds. See Activity
     kStreamInputGainRange = 272,  // in units of 0.5 dB
     kStreamLowLatencyOffset = 273,
-    kStreamTakesTuning = 274,   // set
-    kStreamElasticMode = 275,   // set; tracks: how regions with a time map play, see ElasticMode
-    kStreamRunningPosition = 277  // for an output that is being bounced: frames written so far
+    kStreamTakesTuning = 274,      // set
+    kStreamElasticMode = 275,      // set; tracks: how regions with a time map play, see ElasticMode
+    kStreamRunningPosition = 277,  // for an output that is being bounced: frames written so far
+    kStreamIsLimited = 278         // whether it is in a feedback loop that was too loud in the last tenth of a second
 };
 
 // Time-stretching modes. All preserve the pitch, except kElasticNone. They are optimised for different material, see

@@ -128,6 +128,8 @@ bool saturateLoop(const ProcessBlock& block, const PlannedStream& stream, MDProc
         saturate(samples, block.frames, fullScale);
         isTooLoud = true;
     }
+    if (isTooLoud && stream.isInLoop)
+        stream.stream->playing.limitedUntil = block.position + block.parts.state.sampleRate / 10;
     return isTooLoud;
 }
 

@@ -139,6 +139,7 @@ public:
         bool isHowling = false;                  // too loud because of a feedback loop
         bool hasHowled = false;                  // since its loop was last silent; see removeOffsetOfLoop()
         std::array<float, kNumChannelSlots> loopOffsets {};
+        Relaxed<Position> limitedUntil = Position(0);  // see kStreamIsLimited
         bool isInterrupted = false;              // hears nothing until EngineState::loopsOpenUntil
         Relaxed<Long> lastFormat = kBusUnknown;  // TAudioBusFormat of the last block; read by the meters
         float loudness = 0;                      // sum of the peaks since the last check; above kSilence: audible

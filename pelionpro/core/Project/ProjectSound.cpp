@@ -357,6 +357,19 @@ bool ProjectSound::isStillFed(const Strip& strip) const
     return !sounding.empty() && SoloRouting(m_strips).leads(sounding, strip.live);
 }
 
+// Whether its feedback loop has been at full scale for a second. Ordinary sound is soon softer.
+bool ProjectSound::isHowling(Strip& strip) const
+{
+    constexpr uint64_t second = 1'000'000;
+    const Place& place = *placeOf(strip);
+    const uint64_t now = microsecondsNow();
+    if (!m_engine.StreamGetInfo(place.kind, place.index, kStreamIsLimited))
+        strip.howlsSince = 0;
+    else if (strip.howlsSince == 0)
+        strip.howlsSince = now;
+    return strip.howlsSince != 0 && now - strip.howlsSince >= second;
+}
+
 // What comes back from an effect outside is heard once, through the strips that play. If none of them uses the effect,
 // a former one lets it ring out.
 void ProjectSound::shareReturns()
@@ -392,6 +405,9 @@ void ProjectSound::idle()
         const Place* place = placeOf(strip);
         if (!place)
             continue;
+        // It would not ring out into the next patch, but howl.
+        if (strip.isSource() && isHowling(strip) && !strip.live.isActive && !strip.live.isBeginning())
+            strip.live.setCutOff(true, &m_engine);
         // A strip that sleeps gets no pedal or wheel, which would no longer shape the notes that are held.
         const bool mayRest = strip.fallsAsleepAt != 0 && now >= strip.fallsAsleepAt && !strip.live.isHolding();
         if (mayRest && !strip.isInstrument() && isStillFed(strip))

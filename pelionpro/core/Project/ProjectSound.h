@@ -59,6 +59,7 @@ private:
     bool findPlace(const Strip& strip, Place& place) const;
     bool feedsStrip(const Strip& instrument) const;
     bool isStillFed(const Strip& strip) const;
+    bool isHowling(Strip& strip) const;
     void sleep(Strip& strip);
     void shareReturns();
     void readMeters(Strip& strip);

@@ -76,6 +76,7 @@ struct Strip {
 
     // Patches.
     uint64_t fallsAsleepAt = 0;  // time in microseconds; 0: never
+    uint64_t howlsSince = 0;     // in a feedback loop; 0: it does not howl
     bool mustResume = false;     // held notes still have to be sent to the engine
 
     std::array<std::array<MeterFall, 8>, 2> meters;  // by PnMeterPoint

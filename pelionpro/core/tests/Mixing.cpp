@@ -300,6 +300,35 @@ TEST_F(Mixing, returnsOfOtherPatchesFallSilentAndComeBack)
     expectSides(0, 0, "active again");
 }
 
+TEST_F(Mixing, aFeedbackLoopHowlsOnlyInItsOwnPatches)
+{
+    const int32_t aux = addReturn(0, 2), other = addReturn(1, 3);
+    PnStripSetOutput(stage.document, tone, {PnStripOutput::Bus, 2});
+    PnSendSet(stage.document, aux, 0, {3, PnSend::PostFader});
+    PnSendSet(stage.document, other, 0, {2, PnSend::PostFader});
+    const auto activate = [&](bool isActive) {
+        for (const int32_t strip : {tone, aux, other})
+            PnStripSetActive(stage.document, strip, isActive, 60'000);
+    };
+    for (const bool howls : {true, false}) {
+        SCOPED_TRACE(howls);
+        for (const int32_t strip : {aux, other})
+            set(strip, kPnSendVolume, howls ? kPnVolumeMax : kPnVolumeUnity / 2);
+        activate(true);
+        stage.press(tone, 69);
+        stage.play(12);
+        if (howls)
+            stage.release(tone, 69);
+        stage.play(2);
+        EXPECT_GT(decibels(1), -20) << "it goes round by itself, or the note is held";
+        activate(false);
+        if (howls)
+            EXPECT_TRUE(eventually([&] { return decibels(1) < kSilent; }));
+        else
+            EXPECT_GT(decibels(1), -20) << "what is held into the next patch";
+    }
+}
+
 TEST_F(Mixing, aLoopPlaysOnThroughOtherPatches)
 {
     const int32_t aux = addReturn(0, 2);
