@@ -286,7 +286,7 @@ bool mayCopyLink(const Descriptor& item, const fs::path& folder)
         return true;
     const Descriptor place(::open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
     const auto stranger = strangerWithLink(link->owner, place, LinkUse::Fill);
-    if (!stranger || (link->target.is_relative() && !stranger->disk))
+    if (!stranger || !stranger->disk)
         return !stranger;
     std::vector<Stranger> strangers {*stranger};
     const auto found = follow(folder / link->target, LinkUse::Fill, strangers);

@@ -7,6 +7,7 @@
 //
 // Links of this user and of the administrator are followed, and so is one that only gives another name to an item
 // beside it: whoever can make that link can rename the item. All parts of a path count, and also links behind links.
+// The program never makes a copy of somebody else's link, as that would be this user's.
 #pragma once
 
 #include <cstdint>
@@ -40,14 +41,14 @@ std::optional<std::filesystem::path> realPathToRead(const std::filesystem::path&
 void rememberLinkedFile(const std::filesystem::path& file);
 bool isLinkedFile(const std::filesystem::path& file);
 
-// Whether a link may be copied: `link` is open with O_PATH, and lies in `folder`. The copy belongs to this user,
-// and is followed as his own, also where somebody else moves it. So false for a relative link of somebody else, and for
-// one that leads to something that its owner could not replace himself. Disks that do not show who has made a link only
-// need to have its target, too.
+// Whether a link may be copied: `link` is open with O_PATH, and lies in `folder`. False for every link of somebody else,
+// wherever it leads: the copy would belong to this user, and be followed as his own, while the other one could move it,
+// or give its target's name to something private. If the disk does not show who has made the link, its target must be
+// on that disk.
 bool mayCopyLink(const Descriptor& link, const std::filesystem::path& folder);
 
-// The name of the item to which such a link leads if that lies beside it, so that a copy can have the item itself in
-// the link's place. Empty if it lies elsewhere, if there is none, or if the link must not be followed.
+// The name of the item to which a link leads if that lies beside it, so that a copy can have the item itself in the
+// link's place. Empty if it lies elsewhere, if there is none, or if the link must not be followed.
 std::filesystem::path itemBeside(const Descriptor& link, const std::filesystem::path& folder);
 
 // Whether the user has created an item in that folder, by the owner that the disk shows. On a disk that does not know

@@ -348,9 +348,9 @@ TEST(HeldFolders, areReachedThroughOwnLinksAlsoInFoldersOfAGroup)
     }
 }
 
-// Copies belong to this user, so their links would be followed as his own, also from where somebody else then moves
-// them.
-TEST(HeldFolders, areCopiedWithoutLinksOfOthersToPrivateFiles)
+// Copies belong to this user, so their links would be followed as his own, also when somebody else then moves them, or
+// what they lead to.
+TEST(HeldFolders, areCopiedWithoutLinksOfOthers)
 {
     const TemporaryFolder folder;
     openWayThrough(folder);
@@ -358,8 +358,9 @@ TEST(HeldFolders, areCopiedWithoutLinksOfOthersToPrivateFiles)
     folder.write("open/Loop.wav");
     fs::permissions(folder.path() / "open", fs::perms::others_write, fs::perm_options::add);
     folder.write("Show/Intro.wav");
-    const std::pair<const char*, const char*> links[] = {
-        {"notes", "../private"}, {"diary", "../private/diary.txt"}, {"loops", "../open"}, {"gone", "Outro.wav"}};
+    const std::pair<const char*, fs::path> links[] = {{"notes", "../private"}, {"diary", "../private/diary.txt"},
+        {"loops", "../open"}, {"his loops", folder.path() / "open"}, {"his loop", folder.path() / "open/Loop.wav"},
+        {"gone", "Outro.wav"}};
     for (const auto& [name, target] : links) {
         fs::create_symlink(target, folder.path() / "Show" / name);
         if (!giveToStranger(folder.path() / "Show" / name))

@@ -1028,21 +1028,24 @@ TEST_F(Band, keepsWhatAMateHasClosed)
 }
 
 // A save that copies a link makes it this user's own. The mate could then move it to where it leads to her private
-// files.
+// files, or give its target's name to them.
 TEST_F(Band, keepsTheLinksOfAMateAsHis)
 {
     ASSERT_TRUE(savesAs(ben, tour, 1));
-    const auto link = tour / "Old Songs", inside = tour / "Notes/songs", beside = tour / "Notes/Ann";
+    const auto link = tour / "Old Songs", inside = tour / "Notes/songs", beside = tour / "Notes/Ann",
+               his = tour / "Notes/Demos";
     ASSERT_TRUE(isDoneAs(ben, [&] {
         fs::create_directories(tour / "Notes/home/ann");
         fs::create_directory_symlink("../Songs", link);
         fs::create_directory_symlink("home/ann", inside);
         fs::create_directory_symlink("home", beside);
+        fs::create_directory(shared / "Demos");
+        fs::create_directory_symlink(shared / "Demos", his);
         return true;
     }));
     for (int number = 2; number <= 4; ++number) {
         ASSERT_TRUE(savesAs(number % 2 ? ben : ann, tour, number, {link, tour / "Notes"})) << number;
-        for (const auto& item : {link, inside, beside}) {
+        for (const auto& item : {link, inside, beside, his}) {
             EXPECT_TRUE(fs::is_symlink(item)) << item;
             EXPECT_EQ(itemAt(item).st_uid, ben) << item;
         }
@@ -1052,8 +1055,10 @@ TEST_F(Band, keepsTheLinksOfAMateAsHis)
         auto package = numberedPackage(5);
         package.addFromDisk(tour / "Notes");
         FileWrapper::Untaken untaken;
-        return !package.write(QString::fromStdString(tour), &untaken)
-            && untaken.leftOut == QStringList(QString::fromStdString(inside));
+        const bool isSaved = !package.write(QString::fromStdString(tour), &untaken);
+        untaken.leftOut.sort();
+        return isSaved
+            && untaken.leftOut == QStringList({QString::fromStdString(his), QString::fromStdString(inside)});
     })) << "she cannot move his folder";
     EXPECT_TRUE(fs::is_directory(fs::symlink_status(beside)) && fs::exists(beside / "ann"));
 }
