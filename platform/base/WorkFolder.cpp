@@ -190,6 +190,12 @@ WorkFolder::WorkFolder(const fs::path& parent)
     auto name = (m_parent.path() / prefix(::getpid())).string() + "XXXXXX";
     if (!m_parent.isOpen() || !mkdtemp(name.data()) || !open(fs::path(name).filename()))
         return;
+    // Somebody may have given its name to another folder of this user.
+    if (!m_folder.isEmpty()) {
+        m_lock.close();
+        errno = EPERM;
+        return;
+    }
     if (m_folder.make("new") && m_folder.make("old") && openInside())
         return;
     const int error = errno;

@@ -6,6 +6,7 @@
 #include <QDir>
 #include <QTimer>
 #include <filesystem>
+#include <fstream>
 
 #include "platform/model/application/UserSettings.h"
 #include "platform/testing/Command.h"
@@ -22,6 +23,10 @@ TEST(SupportProfile, holdsItsFilesAndTakesAnyNameAsAName)
     const TemporaryFolder folder;
     UserSettings::standard().setValue("a choice", "testOfSupportProfile");
     const auto path = QString::fromStdString(folder.path()) + "/a \"b\" $(touch broken) 'c':d.tgz";
+    // Somebody else has made a file of that name, which is open to him.
+    const auto open = std::filesystem::path(path.toStdString());
+    std::ofstream(open) << "open";
+    std::filesystem::permissions(open, std::filesystem::perms(0666));
     ASSERT_FALSE(writeSupportProfile(path));
     UserSettings::standard().remove("testOfSupportProfile");
     EXPECT_EQ(
@@ -62,6 +67,13 @@ TEST(SupportProfile, asksAllToolsAtOnceWhileTheWindowsGoOn)
         EXPECT_EQ(outputOf("tar -xzOf " + path + " --wildcards '*/" + file + "'"), "met\n");
 }
 
-TEST(SupportProfile, saysWhenItCannotBeWritten) { EXPECT_TRUE(writeSupportProfile("/nowhere/profile.tgz")); }
+TEST(SupportProfile, saysWhenItCannotBeWritten)
+{
+    const TemporaryFolder folder;
+    const auto file = folder.write("profile.tgz/song.txt");
+    for (const auto& path : {std::filesystem::path("/nowhere/profile.tgz"), folder.path() / "profile.tgz"})
+        EXPECT_TRUE(writeSupportProfile(QString::fromStdString(path))) << path;
+    EXPECT_TRUE(std::filesystem::exists(file));
+}
 
 }  // namespace

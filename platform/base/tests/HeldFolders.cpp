@@ -1,4 +1,5 @@
 // What another user of the machine can do to the program in a folder that both of them can write to.
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <linux/magic.h>
@@ -34,15 +35,27 @@ namespace {
 // Whether all disks look like Windows shares, which show all items as those of one user.
 std::atomic<bool> g_hasShares = false;
 
+// With which a stranger exchanges the next temporary folder as soon as it is made.
+fs::path g_exchanged;
+
 }  // namespace
 
-// Takes the place of the system's function.
+// These two take the places of the system's functions.
 extern "C" int fstatfs(int item, struct statfs* disk) noexcept
 {
     const auto result = int(::syscall(SYS_fstatfs, item, disk));
     if (result == 0 && g_hasShares)
         disk->f_type = SMB2_SUPER_MAGIC;
     return result;
+}
+
+extern "C" char* mkdtemp(char* name) noexcept
+{
+    static const auto make = reinterpret_cast<char* (*)(char*)>(::dlsym(RTLD_NEXT, "mkdtemp"));
+    char* made = make(name);
+    if (const auto other = std::exchange(g_exchanged, {}); made && !other.empty())
+        ::renameat2(AT_FDCWD, made, AT_FDCWD, other.c_str(), RENAME_EXCHANGE);
+    return made;
 }
 
 namespace {
@@ -101,6 +114,22 @@ TEST(WorkFolders, KeepWhatTheyHaveTakenUntilItIsDeleted)
 }
 
 // Other computers put back what a dead one has taken minutes ago. Copying it to another disk can take hours.
+// A stranger can rename it where he can write. It would be opened to all who use the folder around it.
+TEST(WorkFolders, AreNotMadeInsideAnotherFolderOfTheUser)
+{
+    const TemporaryFolder folder;
+    folder.write("Lyrics/song.txt", "la la");
+    g_exchanged = folder.path() / "Lyrics";
+    EXPECT_FALSE(WorkFolder(folder.path()).isOpen());
+    std::vector<fs::path> files;
+    for (const auto& item : fs::recursive_directory_iterator(folder.path())) {
+        if (item.path().parent_path() != folder.path())
+            files.push_back(item.path().filename());
+    }
+    EXPECT_EQ(files, std::vector<fs::path> {"song.txt"});
+    EXPECT_TRUE(WorkFolder(folder.path()).isOpen());
+}
+
 TEST(WorkFolders, ShowThatTheyStillCopyWhatTheyHaveTaken)
 {
     const TemporaryFolder folder;
