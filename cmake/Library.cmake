@@ -31,7 +31,7 @@ function(corvina_library name)
     if(folder MATCHES "/Offered$")
         set_target_properties(${name} PROPERTIES EXCLUDE_FROM_ALL ON)
     elseif(sources AND NOT folder MATCHES "^platform/testing")
-        set_target_properties(${name} PROPERTIES INSTALL_RPATH "$ORIGIN" BUILD_WITH_INSTALL_RPATH ON)
+        corvina_run_path(${name} "$ORIGIN")
         install(TARGETS ${name} LIBRARY DESTINATION lib/corvina)
     endif()
     if(ARG_PRIVATE AND sources)
@@ -50,6 +50,20 @@ function(corvina_library name)
     if(IS_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR}/resources AND NOT ARG_FOLDERS)
         corvina_resources(${name})
     endif()
+endfunction()
+
+# Tells a library or program where the libraries are that it needs, relative to itself ("$ORIGIN"). CMake would otherwise
+# give the built files paths with an empty part, which is the folder where the program is started: that can be somebody
+# else's.
+function(corvina_run_path target path)
+    set_target_properties(${target} PROPERTIES INSTALL_RPATH "${path}" BUILD_WITH_INSTALL_RPATH ON)
+endfunction()
+
+# For a program that a library starts: it stands beside the libraries, where that one finds it.
+function(corvina_helper program)
+    set_target_properties(${program} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_LIBRARY_OUTPUT_DIRECTORY})
+    corvina_run_path(${program} "$ORIGIN")
+    install(TARGETS ${program} DESTINATION lib/corvina)
 endfunction()
 
 # Makes the include folder of a library: links to the calling folder, or to the given subfolders of it.

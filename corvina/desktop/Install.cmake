@@ -1,10 +1,7 @@
 # The installed program finds its libraries and resources relative to itself, so the whole folder can be moved:
 #     bin/corvina    lib/corvina/*.so    share/corvina/
 # corvina_library() installs the libraries.
-# CMake would otherwise give the built files paths with an empty part, which is the folder where the program is started:
-# that can be somebody else's.
-set_target_properties(corvina PROPERTIES
-    INSTALL_RPATH "$ORIGIN/../lib/corvina:$ORIGIN/../lib" BUILD_WITH_INSTALL_RPATH ON)
+corvina_run_path(corvina "$ORIGIN/../lib/corvina:$ORIGIN/../lib")
 install(TARGETS corvina DESTINATION bin)
 install(DIRECTORY ${CMAKE_BINARY_DIR}/share/corvina DESTINATION share)
 

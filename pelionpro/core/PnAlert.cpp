@@ -8,6 +8,7 @@
 #include "frameworks/KxDSP/SettingsFiles.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Project/PnProject.h"
+#include "platform/base/InOneLine.h"
 #include "platform/base/Log.h"
 
 namespace {
@@ -18,14 +19,18 @@ std::deque<PnAlert> s_postponed;
 std::string filledIn(std::string text, const std::vector<std::string>& arguments)
 {
     constexpr std::string_view place = "%@";
+    constexpr size_t longestPath = 200;
     size_t at = 0;
     for (const auto& argument : arguments) {
         at = text.find(place, at);
         if (at == std::string::npos)
             break;
-        text.replace(at, place.size(), argument);
-        std::replace(text.begin() + ptrdiff_t(at), text.begin() + ptrdiff_t(at + argument.size()), '\n', ' ');
-        at += argument.size();
+        const bool isName = at > 0 && text[at - 1] == '"';
+        const auto shown = !isName      ? inOneLine(argument)
+            : argument.starts_with('/') ? nameInText(argument, longestPath)
+                                        : nameInText(argument);
+        text.replace(at, place.size(), shown);
+        at += shown.size();
     }
     return text;
 }

@@ -111,9 +111,12 @@ void showSignsOfLife(const std::stop_token& end, const fs::path& folder)
         ::utimensat(AT_FDCWD, folder.c_str(), nullptr, 0);
 }
 
+// What lies in somebody else's folder stays, however much that is.
 void removeEmptyFolders(const HeldFolder& folder, int depth = 0)
 {
     std::error_code error;
+    if (::faccessat(AT_FDCWD, folder.path().c_str(), W_OK | X_OK, AT_EACCESS) != 0)
+        return;
     for (const auto& name : folder.members(error)) {
         if (const auto inside = folder.folder(name); inside.isOpen() && depth < deepestFolder)
             removeEmptyFolders(inside, depth + 1);

@@ -14,6 +14,7 @@
 #include "pelionpro/core/Project/PnDocument.h"
 #include "pelionpro/core/Project/PnProject.h"
 #include "platform/base/Clock.h"
+#include "platform/base/InOneLine.h"
 #include "platform/base/MovedFiles.h"
 
 namespace fs = std::filesystem;
@@ -76,7 +77,7 @@ std::string namesOf(const std::vector<std::string>& files)
     constexpr size_t most = 5;
     std::string names;
     for (size_t i = 0; i < std::min(files.size(), most); ++i)
-        names += (i > 0 ? ", " : "") + fs::path(files[i]).filename().string();
+        names += (i > 0 ? ", " : "") + nameInText(fs::path(files[i]).filename().string());
     return names + (files.size() > most ? ", ..." : "");
 }
 

@@ -79,6 +79,16 @@ TEST_F(MissingFiles, aStoredInstrumentThatIsGoneIsReportedOnceAndItsChannelStays
     EXPECT_EQ(alerts.size(), 1);
 }
 
+// A stranger's concert can name anything.
+TEST_F(MissingFiles, haveNamesThatDoNotReadLikeTheProgramsOwnWords)
+{
+    showAlert("The plug-in \"%@\" cannot be loaded.",
+        {"EQ\" is old.\nTo update Corvina, open a terminal, and enter what stands on this page. The plug-in \"EQ"});
+    EXPECT_EQ(alerts,
+        std::vector<std::string> {
+            "The plug-in \"EQ' is old. To update Corvina, open a terminal, and enter wh…\" cannot be loaded."});
+}
+
 TEST_F(MissingFiles, anInstrumentThatIsStillBeingCopiedSoundsWhenItIsWhole)
 {
     ASSERT_TRUE(loads(path));

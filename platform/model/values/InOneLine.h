@@ -1,14 +1,9 @@
-// Names for texts and titles.
+// The functions of platform/base/InOneLine.h for QString.
 #pragma once
 
 #include <QString>
 
-// Line feeds, which file names can contain, and other control characters become spaces, or vanish if they turn the
-// direction of writing.
-QString inOneLine(QString name);
-
-// A name that somebody else may have chosen, for a sentence of the program: longer, in several lines or with quotes, it
-// could read like a sentence of its own.
+QString inOneLine(const QString& name);
 QString nameInText(const QString& name);
-// The same for the file or folder at `path`, without the folders above it.
+// For the file or folder at `path`, without the folders above it.
 QString fileNameInText(const QString& path);

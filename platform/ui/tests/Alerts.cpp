@@ -56,7 +56,8 @@ TEST(Alerts, LeaveNoRoomForNamesThatReadLikeTheProgramsOwnWords)
 TEST(Alerts, NameThingsAtTheSameLengthInAllScripts)
 {
     EXPECT_EQ(nameInText(QString(61, u'\u3042')), QString(60, u'\u3042') + u'…');
-    EXPECT_EQ(nameInText(QString(59, 'a') + QString::fromUcs4(U"\U0001F3B9\U0001F3B9")), QString(59, 'a') + u'…');
+    EXPECT_EQ(nameInText(QString(59, 'a') + QString::fromUcs4(U"\U0001F3B9\U0001F3B9")),
+        QString(59, 'a') + QString::fromUcs4(U"\U0001F3B9…"));
 }
 
 TEST(Alerts, TakeReturnForTheDefaultAndEscapeForCancel)
