@@ -120,22 +120,15 @@ protected:
         {"Cut a strip", Reach::Strip, [this](const Place& at, Dice&) { commandForStrip("cut", at); }, nullptr, true,
             interference},
         {"Move a strip", Reach::Node,
-            [this](const Place& at, Dice& dice) {
-                commandForStrip("cut", at);
-                choose({m_place.node = dice.anyOf(nodes())});
-                mixer().setFocus();
-                command("paste");
-            },
+            [this](
+                const Place& at, Dice& dice) { carry(at.strip, "cut", m_place.node = dice.anyOf(nodes()), "paste"); },
             &WsAbstractChannel::isSoftware, true, anyGain},
         {"Reset a strip", Reach::Strip, [this](const Place& at, Dice&) { commandForStrip("resetChannelStrip", at); },
             nullptr, true, anyGain},
 
         {"Share a strip", Reach::Node,
             [this](const Place& at, Dice& dice) {
-                commandForStrip("copy", at);
-                choose({m_place.node = dice.anyOf(nodes())});
-                mixer().setFocus();
-                command("pasteAsAlias");
+                carry(at.strip, "copy", m_place.node = dice.anyOf(nodes()), "pasteAsAlias");
             },
             &WsAbstractChannel::canCreateAlias, false, anyGain},
         {"Load a setting", Reach::Strip, [this](const Place& at, Dice& dice) { loadSetting(*at.strip, dice); },

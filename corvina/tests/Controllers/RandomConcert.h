@@ -233,6 +233,16 @@ protected:
         if (Commands::validate(item))
             item.trigger();
     }
+    // Takes the strip with the first command, such as "cut", and puts it into the node with the second one.
+    void carry(const Channel& strip, const char* take, const Node& node, const char* put)
+    {
+        mixer().setSelectedChannels({strip});
+        mixer().setFocus();
+        command(take);
+        choose({node});
+        mixer().setFocus();
+        command(put);
+    }
 
     // ---- Edits ----
 

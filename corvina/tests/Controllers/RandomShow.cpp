@@ -31,12 +31,7 @@ protected:
         if (!channel)
             return;
         note(channel->name() + " with " + node->name());
-        mixer().setSelectedChannels({channel});
-        mixer().setFocus();
-        command("copy");
-        choose({node});
-        mixer().setFocus();
-        command("pasteAsAlias");
+        carry(channel, "copy", node, "pasteAsAlias");
     }
 
     // ---- On stage ----
