@@ -120,7 +120,25 @@ bool WaitingSettings::load(const lv2::Settings& stored, const std::filesystem::p
 
 void WaitingSettings::expectFile(const std::string& property, const std::string& path)
 {
-    m_expectedFile = {property, path, microsecondsNow()};
+    m_expectedFile = {property, path, microsecondsNow(), ExpectedFile::Way::Settings};
+}
+
+// If the settings were saved while the plug-in was still loading its first file, they lack all else that it stores with
+// the file. Some plug-ins refuse them, but take the file by a message.
+void WaitingSettings::expectStoredFile(const lv2::Settings& stored, const std::filesystem::path& concertFolder)
+{
+    if (stored.state.size() != 1)
+        return;
+    for (const auto& file : m_plugIn.about->files) {
+        const auto property = std::ranges::find(stored.state, file.uri, &lv2::StateProperty::key);
+        if (property == stored.state.end())
+            continue;
+        const std::string path(property->value.begin(), std::ranges::find(property->value, 0));
+        const auto used = std::ranges::find(stored.files, path, &lv2::UsedFile::path);
+        const auto found = used == stored.files.end() ? std::nullopt : lv2::findFile(*used, concertFolder);
+        if (found)
+            m_expectedFile = {file.uri, *found, microsecondsNow(), ExpectedFile::Way::Message};
+    }
 }
 
 void WaitingSettings::loadExpectedFile(const std::filesystem::path& concertFolder)
@@ -131,8 +149,14 @@ void WaitingSettings::loadExpectedFile(const std::filesystem::path& concertFolde
         return;
     auto wanted = withoutExpectedFile(concertFolder, false);
     const bool mustLoad = addExpectedFile(wanted, concertFolder);
-    m_expectedFile.reset();
-    if (mustLoad && !load(wanted, concertFolder))
+    const auto expected = *std::exchange(m_expectedFile, std::nullopt);
+    if (mustLoad && expected.nextWay == ExpectedFile::Way::Message) {
+        for (const auto& instance : m_instances)
+            instance->sendFile(expected.property, expected.path);
+        m_expectedFile = {expected.property, expected.path, microsecondsNow(), ExpectedFile::Way::None};
+        return;
+    }
+    if (mustLoad && expected.nextWay == ExpectedFile::Way::Settings && !load(wanted, concertFolder))
         showRefusal();
 }
 
@@ -141,7 +165,7 @@ bool WaitingSettings::addExpectedFile(lv2::Settings& settings, const std::filesy
 {
     if (!m_expectedFile || m_preset || !m_instances.front()->hasState())
         return false;
-    const auto& [property, path, askedAt] = *m_expectedFile;
+    const auto& [property, path, askedAt, nextWay] = *m_expectedFile;
     if (std::ranges::count(settings.files, path, &lv2::UsedFile::path) > 0)
         return false;
     std::erase_if(settings.state, [&](const auto& other) { return other.key == property; });
@@ -179,6 +203,8 @@ bool WaitingSettings::loadNow(const lv2::Settings& stored, const std::filesystem
         return false;
     m_lastKnown = stored;
     keepMissingFiles(stored, missing, concertFolder);
+    if (missing.empty())
+        expectStoredFile(stored, concertFolder);
     for (const auto& file : missing)
         showAlert("The file \"%@\" of the plug-in \"%@\" is missing.", {file, m_plugIn.about->name});
     return true;

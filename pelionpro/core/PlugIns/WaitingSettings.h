@@ -53,6 +53,7 @@ private:
     bool loadPreset(int32_t program, const lv2::Settings& controls);
     void showRefusal() const;
     bool loadNow(const lv2::Settings& stored, const std::filesystem::path& concertFolder);
+    void expectStoredFile(const lv2::Settings& stored, const std::filesystem::path& concertFolder);
     void loadExpectedFile(const std::filesystem::path& concertFolder);
     bool addExpectedFile(lv2::Settings& settings, const std::filesystem::path& concertFolder) const;
     lv2::Settings withoutExpectedFile(const std::filesystem::path& concertFolder, bool isStuck) const;
@@ -74,6 +75,8 @@ private:
         std::string property;
         std::string path;
         uint64_t askedAt = 0;  // in microseconds
+        enum class Way { Settings, Message, None };
+        Way nextWay = Way::Settings;  // how to load it if the plug-in has not taken it
     };
     std::optional<ExpectedFile> m_expectedFile;
 

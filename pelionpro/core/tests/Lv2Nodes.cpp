@@ -292,19 +292,15 @@ TEST_F(Lv2Nodes, convolveWithTheChosenFileAlsoAfterReopening)
     const auto isHeard = [](Lv2Node& node) {
         return eventually([&] { return std::ranges::max(play(node, noise(4096))[0]) > 0.01F; }, [&] { node.Idle(); });
     };
-    const struct {
-        std::string uri;
-        bool takesMessage;
-    } cases[] = {{"http://gareus.org/oss/lv2/convoLV2#Stereo", true},
-        {"http://gareus.org/oss/lv2/zeroconvolv#CfgStereo", false}};
-    for (const auto& [uri, takesMessage] : cases) {
+    for (const std::string uri :
+        {"http://gareus.org/oss/lv2/convoLV2#Stereo", "http://gareus.org/oss/lv2/zeroconvolv#CfgStereo"}) {
         const auto node = make(uri, 2, 2);
         load();
         ASSERT_TRUE(node->playFile(0, file));
         const auto savedAtOnce = settingsOf(*node);
         EXPECT_TRUE(isHeard(*node)) << uri;
         EXPECT_EQ(node->playedFiles(), std::vector<std::string> {file}) << uri;
-        for (const auto& settings : {takesMessage ? settingsOf(*node) : savedAtOnce, settingsOf(*node)}) {
+        for (const auto& settings : {savedAtOnce, settingsOf(*node)}) {
             const auto again = make(uri, 2, 2);
             load();
             ASSERT_EQ(again->SetSettings(settings.data(), Long(settings.size()), 0), 0);
