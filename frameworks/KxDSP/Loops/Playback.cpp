@@ -4,6 +4,7 @@
 #include <cmath>
 #include <filesystem>
 
+#include "platform/base/HangingDisks.h"
 #include "platform/base/MovedFiles.h"
 #include "platform/base/WrappedPosition.h"
 
@@ -123,7 +124,9 @@ std::shared_ptr<SoundStream> Playback::openCopy(const std::string& path)
 
 std::shared_ptr<SoundStream> Playback::open(const std::string& path, const std::string& source) const
 {
-    SoundStream::Source known {path, SoundStream::Version::of(path), source != path};
+    // A disk that hangs would hold up the main thread.
+    const auto version = isThere(path) ? SoundStream::Version::of(path) : SoundStream::Version();
+    SoundStream::Source known {path, version, source != path};
     auto file = host() ? host()->OpenSoundFile(source, sampleRate()) : nullptr;
     if (!file || file->numFrames <= 0)
         return nullptr;
