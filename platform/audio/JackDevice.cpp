@@ -109,27 +109,3 @@ std::unique_ptr<AudioStream> JackDevice::open(AudioStreamSetup setup)
 {
     return JackStream::open(m_owner, shared_from_this(), std::move(setup));
 }
-
-std::vector<std::vector<std::string>> JackDevice::connections(AudioSide side) const
-{
-    std::lock_guard lock(m_mutex);
-    auto connections = m_connections[static_cast<size_t>(side)];
-    for (size_t i = connections.size(); i < m_hardware.of(side).size(); ++i)
-        connections.push_back({m_hardware.of(side)[i].name});
-    return connections;
-}
-
-void JackDevice::keepConnections(AudioSide side, std::vector<std::vector<std::string>> connections)
-{
-    // The ports of a device that goes lose their connections one by one, as if the user had removed them.
-    const auto before = isAlive() ? std::vector<std::vector<std::string>>() : this->connections(side);
-    for (size_t i = 0; i < std::min(before.size(), connections.size()); ++i) {
-        if (connections[i].empty())
-            connections[i] = before[i];
-    }
-    std::lock_guard lock(m_mutex);
-    // The stream may have had more channels than this device.
-    while (connections.size() > m_hardware.of(side).size() && connections.back().empty())
-        connections.pop_back();
-    m_connections[static_cast<size_t>(side)] = std::move(connections);
-}

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "platform/audio/AudioDevice.h"
+#include "platform/audio/ChannelConnections.h"
 #include "platform/jack/HardwareId.h"
 #include "platform/jack/JackClient.h"
 
@@ -58,14 +59,14 @@ public:
 
     // True if this is the name of a port of this device.
     bool hasPort(const std::string& name) const { return name.starts_with(m_client + ":"); }
-    // The connections of the last stream's ports, which the next stream restores. One entry for each channel.
-    std::vector<std::vector<std::string>> connections(AudioSide side) const;
-    void keepConnections(AudioSide side, std::vector<std::vector<std::string>> connections);
+    // Those of all streams that are on this device, one after the other. Guarded by the mutex of JackDevices.
+    ChannelConnections& connections(AudioSide side) { return m_connections[static_cast<size_t>(side)]; }
 
 private:
     JackDevices& m_owner;
     const std::string m_client;
     mutable std::mutex m_mutex;
     JackHardware m_hardware;
-    std::array<std::vector<std::vector<std::string>>, 2> m_connections;
+    std::array<ChannelConnections, 2> m_connections {
+        ChannelConnections(AudioSide::Output), ChannelConnections(AudioSide::Input)};
 };

@@ -150,7 +150,7 @@ void JackDevices::portsChanged()
             // A new server lists some devices a little later.
             if (first != clients.end() && !m_jack.isServerNew() && stream->hasLostOutput())
                 stream->replaceLostOutput(m_known[*first]);
-            stream->connectNewPorts();
+            stream->connectChangedPorts();
         }
     }
     m_order = clients;

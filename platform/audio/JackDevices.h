@@ -4,6 +4,7 @@
 // and has listed the device again.
 #pragma once
 
+#include <array>
 #include <functional>
 #include <map>
 #include <memory>
@@ -48,6 +49,8 @@ private:
     std::map<std::string, std::shared_ptr<JackDevice>> m_known;  // by client name; only accessed while ports change
     std::vector<std::string> m_order;  // the clients that were last there, the preferred one first; like m_known
     std::mutex m_mutex;
-    std::vector<JackStream*> m_streams;  // this and the devices of each: guarded by m_mutex
+    std::vector<JackStream*> m_streams;  // this and the devices of each: guarded by m_mutex, like the next
+    // By AudioSide and channel: the connections of the last stream to other programs, which the next one restores.
+    std::array<std::vector<std::vector<std::string>>, 2> m_otherPrograms;
     Published<std::vector<JackStream*>> m_playing {m_jack.cycles()};
 };

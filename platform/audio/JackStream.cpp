@@ -9,20 +9,15 @@
 
 namespace {
 
-using Connections = std::vector<std::vector<std::string>>;  // by channel
+using Names = std::vector<std::string>;
 
-// Channels are pairs of left and right. The last of an odd number of outputs, such as a single speaker, plays both.
-bool isShared(AudioSide side, size_t numPorts) { return side == AudioSide::Output && numPorts % 2 == 1; }
-
-Connections connectionsTo(const JackDevice& device, AudioSide side, size_t numChannels)
+Names portNames(const JackDevice& device, AudioSide side)
 {
-    auto connections = device.connections(side);
-    if (const size_t numPorts = connections.size(); numPorts < numChannels) {
-        connections.resize(numChannels);
-        if (isShared(side, numPorts))
-            connections[numPorts] = connections[numPorts - 1];
-    }
-    return connections;
+    const auto hardware = device.hardware();
+    Names names;
+    for (const auto& port : hardware.of(side))
+        names.push_back(port.name);
+    return names;
 }
 
 }  // namespace
@@ -51,51 +46,54 @@ std::unique_ptr<JackStream> JackStream::open(JackDevices& owner, std::shared_ptr
 
 JackStream::JackStream(JackDevices& owner, const std::shared_ptr<JackDevice>& device, AudioStreamSetup setup)
     : m_owner(owner),
-      m_devices {setup.hasOutputs ? device : nullptr, setup.hasInputs ? device : nullptr},
       m_frames(setup.frames),
       m_replacesLostOutput(setup.replacesLostOutput),
-      m_inputs(makeChannels(AudioSide::Input, setup)),
-      m_outputs(makeChannels(AudioSide::Output, setup)),
+      m_inputs(setup.hasInputs ? makeChannels(AudioSide::Input, *device, setup) : Channels()),
+      m_outputs(setup.hasOutputs ? makeChannels(AudioSide::Output, *device, setup) : Channels()),
       m_inputBuffers(m_inputs.size()),
       m_outputBuffers(m_outputs.size()),
       m_reblocker(static_cast<uint32_t>(m_inputs.size()), static_cast<uint32_t>(m_outputs.size()), setup.frames,
           std::move(setup.procedure)),
       m_clock([this] { playOnClock(); })
 {
-    for (const auto side : {AudioSide::Output, AudioSide::Input})
-        m_numConnected[size_t(side)] = m_devices[size_t(side)] ? device->connections(side).size() : 0;
-    countSpeakers();
+    if (setup.hasOutputs)
+        connectTo(device, AudioSide::Output);
+    if (setup.hasInputs)
+        connectTo(device, AudioSide::Input);
 }
 
 JackStream::~JackStream()
 {
     stop();
-    {
-        std::lock_guard lock(m_owner.m_mutex);
-        std::erase(m_owner.m_streams, this);
-        m_owner.publishStreams();
-    }
+    std::lock_guard lock(m_owner.m_mutex);
+    std::erase(m_owner.m_streams, this);
+    m_owner.publishStreams();
     for (const auto side : {AudioSide::Output, AudioSide::Input}) {
-        Connections connections;
-        for (const auto& channel : channelsOf(side))
-            connections.push_back(channel.port->connections());
-        if (const auto& device = m_devices[size_t(side)])
-            device->keepConnections(side, std::move(connections));
+        const auto& device = m_devices[size_t(side)];
+        keepChanges(side, device && device->isAlive());
+        if (channelsOf(side).empty())
+            continue;
+        auto& others = m_owner.m_otherPrograms[size_t(side)];
+        others.clear();
+        for (const auto& channel : channelsOf(side)) {
+            others.push_back(channel.port->connections());
+            std::erase_if(others.back(), [&](const auto& other) { return device && device->hasPort(other); });
+        }
     }
 }
 
-JackStream::Channels JackStream::makeChannels(AudioSide side, const AudioStreamSetup& setup) const
+JackStream::Channels JackStream::makeChannels(
+    AudioSide side, const JackDevice& device, const AudioStreamSetup& setup) const
 {
-    Channels channels;
-    const auto& device = m_devices[size_t(side)];
-    if (!device)
-        return channels;
-    const auto connections = connectionsTo(*device, side, setup.minimumChannels[size_t(side)]);
     const bool isInput = side == AudioSide::Input;
-    for (const auto& others : connections) {
-        const auto name = (isInput ? "in " : "out ") + std::to_string(channels.size() + 1);
-        const auto kind = isInput ? JackPortKind::AudioInput : JackPortKind::AudioOutput;
-        channels.push_back({m_owner.m_jack.addPort(name, kind, others), std::vector<float>(Reblocker::longestCycle)});
+    const auto kind = isInput ? JackPortKind::AudioInput : JackPortKind::AudioOutput;
+    const auto& others = m_owner.m_otherPrograms[size_t(side)];
+    const size_t numChannels = std::max<size_t>(device.hardware().of(side).size(), setup.minimumChannels[size_t(side)]);
+    Channels channels;
+    for (size_t i = 0; i < numChannels; ++i) {
+        const auto name = (isInput ? "in " : "out ") + std::to_string(i + 1);
+        channels.push_back({m_owner.m_jack.addPort(name, kind, i < others.size() ? others[i] : Names()),
+            std::vector<float>(Reblocker::longestCycle)});
     }
     return channels;
 }
@@ -131,56 +129,52 @@ void JackStream::replaceLostOutput(const std::shared_ptr<JackDevice>& next)
 // Connections to other programs stay as they are.
 void JackStream::connectTo(const std::shared_ptr<JackDevice>& next, AudioSide side)
 {
-    auto& channels = channelsOf(side);
-    const auto before = std::exchange(m_devices[size_t(side)], next);
-    if (next == before)
+    const auto ports = next ? portNames(*next, side) : Names();
+    const auto before = m_devices[size_t(side)];
+    if (next == before && std::ranges::is_permutation(ports, m_ports[size_t(side)]))
         return;
-    const auto coming = next ? connectionsTo(*next, side, channels.size()) : Connections(channels.size());
-    Connections going;
-    for (size_t i = 0; i < channels.size(); ++i) {
-        auto connections = channels[i].port->connections();
-        const auto ofDevice = std::ranges::stable_partition(
-            connections, [&](const std::string& other) { return !before || !before->hasPort(other); });
-        going.emplace_back(ofDevice.begin(), ofDevice.end());
-        connections.erase(ofDevice.begin(), ofDevice.end());
-        std::ranges::copy_if(
-            coming[i], std::back_inserter(connections), [&](const auto& one) { return next->hasPort(one); });
-        channels[i].port->connect(connections);
-    }
-    m_numConnected[size_t(side)] = next ? next->connections(side).size() : 0;
-    countSpeakers();
     // A device that goes can lose its connections long before its ports, as if the user had removed them. When it is
     // back, it must be heard.
-    if (before && std::ranges::any_of(going, [](const auto& others) { return !others.empty(); }))
-        before->keepConnections(side, std::move(going));
-}
-
-void JackStream::connectNewPorts()
-{
-    for (const auto side : {AudioSide::Output, AudioSide::Input}) {
-        const auto& device = m_devices[size_t(side)];
-        const auto& channels = channelsOf(side);
-        const auto ports = device ? device->hardware().of(side) : std::vector<JackPeer>();
-        const auto connect = [&](size_t channel, size_t port) {
-            auto connections = channels[channel].port->connections();
-            std::erase_if(connections, [&](const std::string& other) { return device->hasPort(other); });
-            connections.push_back(ports[port].name);
-            channels[channel].port->connect(connections);
-        };
-        auto& numConnected = m_numConnected[size_t(side)];
-        const bool hasNew = numConnected < std::min(ports.size(), channels.size());
-        for (; numConnected < std::min(ports.size(), channels.size()); ++numConnected)
-            connect(numConnected, numConnected);
-        if (hasNew && isShared(side, ports.size()) && ports.size() < channels.size())
-            connect(ports.size(), ports.size() - 1);
+    keepChanges(side, next == before);
+    const auto& channels = channelsOf(side);
+    const auto connections =
+        next ? next->connections(side).connect(ports, channels.size()) : std::vector<Names>(channels.size());
+    for (size_t i = 0; i < channels.size(); ++i) {
+        auto all = channels[i].port->connections();
+        std::erase_if(all, [&](const std::string& other) {
+            return (before && before->hasPort(other)) || (next && next->hasPort(other));
+        });
+        all.insert(all.end(), connections[i].begin(), connections[i].end());
+        channels[i].port->connect(all);
     }
-    countSpeakers();
+    m_devices[size_t(side)] = next;
+    m_ports[size_t(side)] = ports;
+    if (side == AudioSide::Output) {
+        const size_t last = ports.size();
+        const bool isShared = last % 2 == 1 && last < connections.size() && !connections[last].empty()
+            && connections[last] == connections[last - 1];
+        m_sharedSpeaker = isShared ? last : 0;
+    }
 }
 
-void JackStream::countSpeakers()
+void JackStream::keepChanges(AudioSide side, bool mayBeUnconnected)
 {
-    const auto& device = m_devices[size_t(AudioSide::Output)];
-    m_numSpeakers = device ? device->hardware().of(AudioSide::Output).size() : 0;
+    const auto& device = m_devices[size_t(side)];
+    if (!device)
+        return;
+    std::vector<Names> connections;
+    for (const auto& channel : channelsOf(side)) {
+        connections.push_back(channel.port->recentConnections());
+        std::erase_if(connections.back(), [&](const std::string& other) { return !device->hasPort(other); });
+    }
+    if (mayBeUnconnected || !std::ranges::all_of(connections, &Names::empty))
+        device->connections(side).keepChanges(connections);
+}
+
+void JackStream::connectChangedPorts()
+{
+    for (const auto side : {AudioSide::Output, AudioSide::Input})
+        connectTo(m_devices[size_t(side)], side);
 }
 
 bool JackStream::isOutputUnconnected() const
@@ -234,10 +228,10 @@ void JackStream::play(const JackCycle& cycle)
 // JACK adds up what is connected to a speaker, so one that plays a whole pair gets half of each side: their mean.
 void JackStream::shareSpeaker(uint32_t frames)
 {
-    const size_t numSpeakers = m_numSpeakers;
-    if (!isShared(AudioSide::Output, numSpeakers) || numSpeakers >= m_outputBuffers.size())
+    const size_t speaker = m_sharedSpeaker;
+    if (speaker == 0)
         return;
-    for (float* const samples : {m_outputBuffers[numSpeakers - 1], m_outputBuffers[numSpeakers]})
+    for (float* const samples : {m_outputBuffers[speaker - 1], m_outputBuffers[speaker]})
         std::transform(samples, samples + frames, samples, [](float sample) { return sample / 2; });
 }
 

@@ -29,8 +29,8 @@ public:
 
     // The caller of this and the next four holds the owner's mutex.
     bool isOn(const JackDevice& device, AudioSide side) const { return m_devices[size_t(side)].get() == &device; }
-    // Connects ports that a device in use has got since, as it does while it starts.
-    void connectNewPorts();
+    // Connects the ports of a device in use anew if they are others by now.
+    void connectChangedPorts();
     bool hasLostOutput() const;
     // Moves to `next` if AudioStreamSetup::replacesLostOutput is set.
     void replaceLostOutput(const std::shared_ptr<JackDevice>& next);
@@ -51,18 +51,19 @@ private:
     using Channels = std::vector<Channel>;
 
     JackStream(JackDevices& owner, const std::shared_ptr<JackDevice>& device, AudioStreamSetup setup);
-    Channels makeChannels(AudioSide side, const AudioStreamSetup& setup) const;
+    Channels makeChannels(AudioSide side, const JackDevice& device, const AudioStreamSetup& setup) const;
     bool hasChannelsFor(const JackDevice& device, AudioSide side);
     void connectTo(const std::shared_ptr<JackDevice>& next, AudioSide side);
+    void keepChanges(AudioSide side, bool mayBeUnconnected);
     Channels& channelsOf(AudioSide side) { return side == AudioSide::Input ? m_inputs : m_outputs; }
-    void countSpeakers();
     void shareSpeaker(uint32_t frames);
     void playOnClock();
 
     JackDevices& m_owner;
-    std::array<size_t, 2> m_numConnected {};               // channels of these devices
-    std::array<std::shared_ptr<JackDevice>, 2> m_devices;  // by AudioSide; null: none. Guarded by the owner's mutex
-    std::atomic<size_t> m_numSpeakers = 0;                 // ports of the output device
+    // By AudioSide; null: none. Guarded by the owner's mutex, like the next.
+    std::array<std::shared_ptr<JackDevice>, 2> m_devices;
+    std::array<std::vector<std::string>, 2> m_ports;  // of these devices, when they were connected
+    std::atomic<size_t> m_sharedSpeaker = 0;          // the output that also plays the next channel, from 1; 0: none
     const uint32_t m_frames;
     const bool m_replacesLostOutput;
     Channels m_inputs;

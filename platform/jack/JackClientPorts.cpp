@@ -389,6 +389,17 @@ std::vector<std::string> JackPort::connections() const
     return names;
 }
 
+std::vector<std::string> JackPort::recentConnections() const
+{
+    std::lock_guard lock(m_client.m_mutex);
+    std::vector<std::string> names;
+    for (const auto& connection : m_connections) {
+        if (!isForgotten(connection.takenOff, microsecondsNow()))
+            names.push_back(connection.other);
+    }
+    return names;
+}
+
 bool JackPort::isConnected() const
 {
     std::lock_guard lock(m_client.m_mutex);

@@ -31,6 +31,8 @@ public:
 
     // The full names of the ports that this port is connected to, or will be as soon as they exist.
     std::vector<std::string> connections() const;
+    // Also those that ended a moment ago: the ports at their other ends may be about to disappear.
+    std::vector<std::string> recentConnections() const;
     // True if at least one of the connections is currently established.
     bool isConnected() const;
     // Replaces all connections.

@@ -5,8 +5,10 @@
 #include <cstdint>
 #include <optional>
 
-// Times are in microseconds.
+// Times are in microseconds. On a machine under full load, the port has been seen to follow after half a second.
+constexpr uint64_t takenOffMemory = 1'000'000;
+
 inline bool isForgotten(const std::optional<uint64_t>& takenOff, uint64_t now)
 {
-    return takenOff && *takenOff + 300'000 < now;
+    return takenOff && *takenOff + takenOffMemory < now;
 }

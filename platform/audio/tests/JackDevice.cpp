@@ -10,6 +10,7 @@
 #include "platform/base/Bytes.h"
 #include "platform/base/Clock.h"
 #include "platform/jack/JackClient.h"
+#include "platform/jack/TakenOff.h"
 #include "platform/jack/tests/SoundCard.h"
 #include "platform/testing/Benchmark.h"
 #include "platform/testing/Eventually.h"
@@ -81,7 +82,8 @@ TEST(JackDevice, soundsAgainWhenTheServerIsBack)
     ASSERT_TRUE(playing.stream->start());
     server.run("jack_disconnect 'Corvina:out 2' system:playback_2");
     // The client takes a connection that goes shortly before the server for lost with it.
-    EXPECT_TRUE(eventually([&, start = playing.tone.position.load()] { return playing.tone.position > start + 48000; }));
+    EXPECT_TRUE(
+        eventually([&, start = playing.tone.position.load()] { return playing.tone.position > start + 72000; }));
     server.kill();
     EXPECT_TRUE(eventually([&] { return !playing.device->isAlive(); }));
     const uint64_t position = playing.tone.position;
@@ -161,14 +163,56 @@ TEST(JackDevice, aStreamReplacesALostOutputWithoutItsOwner)
     EXPECT_TRUE(eventually([&] { return server.areConnected("Corvina:out 1", "Headset:playback_1"); }));
     EXPECT_FALSE(server.areConnected("Corvina:out 1", "system:playback_1"));
 
-    headset.unplug();
+    // The connection must be missing for long enough to be noticed, but not for long enough to be forgotten.
+    for (uint64_t start = 0; microsecondsNow() - start > takenOffMemory;) {
+        headset.plug();
+        ASSERT_TRUE(eventually([&] { return device->isAlive(); }));
+        EXPECT_TRUE(stream->moveTo(AudioSide::Output, device));
+        ASSERT_TRUE(eventually([&] { return server.areConnected("Corvina:out 1", "Headset:playback_1"); }));
+        start = microsecondsNow();
+        headset.loseConnection("Corvina:out 1", 1);
+        sleepMicroseconds(120'000);
+        headset.unplug();
+    }
     ASSERT_TRUE(eventually([&] { return server.areConnected("Corvina:out 1", "system:playback_1"); }));
-    dynamic_cast<JackDevice&>(*device).keepConnections(AudioSide::Output, {{}, {"Headset:playback_2"}});
     headset.plug();
     ASSERT_TRUE(eventually([&] { return device->isAlive(); }));
     EXPECT_TRUE(stream->moveTo(AudioSide::Output, device));
     EXPECT_TRUE(eventually([&] { return server.areConnected("Corvina:out 1", "Headset:playback_1"); }))
         << "its ports had lost their connections one by one";
+}
+
+TEST(JackDevice, aDeviceInUseIsHeardWhateverOutputsItReturnsWith)
+{
+    const JackServer server;
+    JackClient jack("Corvina", server.name());
+    AudioDevices devices(&jack);
+    SoundCard card(server.name(), "Card", 2, 0);
+    std::shared_ptr<AudioDevice> device;
+    ASSERT_TRUE(eventually([&] { return (device = devices.findUniqueId("jack:Card")) != nullptr; }));
+    Tone tone;
+    const auto stream =
+        device->open({.hasOutputs = true, .minimumChannels = {4, 0}, .frames = 1024, .procedure = std::ref(tone)});
+    ASSERT_TRUE(stream && stream->start());
+    const struct {
+        int outputs;
+        std::vector<int> ofChannels;
+    } cases[] = {{1, {1, 1}}, {2, {1, 2}}, {4, {1, 2, 3, 4}}, {3, {1, 2, 3, 3}}, {2, {1, 2}}, {1, {1, 1}}};
+    for (const auto& [outputs, ofChannels] : cases) {
+        card.unplug();
+        ASSERT_TRUE(eventually([&] { return !device->isAlive(); }));
+        card.plug(outputs);
+        std::string expected;
+        for (size_t i = 0; i < ofChannels.size(); ++i) {
+            expected += "Corvina:out " + std::to_string(i + 1) + "\n   Card:playback_";
+            expected += std::to_string(ofChannels[i]) + "\n";
+        }
+        const auto connections = [&] { return server.run("jack_lsp -c Corvina:out | grep -B1 Card: | grep -v ^--"); };
+        EXPECT_TRUE(eventually([&] { return connections() == expected; })) << outputs << " outputs: " << connections();
+        const bool isShared = outputs % 2 == 1;
+        EXPECT_NEAR(
+            server.record("Corvina:out " + std::to_string(outputs)).peak, tone.level / (isShared ? 2 : 1), 0.01);
+    }
 }
 
 // To ask the server for its ports first would take longer than its period.
@@ -249,7 +293,20 @@ TEST(JackDevice, aStreamMovesToOtherDevicesAndKeepsItsOtherConnections)
     EXPECT_TRUE(eventually([&] { return right() == "Corvina:out 2\n   Slow:playback_2\n"; })) << right();
 
     const SoundCard larger(server.name(), "Desk", 4, 0);
-    EXPECT_FALSE(playing.stream->moveTo(AudioSide::Output, deviceOf("Desk"))) << "the stream has no such channels";
+    const auto desk = deviceOf("Desk");
+    EXPECT_FALSE(playing.stream->moveTo(AudioSide::Output, desk)) << "the stream has no such channels";
+    const auto reopen = [&](AudioDevice& device) {
+        playing.stream = nullptr;
+        playing.stream = device.open({.hasOutputs = true, .frames = 1024, .procedure = std::ref(playing.tone)});
+    };
+    EXPECT_TRUE(eventually([&] {
+        reopen(*playing.device);
+        server.run("jack_connect 'Corvina:out 1' Slow:playback_1");
+        sleepMicroseconds(200'000);  // until the client has seen it
+        reopen(*desk);
+        const auto all = connections();
+        return all.find("Slow:playback_1") != std::string::npos && all.find("Desk:playback_1") != std::string::npos;
+    })) << "the next stream";
 }
 
 TEST(JackDevice, theLastOfAnOddNumberOfOutputsPlaysTheMeanOfBothSides)

@@ -13,6 +13,7 @@
 #include "platform/base/Clock.h"
 #include "platform/base/Descriptor.h"
 #include "platform/jack/JackLibrary.h"
+#include "platform/jack/TakenOff.h"
 #include "platform/testing/AnotherUser.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/JackServer.h"
@@ -135,7 +136,7 @@ TEST(JackClient, keepsConnectionsWhenTheServerDies)
     server.run("jack_disconnect Corvina:out system:playback_1");
     EXPECT_TRUE(eventually([&] { return output->connections().size() == 1; }));
 
-    sleepMicroseconds(500'000);  // or the server could have taken it off as it died
+    sleepMicroseconds(takenOffMemory + 200'000);  // or the server could have taken it off as it died
     for (const bool isKilled : {true, false}) {
         isKilled ? server.kill() : server.stop();
         EXPECT_TRUE(eventually([&] { return !client.isOnline(); }));

@@ -42,6 +42,12 @@ public:
     SoundCard(const SoundCard&) = delete;
     SoundCard& operator=(const SoundCard&) = delete;
 
+    // Some cards have another number of outputs when they return.
+    void plug(int outputs)
+    {
+        m_outputs = outputs;
+        plug();
+    }
     void plug()
     {
         addPorts("playback_", 1, m_outputs, JackPortIsInput);
@@ -55,6 +61,12 @@ public:
         for (auto* port : m_ports)
             m_jack->port_unregister(m_client, port);
         m_ports.clear();
+    }
+
+    // On a busy machine, a card that goes can lose single connections first.
+    void loseConnection(const std::string& source, int output)
+    {
+        m_jack->disconnect(m_client, source.c_str(), m_jack->port_name(m_ports[size_t(output) - 1]));
     }
 
     // When ports on the server were last connected, in microseconds. 0: not yet.
@@ -71,7 +83,7 @@ private:
     }
 
     const JackLibrary* const m_jack;
-    const int m_outputs;
+    int m_outputs;
     const int m_inputs;
     jack_client_t* m_client = nullptr;
     std::vector<jack_port_t*> m_ports;
