@@ -286,6 +286,54 @@ TEST_F(CoreAudioDriver, followsTheSystemToADeviceThatIsThereWhenNothingPlays)
     EXPECT_TRUE(eventually([&] { return launches == 1; }, idle));
 }
 
+// The system prefers the first device that has outputs.
+TEST_F(CoreAudioDriver, returnsToALostOutputWhilePlayingOnlyIfTheSystemDoesSoAtOnce)
+{
+    names = {"System Default", ""};
+    const auto desk = std::make_shared<TestDevice>("Desk", 2, 0),
+               headset = std::make_shared<TestDevice>("Headset", 2, 0);
+    host.devices.add(desk);
+    host.devices.add(headset);
+    for (const auto& device : {box, desk, headset})
+        device->isMovable = true;
+    ASSERT_EQ(init(), 0);
+    host.preferences[kPrefIsPlaying] = 1;
+    const auto prefer = [&](const std::shared_ptr<TestDevice>& device) {
+        for (const auto& other : {box, desk, headset})
+            other->channels[0] = other == device ? 2 : 0;
+        host.devices.post({.property = AudioProperty::DefaultOutput});
+    };
+    const auto isOn = [&](const std::shared_ptr<TestDevice>& device) {
+        return eventually([&] { return box->output == device; }, idle);
+    };
+    const auto staysOn = [&](const std::shared_ptr<TestDevice>& device, std::chrono::milliseconds time) {
+        return staysTrue([&] { return idle(), box->output == device; }, time);
+    };
+    using std::chrono::milliseconds;
+
+    host.devices.remove(box->id());
+    EXPECT_TRUE(isOn(desk));
+    host.devices.remove(desk->id());
+    EXPECT_TRUE(isOn(headset)) << "several are lost";
+    host.devices.add(desk);
+    prefer(desk);
+    EXPECT_TRUE(isOn(desk));
+    host.devices.add(box);
+    prefer(box);
+    EXPECT_TRUE(isOn(box));
+
+    host.devices.remove(box->id());
+    prefer(desk);
+    EXPECT_TRUE(isOn(desk));
+    host.devices.add(box);
+    prefer(desk);
+    EXPECT_TRUE(staysOn(desk, milliseconds(5500)));
+    prefer(box);
+    EXPECT_TRUE(staysOn(desk, milliseconds(500))) << "the system did not prefer it when it came back";
+    host.preferences[kPrefIsPlaying] = 0;
+    EXPECT_TRUE(isOn(box));
+}
+
 TEST_F(CoreAudioDriver, offersANewDeviceAndStillNoticesALostOne)
 {
     ASSERT_EQ(init(), 0);

@@ -28,6 +28,8 @@ public:
     std::vector<AudioRange<double>> rateRanges;
     double currentRate = 48000;
     bool takesRates = true;
+    bool isMovable = false;               // see hasMovableStreams()
+    std::shared_ptr<AudioDevice> output;  // to which the last stream that was opened here has moved
     AudioRange<uint32_t> sizes { 14, 4096 };
     std::array<uint32_t, 2> latencies { 0, 0 };
     std::array<uint32_t, 2> safetyOffsets { 0, 0 };
@@ -118,6 +120,7 @@ public:
     }
     std::optional<uint32_t> dataSource(AudioSide) const override { return source; }
 
+    bool hasMovableStreams() const override { return isMovable; }
     std::unique_ptr<AudioStream> open(AudioStreamSetup setup) override
     {
         return std::make_unique<Stream>(*this, std::move(setup));
@@ -132,6 +135,12 @@ private:
         ~Stream() override { std::erase(device.m_streams, this); }
         bool start() override { return isStarted = true; }
         void stop() override { isStarted = false; }
+        bool moveTo(AudioSide side, const std::shared_ptr<AudioDevice>& next) override
+        {
+            if (device.isMovable && side == AudioSide::Output)
+                device.output = next;
+            return device.isMovable;
+        }
 
         void play()
         {

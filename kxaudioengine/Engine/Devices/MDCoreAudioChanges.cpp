@@ -15,6 +15,7 @@
 namespace {
 
 constexpr uint32_t kSettlingTicks = 60;      // device lists change in bursts
+constexpr uint32_t kReturnTicks = 300;
 constexpr uint32_t kQuickChangeTicks = 300;
 constexpr uint32_t kMaxQuickChanges = 6;
 
@@ -79,6 +80,7 @@ Long MDCoreAudioDriver::Idle()
         if (m_outputStream && m_outputStream->takeOverload())
             CMDPelionInterface::MDalmmess(kAlmOverload);
         error = actOnDeviceEvents();
+        forgetReturnedOutputs();
         if (followSystem() || followDeviceList())
             return 0;
     }
@@ -166,6 +168,14 @@ bool MDCoreAudioDriver::isOutputLost() const
     return m_output.device.get() == &devices->nullDevice() || !devices->find(m_output.id);
 }
 
+// The system takes a moment to prefer an output again. One that it then leaves out is like any other from then on.
+void MDCoreAudioDriver::forgetReturnedOutputs()
+{
+    if (ticksNow() - m_otherDevicesTick >= kReturnTicks)
+        std::erase_if(
+            m_lostOutputs, [](AudioDeviceId output) { return AudioDevices::current()->find(output) != nullptr; });
+}
+
 bool MDCoreAudioDriver::followSystem()
 {
     if (!m_systemPrefersOthers)
@@ -176,7 +186,7 @@ bool MDCoreAudioDriver::followSystem()
     };
     const AudioDeviceId output = other(m_output, AudioSide::Output);
     const AudioDeviceId input = other(m_input, AudioSide::Input);
-    const bool isUrgent = output != 0 && (isOutputLost() || output == m_lostOutput);
+    const bool isUrgent = output != 0 && (isOutputLost() || m_lostOutputs.contains(output));
     const bool isPlaying = isHostPlaying();
     // While something plays, the rest has to wait for a later call.
     m_systemPrefersOthers = isPlaying && (isUrgent ? input != 0 : output != 0 || input != 0);

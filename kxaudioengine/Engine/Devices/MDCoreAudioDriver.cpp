@@ -182,10 +182,10 @@ bool MDCoreAudioDriver::moveToChosenDevices(Move sides)
     }
     const auto* devices = AudioDevices::current();
     if (m_output.id != output.id && output.id != devices->nullDevice().id()) {
-        if (devices->find(output.id))
-            m_lostOutput = 0;
-        else if (m_lostOutput == 0 || devices->find(m_lostOutput))  // otherwise its replacement has gone, too
-            m_lostOutput = output.id.get();
+        if (!devices->find(output.id))
+            m_lostOutputs.insert(output.id);
+        else if (m_lostOutputs.erase(m_output.id) == 0)
+            m_lostOutputs.clear();  // the user has chosen another one
     }
     m_numInputChannels = channelsOf(m_input.device.get(), AudioSide::Input);
     m_blockWanted = preferredBlock();

@@ -9,6 +9,7 @@
 
 #include <atomic>
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -104,6 +105,7 @@ private:
     Long actOnDeviceEvents();
     void takeBackRate(const AudioEvent& event);
     bool isOutputLost() const;
+    void forgetReturnedOutputs();
     bool followSystem();
     bool followDeviceList();
     bool offerDevice(const CoreAudioDriverInfo& entry);
@@ -117,7 +119,8 @@ private:
     Side m_input;
     Relaxed<Long> m_numInputChannels = 0;  // of the device; the engine may have more streams
     bool m_canMove = false;                // one stream serves all devices of a sound server
-    AudioDeviceId m_lostOutput = 0;        // was in use when it disappeared
+    // Disappeared while they were in use. When one is back and the system prefers it, it is used again at once.
+    std::set<AudioDeviceId> m_lostOutputs;
     Long m_blockWanted = 0;
 
     // State of the device procedures.
