@@ -269,7 +269,8 @@ TEST_F(Devices, newChannelsOfTheSameDeviceAreUsed)
 {
     begin("Stage Box", "None");
     box->channels = { 6, 4 };
-    EXPECT_TRUE(eventually([] { return PnAudioGetNumOutputs() == 6; }, idle));
+    // The engine starts anew when it has played silence for a while.
+    EXPECT_TRUE(eventually([] { return PnAudioGetNumOutputs() == 6; }, [&] { box->play(20), idle(); }));
     EXPECT_EQ(active(AudioSide::Output), "Stage Box");
 }
 
