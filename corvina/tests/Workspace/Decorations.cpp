@@ -233,6 +233,19 @@ TEST(DecodePicture, refusesAPictureOfThousandsOfScans)
     EXPECT_TRUE(decodePicture(withScans(2000)).isNull());
 }
 
+// It has no data, but promises two million parts. The decoder would take gigabytes for them.
+TEST(DecodePicture, refusesAPictureOfMillionsOfParts)
+{
+    const auto file = QByteArray::fromHex(
+        "0000000c6a5020200d0a870a00000014667479706a703220000000006a7032200000002d6a70326800000016696864720000"
+        "09c4000009c40001070700000000000f636f6c72010000000000110000006e6a703263ff4fff5100290000000009c4000009"
+        "c40000000000000000000009c4000009c400000000000000000001070101ff52001201000001000504040001111111111111"
+        "ff5c00134040404040404040404040404040404040ff90000a00000000000e0001ff93ffd9");
+    const auto before = largestMegabytes();
+    EXPECT_TRUE(decodePicture(file).isNull());
+    EXPECT_LT(largestMegabytes(), before + 300);
+}
+
 TEST(DecodePicture, scalesDownWhatNoStageShowsWhole)
 {
     QImage large(9000, 4000, QImage::Format_ARGB32);

@@ -2,7 +2,6 @@
 
 #include <QIODevice>
 #include <QImageReader>
-#include <algorithm>
 
 const QByteArrayList& pictureFormats()
 {
@@ -12,23 +11,9 @@ const QByteArrayList& pictureFormats()
 
 namespace {
 
-// The scans of a JPEG: how often its decoder goes over the whole picture.
-int numScansIn(const QByteArray& jpeg)
-{
-    constexpr uint8_t startOfScan = 0xDA, endOfPicture = 0xD9, firstWithoutLength = 0xD0, lastWithoutLength = 0xD8;
-    const auto byte = [&](qsizetype at) { return at < jpeg.size() ? uint8_t(jpeg[at]) : 0; };
-    int scans = 0;
-    for (qsizetype at = 0; at >= 0 && at < jpeg.size(); at = jpeg.indexOf('\xFF', at)) {
-        const auto marker = byte(at + 1);
-        if (marker == endOfPicture)
-            break;
-        scans += marker == startOfScan;
-        const bool hasLength =
-            marker != 0 && marker != 0xFF && marker != 1 && (marker < firstWithoutLength || marker > lastWithoutLength);
-        at += hasLength ? 2 + std::max(2, byte(at + 2) << 8 | byte(at + 3)) : marker == 0xFF ? 1 : 2;
-    }
-    return scans;
-}
+// How often the decoder of a JPEG goes over the whole picture. Counts the marker wherever it stands: in compressed data
+// it never does, in others rarely, and decoders do not agree on what they skip.
+qsizetype numScansIn(const QByteArray& jpeg) { return jpeg.count("\xFF\xDA"); }
 
 }  // namespace
 
@@ -40,7 +25,7 @@ bool hasPictureFormat(const QImageReader& reader)
     if (reader.format() != "jpeg" && reader.format() != "jpg")
         return true;
     auto* file = reader.device();
-    const int scans = file ? numScansIn(file->peek(file->size())) : 0;  // before size() reads on
+    const auto scans = file ? numScansIn(file->peek(file->size())) : 0;  // before size() reads on
     const auto size = reader.size();
-    return double(size.width()) * size.height() * scans <= mostPixels;
+    return double(size.width()) * size.height() * double(scans) <= mostPixels;
 }

@@ -9,6 +9,7 @@
 #include <memory>
 #include <span>
 
+#include "corvina/Source/Workspace/Standard/Render/Texture/JPEG2000Cost.h"
 #include "platform/model/application/PictureFormats.h"
 
 namespace {
@@ -89,6 +90,9 @@ int timesToHalve(opj_codec_t& codec, const opj_image_t& picture, int longestSide
 
 QImage decodeJPEG2000(QBuffer& file, int longestSide)
 {
+    const auto& bytes = file.data();
+    if (!isCheapJPEG2000({reinterpret_cast<const uint8_t*>(bytes.data()), size_t(bytes.size())}))
+        return {};
     const auto stream = streamFrom(file);
     const std::unique_ptr<opj_codec_t, decltype(&opj_destroy_codec)> codec(
         opj_create_decompress(OPJ_CODEC_JP2), opj_destroy_codec);
@@ -156,6 +160,10 @@ QImage decodePicture(const QByteArray& data, int longestSide)
 
 QThreadPool& picturePool()
 {
-    static QThreadPool pool;
+    // At the end, the program waits only for pictures that are just being decoded.
+    struct Pool : QThreadPool {
+        ~Pool() override { clear(); }
+    };
+    static Pool pool;
     return pool;
 }
