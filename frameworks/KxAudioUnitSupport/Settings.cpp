@@ -6,10 +6,13 @@
 
 #include <algorithm>
 #include <cmath>
+#include <mutex>
 
 #include "frameworks/KxAudioUnitSupport/PlugInDescription.h"
 #include "frameworks/KxCore/core/Checksum.h"
+#include "platform/base/Clock.h"
 #include "platform/base/MovedFiles.h"
+#include "platform/base/SpareMemory.h"
 
 namespace lv2 {
 
@@ -117,12 +120,37 @@ UsedFile usedFile(const std::string& path, const std::filesystem::path& concertF
     return {path, relative.string()};
 }
 
+// A stranger's archive of some kilobytes can hold a sound of gigabytes. Plug-ins load it whole, and beside each other:
+// so what several have got just before counts, too.
+static bool fitsIntoMemory(int64_t fileSize)
+{
+    constexpr int64_t largestUnasked = 64 << 20;
+    constexpr int64_t growth = 4;  // 8 bits become floats
+    constexpr uint64_t moment = 30'000'000;
+    static std::mutex mutex;
+    static int64_t given = 0;
+    static uint64_t start = 0;
+    if (fileSize <= largestUnasked)
+        return true;
+    const std::scoped_lock lock(mutex);
+    if (const auto now = microsecondsNow(); now - start > moment) {
+        start = now;
+        given = 0;
+    }
+    const auto wanted = given + growth * fileSize;
+    const bool fits = hasSpareMemory(wanted);
+    given = fits ? wanted : given;
+    return fits;
+}
+
 std::optional<std::string> findFile(const UsedFile& file, const std::filesystem::path& concertFolder)
 {
     // A plug-in would wait for a pipe for ever.
     const auto isThere = [](const std::filesystem::path& path) {
         std::error_code error;
-        return std::filesystem::is_regular_file(path, error) || std::filesystem::is_directory(path, error);
+        return std::filesystem::is_directory(path, error)
+            || (std::filesystem::is_regular_file(path, error)
+                && fitsIntoMemory(int64_t(std::filesystem::file_size(path, error))));
     };
     const auto fromConcert = [&](const std::filesystem::path& relative) -> std::optional<std::string> {
         const auto place = (concertFolder / relative).lexically_normal();

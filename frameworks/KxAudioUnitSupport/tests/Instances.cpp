@@ -9,6 +9,7 @@
 #include "frameworks/KxAudioUnitSupport/UriMap.h"
 #include "frameworks/KxAudioUnitSupport/tests/TestBundles.h"
 #include "platform/base/Clock.h"
+#include "platform/base/SpareMemory.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/TemporaryFolder.h"
 
@@ -147,6 +148,11 @@ TEST(FilesOfInstances, areFilesAndFolders)
     std::filesystem::remove(sample);
     folder.write("ir.wav", "sound");
     EXPECT_EQ(findFile({sample, {}}, {}), sample);
+
+    const NoSpareMemory none;
+    EXPECT_EQ(findFile({sample, {}}, {}), sample);
+    std::filesystem::resize_file(sample, 700 << 20);  // takes no room on the disk
+    EXPECT_FALSE(findFile({sample, {}}, {})) << "a plug-in would load it whole";
 }
 
 }  // namespace

@@ -205,8 +205,13 @@ bool WaitingSettings::loadNow(const lv2::Settings& stored, const std::filesystem
     keepMissingFiles(stored, missing, concertFolder);
     if (missing.empty())
         expectStoredFile(stored, concertFolder);
-    for (const auto& file : missing)
-        showAlert("The file \"%@\" of the plug-in \"%@\" is missing.", {file, m_plugIn.about->name});
+    for (const auto& file : missing) {
+        std::error_code error;
+        showAlert(std::filesystem::is_regular_file(file, error)
+                ? "There is not enough memory for the file \"%@\" of the plug-in \"%@\"."
+                : "The file \"%@\" of the plug-in \"%@\" is missing.",
+            {file, m_plugIn.about->name});
+    }
     return true;
 }
 
