@@ -92,6 +92,14 @@ TEST_F(PreferencesPanes, offerOutputsInPairsAndKeepTheOneThatIsAway)
     EXPECT_EQ(popUp.currentData(), 5);
     EXPECT_TRUE(dynamic_cast<QListView&>(*popUp.view()).isRowHidden(3));
     PnApplicationExit();
+    for (const auto& [outputs, pairs] : {std::pair(1, QStringList {"1-2"}), std::pair(3, QStringList {"1-2", "3-4"})}) {
+        box->channels[0] = outputs;
+        begin("Stage Box");
+        WsPreferencesController::configureOutputPopUpWithSelectedIndex(popUp, 0);
+        EXPECT_EQ(titles(popUp), pairs);
+        EXPECT_TRUE(popUp.isEnabled());
+        PnApplicationExit();
+    }
     WsPreferencesController::configureOutputPopUpWithSelectedIndex(popUp, 0);
     EXPECT_EQ(popUp.currentText(), "No Outputs");
     EXPECT_EQ(popUp.currentData(), -1);

@@ -135,4 +135,5 @@ double PnAudioGetSupportedSampleRate(int index)
 bool PnAudioIsSilent() { return audio().isSilent(); }
 
 int PnAudioGetNumOutputs() { return std::min(engineInfo(kDrvDeviceOutputs), engineInfo(kDrvNumOutputs)); }
+int PnAudioGetNumOutputPairs() { return (PnAudioGetNumOutputs() + 1) / 2; }
 int PnAudioGetNumInputs() { return std::min(engineInfo(kDrvDeviceInputs), engineInfo(kDrvNumInputs)); }

@@ -59,3 +59,5 @@ bool PnAudioIsSilent();
 // The device's channels.
 int PnAudioGetNumOutputs();
 int PnAudioGetNumInputs();
+// The last pair of an odd number of outputs, such as a single speaker, plays both sides on one.
+int PnAudioGetNumOutputPairs();

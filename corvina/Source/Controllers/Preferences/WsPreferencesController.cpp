@@ -202,7 +202,7 @@ bool WsPreferencesController::validate(const QString&, QAction& item)
 
 void WsPreferencesController::configureOutputPopUpWithSelectedIndex(QComboBox& popUp, int selectedIndex)
 {
-    const int pairCount = PnAudioGetNumOutputs() / 2;
+    const int pairCount = PnAudioGetNumOutputPairs();
     const auto add = [&](int pair) { popUp.addItem(tr("%1-%2").arg(2 * pair + 1).arg(2 * pair + 2), pair); };
     popUp.clear();
     for (int pair = 0; pair < pairCount; ++pair)

@@ -382,7 +382,7 @@ QString WsMixerModel::nameForBusWithIndex(int index) const
     return index < 0 ? tr("No Output") : tr("Bus %1").arg(index + 1);
 }
 
-int WsMixerModel::numOutputs() const { return (PnAudioGetNumOutputs() + 1) / 2; }
+int WsMixerModel::numOutputs() const { return PnAudioGetNumOutputPairs(); }
 
 QString WsMixerModel::nameForOutputWithIndexAbbreviate(int index, bool abbreviate) const
 {
