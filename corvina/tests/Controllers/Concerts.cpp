@@ -17,6 +17,7 @@
 
 #include "corvina/Source/Controllers/ConnectionWatch.h"
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
+#include "corvina/Source/Controllers/Document/MissingThings.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/Scripts/KorvanScript.h"
@@ -24,6 +25,7 @@
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
+#include "corvina/Source/Mixer/Models/WsKeyboardLayer.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Models/Archives/WsKeyedArchiver.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
@@ -1002,6 +1004,19 @@ TEST_F(Concerts, sayThatTheirClickPlaysOnAnotherOutputHere)
     elsewhere();
     EXPECT_TRUE(messages().startsWith("The metronome of this concert had output 3-4. Here it plays on output 1-2"));
     EXPECT_EQ(messages(), "") << "it was saved here";
+}
+
+// As after a patch was copied from a concert with more keyboards.
+TEST_F(Concerts, nameTheKeyboardThatTheirStageLacks)
+{
+    auto& document = savedConcert();
+    const auto numKeyboards = document.hardwareSetup()->keyboardIdentities().size();
+    ASSERT_EQ(missingThings::connectionsOf(document), QStringList());
+    const auto& patch = document.concert()->getPatchAtIndex(0);
+    for (const auto& channel : patch->channels())
+        channel->keyboardLayer()->setKeyboardIndex(int(numKeyboards));
+    EXPECT_EQ(missingThings::connectionsOf(document).value(0),
+        QString("The stage has no keyboard %1: %2.").arg(numKeyboards + 1).arg(patch->name()));
 }
 
 TEST_F(Concerts, nameWhatGoesMissingUnderThem)

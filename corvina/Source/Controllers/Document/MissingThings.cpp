@@ -3,6 +3,7 @@
 #include <QCoreApplication>
 #include <QFileInfo>
 #include <algorithm>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -146,11 +147,44 @@ QStringList missingInputs(const WsDocument& document)
     return result;
 }
 
+// Patches from another concert can be played from keyboards that this one does not have.
+QStringList keyboardsMissingOnStage(const WsDocument& document)
+{
+    const auto& setup = document.hardwareSetup();
+    if (!setup)
+        return {};
+    // Without any keyboard, the first one stands for all inputs.
+    const auto numKeyboards = std::max<qsizetype>(setup->keyboardIdentities().size(), 1);
+    PatchesByThing keyboards;
+    for (const auto& node : document.concert()->allNodes()) {
+        std::set<int> missing;
+        const auto need = [&](int keyboard) {
+            if (keyboard >= numKeyboards)
+                missing.insert(keyboard);
+        };
+        for (const auto& channel : node->channels()) {
+            const auto layer = channel->keyboardLayer();
+            if (layer && layer->multitimbralEnabled()) {
+                for (const auto& part : layer->multitimbralSettings())
+                    need(part.keyboardIndex);
+            } else if (layer) {
+                need(layer->keyboardIndex());
+            }
+        }
+        for (const int keyboard : missing)
+            add(keyboards, QString::number(keyboard + 1), {WsPatchListController::titleOf(*node)});
+    }
+    auto result = sentences(keyboards, tr("The stage has no keyboard %1"));
+    if (!result.isEmpty())
+        result << tr("To hear these patches, choose another keyboard for their channel strips, under MIDI Input.");
+    return result;
+}
+
 }  // namespace
 
 QStringList missingThings::connectionsOf(const WsDocument& document)
 {
-    return missingInputs(document) + missingRoutes(document);
+    return missingInputs(document) + keyboardsMissingOnStage(document) + missingRoutes(document);
 }
 
 QStringList missingThings::metronomeOf(const WsDocument& document, int savedOutput)
