@@ -292,6 +292,18 @@ TEST_F(ProjectsWithPlugIns, keepTheirFilesWhenTheyAreSavedWhereTheyWereRenamedMe
     EXPECT_TRUE(QFileInfo::exists(pathOf("Stick/Encore.concert/notes.txt")));
 }
 
+TEST_F(ProjectsWithPlugIns, keepTheirFilesWhenTheyAreSavedElsewhereAfterTheirFolderWasRenamed)
+{
+    concert->setProject(true);
+    ASSERT_TRUE(save("Show/Show.concert"));
+    reopen("Show/Show.concert");
+    addSong("Show/song.wav");
+    QDir().rename(pathOf("Show"), pathOf("Tour"));
+    ASSERT_TRUE(save("Copy/Copy.concert"));
+    reopen("Copy/Copy.concert");
+    EXPECT_EQ(song(), pathOf("Tour/song.wav").toStdString());
+}
+
 TEST_F(ProjectsWithPlugIns, areSavedUnderTheNameThatTheyWereGivenMeanwhile)
 {
     ASSERT_TRUE(save("Show.concert"));

@@ -99,7 +99,8 @@ public:
     bool saveToURLForSaveOperation(const QString& path, SaveOperation operation, DocumentError* error = nullptr);
     // Whether this concert lies there, also if it was renamed or moved in a file manager since it was read or saved.
     bool isAt(const QString& path) const;
-    // If the concert is no longer in its place, but in the folder of `path`, takes over its new path there.
+    // If the concert is no longer in its place, but in the folder of `path`, takes over its new path there. Also finds
+    // that folder if it was renamed.
     void followMove(const QString& path);
     // Replaces the layout by that of a layout file; on failure the layout is unchanged. Cannot be undone, and clears
     // the undo history.

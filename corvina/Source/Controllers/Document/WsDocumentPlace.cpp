@@ -13,6 +13,24 @@
 #include "platform/model/values/InOneLine.h"
 #include "platform/ui/Alert.h"
 
+namespace {
+
+// The concerts in the same folder. If that has gone, as a project's folder may have got another name: those in the
+// folders that were beside it.
+QFileInfoList concertsAround(const QString& path)
+{
+    const auto folder = QFileInfo(path).dir();
+    QFileInfoList folders {QFileInfo(folder.path())};
+    if (!folder.exists())
+        folders = QFileInfo(folder.path()).dir().entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot);
+    QFileInfoList concerts;
+    for (const auto& place : std::as_const(folders))
+        concerts += QDir(place.filePath()).entryInfoList({"*.concert"}, QDir::Dirs);
+    return concerts;
+}
+
+}  // namespace
+
 void WsDocument::moveTo(const QString& path)
 {
     korvanScript::concertDidMove(filePath(), path);
@@ -36,7 +54,7 @@ void WsDocument::followMove(const QString& path)
 {
     if (filePath().isEmpty() || !doesDiskAnswer(filePath()) || QFileInfo::exists(filePath()))
         return;
-    const auto concerts = QFileInfo(path).dir().entryInfoList({"*.concert"}, QDir::Dirs);
+    const auto concerts = concertsAround(path);
     const auto found = std::ranges::find_if(concerts, [this](const auto& item) { return isAt(item.filePath()); });
     // On another disk the concert's folder has another number.
     const bool isCopiedThere = m_place.identity && m_place.identity->isSameVersionAs(ConcertIdentity::of(path));
