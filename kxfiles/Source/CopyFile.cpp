@@ -43,8 +43,10 @@ int32_t copyResources(const std::string& to, const std::string& from)
         unlink(copy.c_str());
     const Descriptor sidecar(open(copy.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
     // Where others can write, somebody may have given a closed file of this user the name of a sidecar.
-    const bool isOpen = HeldFolder(std::filesystem::path(from).parent_path()).isOpenToOthers();
+    auto limits = HeldFolder(std::filesystem::path(from).parent_path()).limitsIfShared();
+    if (!limits.empty())
+        limits.push_back(original);
     if (const auto permissions = Permissions::of(std::filesystem::path(to)))
-        (isOpen ? permissions->asClosedAs(original) : *permissions).giveTo(sidecar);
+        permissions->asClosedAs(limits).giveTo(sidecar);
     return kFileOk;
 }

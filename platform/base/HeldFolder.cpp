@@ -125,11 +125,20 @@ bool HeldFolder::isEmpty() const
     return members(error).empty() && !error;
 }
 
-bool HeldFolder::isOpenToOthers() const
+std::vector<Permissions> HeldFolder::limitsIfShared() const
 {
-    const auto permissions = Permissions::of(m_folder);
-    return !permissions || (permissions->owner != ::geteuid() && permissions->owner != 0)
-        || ((permissions->mostOfAnyMember() | permissions->ofOthers) & Permissions::Write);
+    std::vector<Permissions> limits;
+    bool isShared = false;
+    for (auto part = place(); !part.empty(); part = part.has_relative_path() ? part.parent_path() : fs::path()) {
+        const auto found = Permissions::of(part);
+        if (!found)
+            continue;
+        const bool isOfOthers = found->owner != ::geteuid() && found->owner != 0;
+        const bool canOthersWrite = (found->mostOfAnyMember() | found->ofOthers) & Permissions::Write;
+        isShared = isShared || isOfOthers || (canOthersWrite && !(found->special & S_ISVTX));
+        limits.push_back(*found);
+    }
+    return isShared ? limits : std::vector<Permissions>();
 }
 
 bool HeldFolder::isOwn() const

@@ -19,6 +19,7 @@
 #include "platform/base/Descriptor.h"
 #include "platform/base/FileState.h"
 #include "platform/base/OpenFile.h"
+#include "platform/base/Permissions.h"
 
 class HeldFolder {
 public:
@@ -57,8 +58,9 @@ public:
     std::vector<std::filesystem::path> members(std::error_code& error) const;
     bool isEmpty() const;
 
-    // Whether somebody else, but for the administrator, can exchange what is in the folder.
-    bool isOpenToOthers() const;
+    // The permissions of this folder and of all above it, if somebody else but the administrator could have given one
+    // of them, or what is in this one, the name of another. Else empty. What they close to him stays closed in a copy.
+    std::vector<Permissions> limitsIfShared() const;
     // True if this user has created the folder. On a disk that does not know its users, such as some network folders
     // and USB sticks, true if it looks like one that this user has created.
     bool isOwn() const;

@@ -211,6 +211,14 @@ Permissions Permissions::asClosedAs(const Permissions& original) const
     return next;
 }
 
+Permissions Permissions::asClosedAs(const std::vector<Permissions>& all) const
+{
+    auto next = *this;
+    for (const auto& one : all)
+        next = next.asClosedAs(one);
+    return next;
+}
+
 bool Permissions::giveTo(const Descriptor& item) const
 {
     const auto path = pathOf(item);

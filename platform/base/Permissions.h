@@ -43,8 +43,9 @@ struct Permissions {
     bool allow(uid_t user, uint8_t rights) const;
     // Those of a new file in this folder.
     Permissions ofFileInside() const;
-    // Without all whom `original` does not let read.
+    // Without all whom one of these does not let read.
     Permissions asClosedAs(const Permissions& original) const;
+    Permissions asClosedAs(const std::vector<Permissions>& all) const;
 
     // The rights as a mode, without the list.
     mode_t mode() const { return special | mode_t(ofOwner << 6 | ofGroup << 3 | ofOthers); }

@@ -48,22 +48,14 @@ void removeWithResources(const fs::path& file)
 }
 
 // Whoever may open the project's folder can use what is copied into it, whatever this user's mask closes. But not
-// what `closed` keeps from them.
-void openLike(const HeldFolder& folder, const Descriptor& fresh, const std::optional<Permissions>& closed = {})
+// what `limits` keep from them.
+void openLike(const HeldFolder& folder, const Descriptor& fresh, const std::vector<Permissions>& limits = {})
 {
     const auto around = Permissions::of(folder.item("."));
     const auto made = Permissions::of(fresh);
     if (!around || !made || (around->special & S_ISVTX))  // there, everybody has his own items
         return;
-    const auto next = made->isFolder ? *around : around->ofFileInside();
-    (closed ? next.asClosedAs(*closed) : next).giveToSuccessor(fresh);
-}
-
-// Where others can write, somebody may have given a closed file of this user the name of a sound. It stays as closed.
-// Elsewhere, the disk or the user's mask may have closed it, and he wants to share it.
-std::optional<Permissions> whatIsClosed(const HeldFolder& folder, const std::optional<Permissions>& original)
-{
-    return folder.isOpenToOthers() ? original : std::nullopt;
+    (made->isFolder ? *around : around->ofFileInside()).asClosedAs(limits).giveToSuccessor(fresh);
 }
 
 // Those of `readers` who get to the item and can read it.
@@ -186,7 +178,15 @@ bool FileCollector::isInside(const fs::path& file)
 
 bool FileCollector::isClosed(const fs::path& source, bool isChosen)
 {
-    if (!chosen || isChosen || copies.contains(source))
+    if (!chosen)
+        return false;
+    const auto [known, isNew] = m_isShared.try_emplace(source.parent_path());
+    if (isNew)
+        known->second = !HeldFolder(source.parent_path()).limitsIfShared().empty();
+    // Where others can write, it may be another file by now.
+    const auto copy = copies.find(source);
+    const bool isTrusted = isChosen || copy != copies.end();
+    if (isTrusted && (!known->second || (copy != copies.end() && isSameState(stateOf(source, {}), copy->second))))
         return false;
     std::error_code error;
     const auto folder = fs::exists(m_folder.path, error) ? m_folder.path : m_folder.path.parent_path();
@@ -232,7 +232,7 @@ int32_t FileCollector::takeInstrument(const std::string& path)
     m_shareOfCopy /= 1 + double(instrument.all<CSamplerFile>().size());
     auto& search = m_searches.try_emplace(source->parent_path(), reference(*source)).first->second;
     search.beginInstrument();
-    const bool isWrittenByOthers = HeldFolder(source->parent_path()).isOpenToOthers();
+    const bool isWrittenByOthers = !HeldFolder(source->parent_path()).limitsIfShared().empty();
     for (CSamplerFile& sample : instrument.all<CSamplerFile>()) {
         isChanged = takeSample(search, sample, isChosen && !isWrittenByOthers, status) || isChanged;
         if (status != kFileOk)
@@ -277,7 +277,7 @@ fs::path FileCollector::saveInstrument(
     status = instrument.Save(&file);
     auto name = status == kFileOk ? findCopy(written, place, folder, sameName.filename()) : fs::path();
     if (status == kFileOk && name.empty())
-        name = publish(written, place, folder, whatIsClosed(hold(source).folder, Permissions::of(source)), status);
+        name = publish(written, place, folder, limitsOf(hold(source).folder, Permissions::of(source)), status);
     removeWithResources(written);
     if (status == kFileOk)
         return folder / name;
@@ -473,7 +473,7 @@ fs::path FileCollector::writeCopy(
         || (status == kFileOk && !isKind(written)))
         status = kFileBadFormat;
     const auto name =
-        status == kFileOk ? publish(written, place, folder, whatIsClosed(source.folder, original), status) : fs::path();
+        status == kFileOk ? publish(written, place, folder, limitsOf(source.folder, original), status) : fs::path();
     removeWithResources(written);
     return name;
 }
@@ -490,16 +490,27 @@ fs::path FileCollector::pathOfUnfinished(const fs::path& name, int32_t& status)
     return {};
 }
 
+// Where others can write, somebody may have given a closed file or folder of this user another name. What is in it
+// stays as closed. Elsewhere, the disk or the user's mask may have closed it, and he wants to share it.
+std::vector<Permissions> FileCollector::limitsOf(
+    const HeldFolder& folder, const std::optional<Permissions>& original) const
+{
+    auto limits = sharesClosedFiles ? std::vector<Permissions>() : folder.limitsIfShared();
+    if (!limits.empty() && original)
+        limits.push_back(*original);
+    return limits;
+}
+
 // Gives a completely written copy its final name, which it returns.
 fs::path FileCollector::publish(const fs::path& written, const HeldFolder& place, const fs::path& folder,
-    const std::optional<Permissions>& closed, int32_t& status)
+    const std::vector<Permissions>& limits, int32_t& status)
 {
     const auto name = written.filename();
     if (m_isLeft) {
         status = kFileUserCancelled;
         return {};
     }
-    openLike(place, Descriptor(::open(written.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC)), closed);
+    openLike(place, Descriptor(::open(written.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC)), limits);
     do {
         const auto freeName = numbered(name, int(namesakesOf(place, folder, name).size()) + 1);
         status = moveItem(written, place.path() / freeName);

@@ -47,6 +47,7 @@ public:
     // these.
     std::optional<std::set<std::string>> chosen;
     std::vector<std::string> closed;  // files that were not copied for that reason
+    bool sharesClosedFiles = false;   // set it if the user wants their copies to be for all who can read the project
 
     // Blocks until all files are copied. Returns a FileStatus.
     int32_t run(const UsedFiles& files);
@@ -102,8 +103,10 @@ private:
     std::filesystem::path writeCopy(const HeldPlace& source, const HeldFolder& place,
         const std::filesystem::path& folder, IsKind isKind, int32_t& status);
     std::filesystem::path pathOfUnfinished(const std::filesystem::path& name, int32_t& status);
+    // What the copy of a file in that folder must keep closed.
+    std::vector<Permissions> limitsOf(const HeldFolder& folder, const std::optional<Permissions>& original) const;
     std::filesystem::path publish(const std::filesystem::path& written, const HeldFolder& place,
-        const std::filesystem::path& folder, const std::optional<Permissions>& closed, int32_t& status);
+        const std::filesystem::path& folder, const std::vector<Permissions>& limits, int32_t& status);
     bool isInside(const std::filesystem::path& file);
     // Whether a copy would give the file to somebody who cannot read it, and the user may not know that.
     bool isClosed(const std::filesystem::path& source, bool isChosen);
@@ -134,6 +137,7 @@ private:
     bool m_hasTakenSample = false;
     bool m_hasNewCopy = false;
     std::map<std::filesystem::path, SampleSearch> m_searches;  // of each folder with instruments
+    std::map<std::filesystem::path, bool> m_isShared;          // of each folder: see HeldFolder::limitsIfShared()
     std::map<std::filesystem::path, bool> m_foldersInside;  // whether each folder is inside the project's folder
     std::atomic<double> m_share = 0;
     double m_shareOfCopy = 0;  // progress share of each file in the current step: an instrument has several

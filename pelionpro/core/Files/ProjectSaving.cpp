@@ -166,6 +166,7 @@ int32_t PnDocumentPrepareSave(
         int32_t status = copyFiles();
         if (status == kFileOk && sharesClosedFiles(*collector, document->filesNotCopied)) {
             collector = std::make_shared<FileCollector>(ProjectFolder(path), kinds, std::move(collector->copies));
+            collector->sharesClosedFiles = true;
             status = copyFiles();
         }
         if (status == kFileUserCancelled)

@@ -633,7 +633,8 @@ TEST_F(ProjectFolders, haveCopiesForAllWhoMayReadTheFolder)
     EXPECT_EQ(fs::status(show / "Audio Files").permissions(), fs::perms(0755));
 }
 
-// There, a mate can give a closed file of the user the name of a song, or of what belongs to one.
+// There, a mate can give a closed file of the user the name of a song, or of what belongs to one, and a closed folder
+// that of one with songs.
 TEST_F(ProjectFolders, openNothingThatIsClosedInASharedFolder)
 {
     const fs::path song = makeSound(stage.folder, "library/Intro.wav", "synth 0.1 sine 330");
@@ -643,12 +644,18 @@ TEST_F(ProjectFolders, openNothingThatIsClosedInASharedFolder)
     for (const auto& file : {closed, diary})
         fs::permissions(file, fs::perms(0600));
     fs::permissions(song.parent_path(), fs::perms(0777));
+    fs::permissions(stage.folder.path(), fs::perms(0755));
+    fs::create_directories(library / "Takes");
+    const fs::path take = makeSound(stage.folder, "library/Takes/Take.wav", "synth 0.1 sine 550");
+    fs::permissions(take, fs::perms(0644));
+    fs::permissions(take.parent_path(), fs::perms(0700));
     fs::create_directories(show);
     fs::permissions(show, fs::perms(0777));
     pelion::FileCollector collector(pelion::ProjectFolder(concert), {true, true, true}, {});
-    EXPECT_EQ(collector.run({.sounds = {song, closed}}), kFileOk);
+    EXPECT_EQ(collector.run({.sounds = {song, closed, take}}), kFileOk);
     const auto copies = show / "Audio Files";
-    for (const auto& [name, permissions] : {std::pair("Intro.wav", 0666), {"Own.wav", 0600}, {"._Intro.wav", 0600}})
+    for (const auto& [name, permissions] :
+        {std::pair("Intro.wav", 0666), {"Own.wav", 0600}, {"._Intro.wav", 0600}, {"Take.wav", 0600}})
         EXPECT_EQ(fs::status(copies / name).permissions(), fs::perms(permissions)) << name;
 }
 
@@ -701,6 +708,11 @@ TEST_F(ProjectFolders, askBeforeTheyShareAClosedFileThatTheUserHasNotChosen)
         EXPECT_FALSE(fs::exists(copy));
         EXPECT_EQ(questions.size(), 1U) << (isFirst ? "asks" : "only once");
     }
+    stage.document->filesNotCopied.clear();
+    stage.document->chosenFiles.insert(take);
+    fs::permissions(stage.folder.path(), fs::perms(0777));
+    ASSERT_TRUE(save(concert));
+    EXPECT_EQ(questions.size(), 2U) << "somebody else may have given a closed folder the name of the one that he knows";
     stage.document->filesNotCopied.clear();
     answer = true;
     ASSERT_TRUE(save(concert));
