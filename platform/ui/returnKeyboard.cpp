@@ -1,8 +1,9 @@
 #include "platform/ui/returnKeyboard.h"
 
-#include <QGuiApplication>
+#include <QApplication>
 #include <QPointer>
 #include <QTimer>
+#include <QWidget>
 #include <QWindow>
 #include <algorithm>
 #include <chrono>
@@ -33,6 +34,7 @@ private:
     {
         if (!window || window->type() == Qt::Popup)
             return;  // a menu has the keyboard on behalf of its window
+        activateWidget();
         if (auto* dialog = dialogBlocking(*window))
             return dialog->requestActivate();
         const bool hasWindowClosed = !m_windows.isEmpty() && isClosed(m_windows.last());
@@ -44,6 +46,23 @@ private:
         m_windows.removeOne(window);
         m_windows.append(window);
         connect(window, &QWindow::visibleChanged, this, &KeyboardHistory::visibilityDidChange, Qt::UniqueConnection);
+    }
+
+    // Qt overlooks a window that gets the focus while a pop-up is open, such as the names that a file dialog suggests,
+    // which can stay for a moment when the dialog has closed. No widget would get keys then.
+    void activateWidget()
+    {
+        if (const auto* popUp = QApplication::activePopupWidget()) {
+            connect(popUp->windowHandle(), &QWindow::visibleChanged, this, &KeyboardHistory::activateWidget,
+                Qt::ConnectionType(Qt::QueuedConnection | Qt::UniqueConnection));
+            return;
+        }
+        const auto* window = QGuiApplication::focusWindow();
+        if (!window || QApplication::activeWindow())
+            return;
+        for (auto* widget : QApplication::topLevelWidgets())
+            if (widget->windowHandle() == window)
+                QApplication::setActiveWindow(widget);
     }
 
     void visibilityDidChange()

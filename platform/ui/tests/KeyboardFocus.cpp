@@ -54,6 +54,25 @@ TEST(KeyboardFocus, returnsToTheStageWhenADialogClosesBelowAMessage)
     EXPECT_TRUE(becomesActive(stage));
 }
 
+TEST(KeyboardFocus, returnsThoughAListOfTheDialogClosesLater)
+{
+    const WindowManager desktop;
+    returnKeyboardAfterDialogs(*qGuiApp);
+    QWidget main;
+    main.resize(400, 300);
+    showOnScreen(main);
+    QDialog dialog(&main);
+    dialog.resize(200, 100);
+    showOnScreen(dialog);
+    QWidget suggestions(nullptr, Qt::Popup);
+    suggestions.show();
+    EXPECT_TRUE(eventually([&] { return suggestions.windowHandle()->isExposed(); }));
+    dialog.hide();
+    EXPECT_TRUE(eventually([&] { return QGuiApplication::focusWindow() == main.windowHandle(); }));
+    suggestions.hide();
+    EXPECT_TRUE(eventually([&] { return main.isActiveWindow(); }));
+}
+
 TEST(KeyboardFocus, returnsToADialogFromAWindowThatItBlocks)
 {
     const WindowManager desktop;
