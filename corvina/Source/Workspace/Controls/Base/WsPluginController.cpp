@@ -69,7 +69,8 @@ void WsPluginController::addOverrideRow(Form& form)
     form.checkBox(tr("Override Parent Setting"), "overrideParent")
         .titleFrom("overrideSettingText")
         .toolTipFrom("overrideParentTooltip")
-        .enabled("isOverrideParentEnabled");
+        .enabled("isOverrideParentEnabled")
+        .shown("isOverrideParentShown");
 }
 
 std::unique_ptr<QWidget> WsPluginController::layoutInspectorView()
@@ -201,6 +202,9 @@ bool WsPluginController::isOverrideParentEnabled() const
 {
     return !isCurrentNodeConcert() && (nodeInEffect() || overrideParent());
 }
+
+// A patch or set with nothing to override would have a dead checkbox.
+bool WsPluginController::isOverrideParentShown() const { return isCurrentNodeConcert() || isOverrideParentEnabled(); }
 
 bool WsPluginController::parametersActive() const { return !isOverrideParentEnabled() || overrideParent(); }
 

@@ -35,6 +35,7 @@ class WsPluginController : public Object, public Observable {
     Q_PROPERTY(bool isCurrentNodeConcert READ isCurrentNodeConcert)
     Q_PROPERTY(bool overrideParent READ overrideParent WRITE setOverrideParent)
     Q_PROPERTY(bool isOverrideParentEnabled READ isOverrideParentEnabled)
+    Q_PROPERTY(bool isOverrideParentShown READ isOverrideParentShown)
     Q_PROPERTY(bool parametersActive READ parametersActive)
     Q_PROPERTY(QString overrideSettingText READ overrideSettingText)
     Q_PROPERTY(QString overrideSettingTooltip READ overrideSettingTooltip)
@@ -98,6 +99,7 @@ public:
     bool overrideParent() const;
     void setOverrideParent(bool overrides);
     bool isOverrideParentEnabled() const;
+    bool isOverrideParentShown() const;
     virtual bool parametersActive() const;
     QString overrideSettingText() const;
     QString overrideSettingTooltip() const;
@@ -139,6 +141,10 @@ protected:
     // Keeps the observation alive until destroyViews().
     void observeWhileAwake(Observation observation) { m_observations.push_back(std::move(observation)); }
 
+    // The node that is edited, and the one above it whose settings it would inherit. Both can be null.
+    std::shared_ptr<WsAbstractNode> currentNode() const;
+    std::shared_ptr<WsAbstractNode> nodeInEffect() const;
+
     // Called before another node is played, when the controls have already taken its settings.
     virtual void startingNodeChange() {}
     virtual void finishedNodeChange() { reloadValues(); }
@@ -146,8 +152,6 @@ protected:
 private:
     void fillNewForms();
     void observeNodeChanges();
-    std::shared_ptr<WsAbstractNode> currentNode() const;
-    std::shared_ptr<WsAbstractNode> nodeInEffect() const;
 
     WsPluginFactory* m_plugin;
     Mode m_mode = Mode::None;

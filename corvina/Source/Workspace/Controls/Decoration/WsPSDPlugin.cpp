@@ -6,6 +6,16 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "platform/model/archives/Coder.h"
 
+namespace {
+
+WsStretch stretchTo(const QSizeF& unitSize)
+{
+    const QSizeF half = unitSize * measures::block / 2;
+    return measures::textFrame.stretchToHalfSize(float(half.width()), float(half.height()));
+}
+
+}  // namespace
+
 bool WsPSDPlugin::hideBackground() const { return static_cast<WsPSDPluginModel&>(*pluginModel()).hideBackground(); }
 
 void WsPSDPlugin::setHideBackground(bool hides)
@@ -30,20 +40,22 @@ std::shared_ptr<Object> WsPSDPlugin::initWithCoder(Coder& coder)
     return control;
 }
 
-QRectF WsPSDPlugin::calculateFrame(const WsMatrix& drawMatrix)
+QRectF WsPSDPlugin::roomInFrame() const
 {
     constexpr float drawBorder = 0.001F;
     const auto& frame = measures::textFrame;
-    const QSizeF half = unitSize() * measures::block / 2;
-    const auto stretch = frame.stretchToHalfSize(float(half.width()), float(half.height()));
+    const auto stretch = stretchTo(unitSize());
+    const QPointF corner(std::max(frame.mainXOffset * stretch.xFactor - drawBorder, 0.F),
+        std::max(frame.mainYOffset * stretch.yFactor - drawBorder, 0.F));
+    return {-corner, corner};
+}
 
+QRectF WsPSDPlugin::calculateFrame(const WsMatrix& drawMatrix)
+{
     auto& item = simpleItem();
     item.isSelected = isSelectedPlugin();
     item.hideBackground = hideBackground();
     item.contentMatrix = drawMatrix;
-    item.setPieces(frame.pieces(drawMatrix, stretch));
-
-    const QPointF corner(std::max(frame.mainXOffset * stretch.xFactor - drawBorder, 0.F),
-        std::max(frame.mainYOffset * stretch.yFactor - drawBorder, 0.F));
-    return {-corner, corner};
+    item.setPieces(measures::textFrame.pieces(drawMatrix, stretchTo(unitSize())));
+    return roomInFrame();
 }

@@ -17,6 +17,8 @@ public:
 protected:
     virtual WsRTSimpleItem& simpleItem() = 0;
     void loadPerformanceDataDict(WsMaskedDictionary&) override { setNeedsCalculate(); }
-    // Fills in the item's frame. Returns the space inside the frame, in mesh units around the origin.
+    // The space inside the frame, in mesh units around the origin.
+    QRectF roomInFrame() const;
+    // Fills in the item's frame, and returns roomInFrame().
     QRectF calculateFrame(const WsMatrix& drawMatrix);
 };

@@ -113,6 +113,24 @@ QString WsPTextController::layoutNote()
     return tr("All patches show this text. To give a patch its own, click Edit, and then the text on the stage.");
 }
 
+QString WsPTextController::editNote() const
+{
+    const auto node = currentNode();
+    if (!node)
+        return {};
+    const auto title = titleOf(*node->engineNode());
+    if (!parametersActive()) {
+        return tr("“%1” shows the text of “%2”. For a text of its own, tick “%3”.")
+            .arg(title, titleOf(*nodeInEffect()->engineNode()), overrideSettingText());
+    }
+    const auto note = node->isPatch() ? tr("Only “%1” shows this text: each patch has its own.").arg(title)
+                                      : tr("All patches of “%1” show this text.").arg(title);
+    return control().hasRoomForText() ? note
+                                      : note + ' '
+            + tr("The arrow in its corner means that lines are missing: choose a smaller font, or click Layout and "
+                 "draw the text larger.");
+}
+
 void WsPTextController::showText(bool isBeingEdited)
 {
     if (plugin() && m_textView)
@@ -132,10 +150,12 @@ void WsPTextController::textDidChange()
     const bool continues = m_typingState == before && !undo->canRedo() && document()->hasUnautosavedChanges();
     endUndoGrouping();
     willChange("usingDefaultString");
+    willChange("editNote");
     {
         const UndoRegistrationDisabled disabled(continues ? undo : nullptr);
         setText(m_textView->attributedString());
     }
+    didChange("editNote");
     didChange("usingDefaultString");
     if (continues || undo->state() != before) {
         m_typingState = undo->state();
@@ -249,8 +269,10 @@ void WsPTextController::addTextView(Form& form)
     m_textView = view;
     const auto show = [this, view](const QVariant&) {
         if (plugin()) {
-            if (const auto node = document()->currentNode(); node && mode() == Mode::Edit)
-                view->setPlaceholderText(tr("Type here the text for “%1”").arg(titleOf(*node->engineNode())));
+            if (const auto node = document()->currentNode(); node && mode() == Mode::Edit) {
+                const auto hint = tr("Type here the text for “%1”").arg(titleOf(*node->engineNode()));
+                view->setPlaceholderText(parametersActive() ? hint : QString());
+            }
             view->showText(text(), textAttributes());
             view->showBackgroundColor(backgroundColor());
         }
@@ -303,6 +325,7 @@ WsPluginController::Views WsPTextController::newEditViews()
 {
     auto form = newForm();
     addOverrideRow(*form);
+    form->note("editNote");
     addTextRows(*form);
     return {.attributes = std::move(form)};
 }

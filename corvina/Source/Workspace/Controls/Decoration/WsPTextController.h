@@ -14,6 +14,7 @@ class WsPTextPlugin;
 class WsPTextController : public WsPluginController {
     Q_GADGET
     Q_PROPERTY(QString layoutNote READ layoutNote)
+    Q_PROPERTY(QString editNote READ editNote)
     Q_PROPERTY(AttributedString text READ text WRITE setTextAndRefresh)
     Q_PROPERTY(bool usingDefaultString READ usingDefaultString)
     Q_PROPERTY(int alignmentSegment READ alignmentSegment WRITE setAlignmentSegment)
@@ -32,6 +33,7 @@ public:
     void setTextAndRefresh(const AttributedString& text);
     bool usingDefaultString() const;
     static QString layoutNote();
+    QString editNote() const;
     // The attributes of the whole text, or of the placeholder.
     TextAttributes textAttributes() const;
     void setTextAttributes(const TextAttributes& attributes);

@@ -92,6 +92,11 @@ AttributedString WsPTextPlugin::shownText() const
     return text.empty() && !viewState()->isPerforming() ? defaultAttributedString() : text;
 }
 
+bool WsPTextPlugin::hasRoomForText() const
+{
+    return WsTextBlockRenderer::hasRoomFor(text(), roomInFrame().size() * viewState()->scaling());
+}
+
 // ---- Background ----------------------------------------------------------------------------------------------------
 
 QColor WsPTextPlugin::backgroundColor() const

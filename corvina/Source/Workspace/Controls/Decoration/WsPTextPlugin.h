@@ -31,6 +31,9 @@ public:
     // The text that the stage shows. Any thread.
     AttributedString shownText() const;
 
+    // Whether the frame is large enough for all lines of the node's own text.
+    bool hasRoomForText() const;
+
     QSizeF prototypeUnitSize() const override { return {24, 6}; }
     QVariantMap objectType() const override;
     WsStageLayer layer() const override;

@@ -51,8 +51,8 @@ std::vector<Paragraph> paragraphsOf(const AttributedString& string)
 }
 
 // Draws the lines that begin above the bottom, and returns where the next paragraph begins. That is at least a line
-// below the bottom if some of this one is missing.
-double draw(QPainter& painter, const Paragraph& paragraph, double width, double top, double bottom)
+// below the bottom if some of this one is missing. Without a painter it only measures.
+double draw(QPainter* painter, const Paragraph& paragraph, double width, double top, double bottom)
 {
     QTextOption option(qtAlignment(paragraph.alignment));
     option.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
@@ -73,8 +73,25 @@ double draw(QPainter& painter, const Paragraph& paragraph, double width, double 
             break;
     }
     layout.endLayout();
-    layout.draw(&painter, {});
+    if (painter)
+        layout.draw(painter, {});
     return top;
+}
+
+// Returns the paragraph in which the area ends, or null if there is room for all lines.
+const Paragraph* draw(QPainter* painter, const std::vector<Paragraph>& paragraphs, const QSizeF& area)
+{
+    double y = 0;
+    for (const Paragraph& paragraph : paragraphs) {
+        const double line = QFontMetricsF(paragraph.font).height();
+        if (y < area.height())
+            y = draw(painter, paragraph, area.width(), y, area.height());
+        else if (!paragraph.text.isEmpty())
+            y += line;
+        if (!paragraph.text.isEmpty() && y > area.height() + line / 4)
+            return &paragraph;
+    }
+    return nullptr;
 }
 
 // An arrow in the lower right corner: on stage, nobody would know that lines are missing.
@@ -116,14 +133,13 @@ void WsTextBlockRenderer::drawTextAtPointWithY(QPainter& painter, double top) co
     painter.translate(0, top);
     painter.scale(scale, scale);
     const QSizeF area = trueLabelAreaSize() / scale;
-    double y = 0;
-    for (const Paragraph& paragraph : paragraphsOf(m_attributedString)) {
-        const double line = QFontMetricsF(paragraph.font).height();
-        if (y < area.height())
-            y = draw(painter, paragraph, area.width(), y, area.height());
-        else if (!paragraph.text.isEmpty())
-            y += line;
-        if (!paragraph.text.isEmpty() && y > area.height() + line / 4)
-            return drawMoreBelow(painter, area, line / 2, paragraph.formats.constLast().format.foreground());
-    }
+    const auto paragraphs = paragraphsOf(m_attributedString);
+    if (const auto* last = draw(&painter, paragraphs, area))
+        drawMoreBelow(
+            painter, area, QFontMetricsF(last->font).height() / 2, last->formats.constLast().format.foreground());
+}
+
+bool WsTextBlockRenderer::hasRoomFor(const AttributedString& string, const QSizeF& stageUnits)
+{
+    return !draw(nullptr, paragraphsOf(string), stageUnits * layoutPixelsPerPoint / stageUnitsPerPoint);
 }

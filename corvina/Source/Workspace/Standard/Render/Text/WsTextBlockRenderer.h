@@ -12,6 +12,8 @@ public:
     static constexpr double tabStopPoints = 60;
 
     void setAttributedString(const AttributedString& string);
+    // Whether an area of this size shows all lines. Otherwise an arrow in its corner says that some are missing.
+    static bool hasRoomFor(const AttributedString& string, const QSizeF& stageUnits);
     // viewScaling is the view state's: stage units for each unit of the rectangle.
     void setTargetRectTextureSizeScalingFactor(const QRectF& rect, QSizeF textureSize, double viewScaling);
 
