@@ -116,6 +116,18 @@ TEST_F(SelectedStrips, haveControlsThatKeysReachAndChange)
     EXPECT_TRUE(QAccessible::queryAccessibleInterface(&strip(1))->state().focused);
 }
 
+TEST_F(SelectedStrips, areAlsoChosenByARightClickWhileThereAreNone)
+{
+    for (const char* part : {"Instrument", "Volume"}) {
+        selectStrips({});
+        QTest::mouseClick(pane.windowHandle(), Qt::RightButton, {}, strip(1).mapTo(&pane, middleOf(part, 1)));
+        if (auto* menu = openMenu())
+            menu->close();
+        settle();
+        EXPECT_EQ(pane.selectedChannels(), WsChannels {second}) << part;
+    }
+}
+
 TEST_F(SelectedStrips, haveNoLevelForASendThatIsRefused)
 {
     first->setShouldCreateSignalFlowAuxes(true);

@@ -1,3 +1,5 @@
+#include <gmock/gmock.h>
+
 #include <QAbstractButton>
 #include <QAccessible>
 #include <QCheckBox>
@@ -261,6 +263,74 @@ TEST_F(InspectorsInWindow, theDeleteKeyDeletesTheControlAfterATickButNotWhileATe
     QTest::mouseClick(box, Qt::LeftButton);
     QTest::keyClick(QApplication::focusWidget(), Qt::Key_Delete);
     EXPECT_EQ(tabs(), "[Nothing Selected]");
+}
+
+TEST_F(InspectorsInWindow, saysWhoseTextItIsAndWhetherItFits)
+{
+    const auto text = addControl<WsPTextPlugin>({80, 50, 30, 16});
+    const auto notes = [&] {
+        settle();
+        QString shown;
+        for (const auto* label : pane().findChildren<QLabel*>())
+            if (label->isVisible())
+                shown += label->text();
+        return shown.toStdString();
+    };
+    const auto checkBox = [&] {
+        const auto* box = pane().findChild<QCheckBox*>();
+        return box && box->isVisible();
+    };
+    const auto lines = [](int count) { return AttributedString::styled(QString("Am  F\n").repeated(count), {}); };
+    patch->setName("Waltz");
+    setMode(Edit);
+    inspect(*text);
+    text->setText(lines(1));
+    inspect(*keyboard);
+    inspect(*text);
+    EXPECT_THAT(notes(), testing::HasSubstr("Only “Waltz” shows this text"));
+    EXPECT_THAT(notes(), testing::Not(testing::HasSubstr("lines are missing")));
+    EXPECT_FALSE(checkBox()) << "there is nothing to override";
+
+    auto* field = pane().findChild<WsMonoFontTextView*>();
+    ASSERT_TRUE(field);
+    field->setFocus();
+    for (int line = 0; line < 40; ++line) {
+        QTest::keyClick(field, Qt::Key_Return);
+        QTest::keyClick(field, Qt::Key_C);
+    }
+    EXPECT_THAT(notes(), testing::HasSubstr("lines are missing"));
+
+    select(document.concert());
+    settle();
+    text->setText(lines(1));
+    select(patch);
+    inspect(*keyboard);
+    inspect(*text);
+    EXPECT_THAT(notes(), testing::HasSubstr("For a text of its own, tick “Override Concert Setting”"));
+    EXPECT_TRUE(checkBox());
+}
+
+TEST_F(InspectorsInWindow, tabLeavesTheLibraryWhileOnlyOneOfItsColumnsIsFilled)
+{
+    const auto& browser = *window().browserController().browser();
+    for (const auto key : {Qt::Key_Tab, Qt::Key_Backtab}) {
+        window().outlineController()->takeFocus();
+        settle();
+        for (int index = 0; index < pane().numberOfTabs(); ++index)
+            if (pane().tabAtIndex(index)->title() == "Patch Library")
+                pane().selectTabAtIndexPerformAction(index, true);
+        settle();
+        auto* column = browser.matrixInColumn(0);
+        ASSERT_GT(column->model()->rowCount(), 0);
+        ASSERT_EQ(browser.matrixInColumn(1)->model()->rowCount(), 0);
+        column->setFocus();
+        settle();
+        ASSERT_TRUE(column->hasFocus()) << key;
+        QTest::keyClick(column, key);
+        settle();
+        ASSERT_TRUE(QApplication::focusWidget());
+        EXPECT_FALSE(pane().isAncestorOf(QApplication::focusWidget())) << key;
+    }
 }
 
 TEST_F(InspectorsInWindow, typingGoesOnAfterUndo)

@@ -74,6 +74,10 @@ bool InspectorPane::focusNextPrevChild(bool next)
     do {
         widget = next ? widget->nextInFocusChain() : widget->previousInFocusChain();
     } while (widget != current && !takesTab(*widget));
+    if (widget == current && listHasKeyboard()) {
+        emit nextPaneWanted(next ? 1 : -1);
+        return true;
+    }
     widget->setFocus(next ? Qt::TabFocusReason : Qt::BacktabFocusReason);
     return true;
 }

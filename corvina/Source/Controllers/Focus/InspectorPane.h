@@ -23,6 +23,10 @@ public:
     // for the pane that the inspectors edit.
     bool listHasKeyboard() const;
 
+signals:
+    // Tab was pressed in a list, and nothing else in this pane takes the keys.
+    void nextPaneWanted(int direction);
+
 protected:
     void keyPressEvent(QKeyEvent* event) override;
     bool focusNextPrevChild(bool next) override;

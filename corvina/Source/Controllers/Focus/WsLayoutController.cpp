@@ -67,11 +67,14 @@ WsLayoutController::WsLayoutController(
 {
     m_inspectorBox->hide();
     windowController->focusController().addBox(m_inspectorBox);
+    const auto step = [this](int direction) {
+        stepThroughPanes(m_windowController->focusController(), *m_layoutView, direction);
+    };
     // Tab does not leave the stage.
-    connect(new QShortcut(Qt::Key_F6, m_layoutView), &QShortcut::activated, m_layoutView,
-        [this] { stepThroughPanes(m_windowController->focusController(), *m_layoutView, 1); });
-    connect(new QShortcut(Qt::SHIFT | Qt::Key_F6, m_layoutView), &QShortcut::activated, m_layoutView,
-        [this] { stepThroughPanes(m_windowController->focusController(), *m_layoutView, -1); });
+    connect(new QShortcut(Qt::Key_F6, m_layoutView), &QShortcut::activated, m_layoutView, [step] { step(1); });
+    connect(
+        new QShortcut(Qt::SHIFT | Qt::Key_F6, m_layoutView), &QShortcut::activated, m_layoutView, [step] { step(-1); });
+    connect(static_cast<InspectorPane*>(m_inspectorBox->pane()), &InspectorPane::nextPaneWanted, m_layoutView, step);
     m_focusState[WsWindowMode::Edit] = m_patchlistBox;
     m_layoutView->setContentForView(m_layoutView->topCenterView(), m_workspaceBox, {610, 281});
     connect(m_layoutView, &WsLayoutView::dividerMoved, this,

@@ -273,11 +273,10 @@ void WsChannelStripView::mousePressEvent(QMouseEvent* event)
     m_delayed.cancel("selectForLibrary");
     const bool isRight = event->button() == Qt::RightButton
         || (event->button() == Qt::LeftButton && event->modifiers() & Qt::MetaModifier);
-    if (!isRight) {
-        m_wasSelectedBefore = m_isSelected;
-        emit wasUsed();
+    m_wasSelectedBefore = m_isSelected;
+    emit wasUsed();
+    if (!isRight)
         return CellView::mousePressEvent(event);
-    }
     const auto cell = cellAt(event->position());
     const bool isButton = std::dynamic_pointer_cast<WsMixerButtonCell>(cell) || cell == m_clip;
     if (!isButton)
