@@ -21,12 +21,14 @@
 #include "corvina/Source/Models/Dictionaries/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
+#include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPBackgroundPlugin.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPTextPlugin.h"
 #include "corvina/Source/Workspace/Controls/Keyboard/WsPKBDrawKeyboard.h"
 #include "corvina/Source/Workspace/Controls/Keyboard/WsPKBPlugin.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityPlugin.h"
+#include "corvina/Source/Workspace/Controls/Selector/WsPSSPlugin.h"
 #include "corvina/Source/Workspace/Palette/StagePasteboard.h"
 #include "corvina/Source/Workspace/Palette/WsPDragProxyPrototype.h"
 #include "corvina/Source/Workspace/Palette/WsPaletteController.h"
@@ -869,6 +871,64 @@ TEST_F(StageInWindow, zoomingAndScrollingMoveTheControlsAndTheMouseFollows)
     EXPECT_TRUE(control->isSelectedPlugin());
     insertView().toggleMaxInMaxOut();
     EXPECT_EQ((centreOf(*control), control->viewBoundsRect()), whole);
+}
+
+TEST_F(StageInWindow, scrollBarsShowOnStageOnlyWhileThereIsSomethingToScroll)
+{
+    const auto scrollers = [&] {
+        const auto all = insertView().findChildren<QScrollBar*>();
+        return std::ranges::count_if(all, &QWidget::isVisible);
+    };
+    setMode(Edit);
+    EXPECT_EQ(scrollers(), 2);
+    setMode(Perform);
+    EXPECT_EQ(scrollers(), 0);
+    EXPECT_EQ(view().height(), insertView().height());
+    insertView().toggleMaxInMaxOut();
+    EXPECT_EQ(scrollers(), 2);
+    insertView().toggleMaxInMaxOut();
+    EXPECT_EQ(scrollers(), 0);
+    setMode(Edit);
+    EXPECT_EQ(scrollers(), 2);
+}
+
+TEST_F(StageInWindow, namesInTheSelectorDoNotShrinkWhileItsRowsGrow)
+{
+    const QRectF place(2, 53.5, 29, 32);
+    const auto selector = addControl<WsPSSPlugin>(place);
+    const auto set = make<WsSet>(&document);
+    document.concert()->addSet(set);
+    patch->setName("A");
+    set->addPatch(WsPatch::patchWithNameAndDocument("14H Long Way Home", &document));
+    set->addPatch(WsPatch::patchWithNameAndDocument("14I Harbour Lights", &document));
+    select(set->patches().first());
+    setMode(Perform);
+    stage().pauseCalculate();
+    // The height of the smallest line that is shown.
+    const auto heightOfLetters = [&](int rows) {
+        selector->setItemsToDisplay(rows);
+        for (int tick = 0; tick < 3; ++tick)
+            stage().calculate();
+        const auto picture = stage().snapshot();
+        const double block = picture.width() / stage().unitSize().width();
+        const QRect area(int((place.left() + 1) * block), picture.height() - int((place.bottom() - 1) * block),
+            int((place.width() - 2) * block), int((place.height() - 2) * block));
+        int smallest = area.height(), height = 0;
+        for (int y = area.top(); y <= area.bottom(); ++y) {
+            bool hasText = false;
+            for (int x = area.left(); x <= area.right(); ++x)
+                hasText = hasText || picture.pixelColor(x, y).red() > 150;
+            if (!hasText && height > 2)
+                smallest = std::min(smallest, height);
+            height = hasText ? height + 1 : 0;
+        }
+        return smallest;
+    };
+    const int low = heightOfLetters(8);
+    ASSERT_LT(low, 40);
+    for (const int rows : {5, 3})
+        EXPECT_GE(heightOfLetters(rows), low - 1) << rows;
+    stage().unpauseCalculate();
 }
 
 TEST_F(StageInWindow, theLampShowsItsColourUntilItHasFaded)

@@ -10,6 +10,7 @@ constexpr const auto& frame = measures::selectorHighlight;
 // The highlight frame is drawn at half the scale of the rows, and fills one of them.
 constexpr float highlightHeight = 2 * (frame.mainYOffset + frame.borderHeight);
 constexpr float indentOfPatches = 0.00275F;
+constexpr float widestIndent = 0.1F;  // of the width: high rows leave as much room for names as low ones
 
 }  // namespace
 
@@ -87,6 +88,7 @@ void WsPSColumn::layOut(const Place& place)
     const float height = rowHeight(place.scale);
     const QSizeF room(
         std::max(place.width - 4 * frame.borderWidth, 0.0F), std::max(height - 2 * frame.borderHeight, 0.0F));
+    const float indent = std::min(indentOfPatches * place.scale, widestIndent * place.width);
     for (int index = 0; index < lineCount(); ++index) {
         // While it scrolls, one row more than usual shows in part.
         const float row = float(index) - m_scrolling.value();
@@ -94,7 +96,7 @@ void WsPSColumn::layOut(const Place& place)
             m_names[size_t(index)]->removeIfNeeded();
         else
             m_names[size_t(index)]->place(
-                place.matrix * WsMatrix::translation(0, -(row + 0.5F) * height), room, indentOfPatches * place.scale);
+                place.matrix * WsMatrix::translation(0, -(row + 0.5F) * height), room, indent);
     }
 }
 

@@ -5,6 +5,7 @@
 namespace {
 
 constexpr float margin = 0.00075F;  // around a column, at the scale of the rows
+constexpr float widestMargin = 0.025F;  // of the width: high rows leave as much room for names as low ones
 
 // Only an empty row has no name at all.
 QString shown(const QString& name) { return name.isNull() ? QStringLiteral("") : name; }
@@ -104,14 +105,14 @@ float WsPSDisplay::rowScale() const
 WsPSColumn::Place WsPSDisplay::placeOf(bool isSetColumn, const WsMatrix& matrix) const
 {
     const float scale = rowScale();
-    const float width = float(m_size.width()) - 2 * margin * scale;
+    const float side = std::min(margin * scale, widestMargin * float(m_size.width()));
+    const float width = float(m_size.width()) - 2 * side;
     const auto place = [&](float center, float columnWidth) -> WsPSColumn::Place {
-        return {matrix * WsMatrix::translation(margin * scale + center, -margin * scale), columnWidth - margin * scale,
-            scale};
+        return {matrix * WsMatrix::translation(side + center, -margin * scale), columnWidth - side, scale};
     };
     if (!m_settings.hasTwoColumns())
         return place(width / 2, width);
-    const float aside = margin / 2 * scale;  // the line between the columns has some room
+    const float aside = side / 2;  // the line between the columns has some room
     return isSetColumn ? place(width / 4 - aside, width / 2) : place(width * 3 / 4 + aside, width / 2);
 }
 

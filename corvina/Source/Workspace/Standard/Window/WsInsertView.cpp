@@ -45,17 +45,16 @@ WsInsertView::WsInsertView(WsStandardWorkspaceController& controller, QWidget* p
       m_horizScroller(newScroller(Qt::Horizontal, tr("Scroll left or right"))),
       m_vertScroller(newScroller(Qt::Vertical, tr("Scroll up or down"))),
       m_vertSlider(new CPnZoomSlider(Qt::Vertical)),
-      m_zoomButton(new WsInstantZoomificationButton(true))
+      m_zoomButton(new WsInstantZoomificationButton(true)),
+      m_corner(new ScrollerCorner)
 {
     m_vertSlider->setAccessibleName(tr("Zoom level"));
     m_vertSlider->setFocusPolicy(Qt::NoFocus);
     m_vertSlider->setFixedHeight(sliderLength);
     m_zoomButton->setFocusPolicy(Qt::NoFocus);
-    for (auto* widget : std::initializer_list<QWidget*> {m_zoomButton, m_performanceView}) {
-        auto policy = widget->sizePolicy();
-        policy.setRetainSizeWhenHidden(true);
-        widget->setSizePolicy(policy);
-    }
+    auto policy = m_performanceView->sizePolicy();
+    policy.setRetainSizeWhenHidden(true);
+    m_performanceView->setSizePolicy(policy);
 
     auto* grid = new QGridLayout(this);
     grid->setContentsMargins(0, 0, 0, 0);
@@ -63,9 +62,8 @@ WsInsertView::WsInsertView(WsStandardWorkspaceController& controller, QWidget* p
     grid->addWidget(m_performanceView, 0, 0, 2, 1);
     grid->addWidget(m_vertScroller, 0, 1, Qt::AlignHCenter);
     grid->addWidget(m_vertSlider, 1, 1, Qt::AlignHCenter);
-    auto* corner = new ScrollerCorner;
     auto* bottom = new QHBoxLayout;
-    bottom->addWidget(corner);
+    bottom->addWidget(m_corner);
     bottom->addWidget(m_horizScroller);
     grid->addLayout(bottom, 2, 0);
     grid->addWidget(m_zoomButton, 2, 1);
@@ -74,19 +72,8 @@ WsInsertView::WsInsertView(WsStandardWorkspaceController& controller, QWidget* p
     setFocusProxy(m_performanceView);
 
     m_performanceView->installEventFilter(this);
-    // In layout mode the tool bar fills the corner.
-    connect(&controller, &WsStandardWorkspaceController::didUpdateViewState, corner, [corner](WsWindowMode mode) {
-        corner->setHidden(mode == WsWindowMode::Layout || mode == WsWindowMode::FullScreen);
-    });
-    connect(&controller, &WsStandardWorkspaceController::didUpdateViewState, this, [this](WsWindowMode mode) {
-        if (mode != WsWindowMode::FullScreen && m_horizScroller->isVisibleTo(this))
-            return;
-        for (auto* part : std::initializer_list<QWidget*> {m_vertScroller, m_vertSlider, m_horizScroller, m_zoomButton})
-            part->setHidden(mode == WsWindowMode::FullScreen);
-        auto policy = m_zoomButton->sizePolicy();
-        policy.setRetainSizeWhenHidden(mode != WsWindowMode::FullScreen);
-        m_zoomButton->setSizePolicy(policy);
-    });
+    connect(&controller, &WsStandardWorkspaceController::didUpdateViewState, this, &WsInsertView::updateVisibleParts);
+    connect(m_vertSlider, &QSlider::sliderReleased, this, &WsInsertView::updateVisibleParts);
     connect(m_performanceView, &WsPerformanceView::wantsScrolling, this, &WsInsertView::scrollByXAndY);
     m_depthObservation = NotificationCenter::defaultCenter().addObserver(
         WsPreferences::updateViewingDepthNotification, [this] { updateViewDepth(); });
@@ -192,8 +179,25 @@ void WsInsertView::updateScrollers()
     // Under the mouse the knob would jump, as it does not show exactly what was set.
     if (const auto value = m_zoom.sliderValue(); value && !m_vertSlider->isSliderDown())
         m_vertSlider->setDoubleValue(*value);
-    m_zoomButton->setHidden(isPerforming(m_controller.windowMode()));
     m_zoomButton->resetImage(isMaxedOut());
+    updateVisibleParts();
+}
+
+// While performing, scroll bars that have nothing to scroll leave their room to the stage.
+void WsInsertView::updateVisibleParts()
+{
+    if (m_vertSlider->isSliderDown())
+        return;  // it would move away from under the mouse
+    const auto mode = m_controller.windowMode();
+    const bool canScroll = mode != WsWindowMode::FullScreen && !(isPerforming(mode) && isMaxedOut());
+    for (auto* scroller : {m_horizScroller, m_vertScroller})
+        scroller->setVisible(canScroll);
+    m_corner->setVisible(canScroll && mode != WsWindowMode::Layout);  // in layout mode the tool bar fills it
+    m_vertSlider->setHidden(mode == WsWindowMode::FullScreen);
+    auto policy = m_zoomButton->sizePolicy();
+    policy.setRetainSizeWhenHidden(canScroll);
+    m_zoomButton->setSizePolicy(policy);
+    m_zoomButton->setHidden(isPerforming(mode));
 }
 
 void WsInsertView::updateViewDepth()

@@ -52,6 +52,7 @@ private:
     void updateSizes();
     void performScrollSettings();
     void updateScrollers();
+    void updateVisibleParts();
     void updateViewDepth();
 
     WsStandardWorkspaceController& m_controller;
@@ -61,6 +62,7 @@ private:
     QScrollBar* m_vertScroller;
     CPnZoomSlider* m_vertSlider;
     WsInstantZoomificationButton* m_zoomButton;
+    QWidget* m_corner;
     Observation m_depthObservation;
 
     QImage m_contentImage;
