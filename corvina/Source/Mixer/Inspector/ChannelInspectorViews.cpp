@@ -222,7 +222,7 @@ public:
         connect(m_play, &QPushButton::clicked, this,
             [this] { m_controller->setSongPlaying(!m_controller->isSongPlaying()); });
         m_observation = controller->observeKeys([this](const QString& key) {
-            if (key == "hasSong" || key == "isSongPlaying")
+            if (key == "hasSong" || key == "isSongPlaying" || key == "songOnStageNote")
                 showSong();
         });
         showSong();

@@ -31,6 +31,7 @@ class WsChannelController : public QObject, public Observable, public WsEditable
     Q_PROPERTY(bool hearsMIDI READ hearsMIDI)
     Q_PROPERTY(bool hasKeyRange READ hasKeyRange)
     Q_PROPERTY(bool hasSong READ hasSong)
+    Q_PROPERTY(QString songOnStageNote READ songOnStageNote)
     Q_PROPERTY(bool isSongPlaying READ isSongPlaying WRITE setSongPlaying)
     Q_PROPERTY(QStringList keyboardTitles READ keyboardTitles)
     Q_PROPERTY(int keyboardRow READ keyboardRow WRITE setKeyboardRow)

@@ -137,7 +137,7 @@ void WsSplitPointView::drawLayer(QPainter& painter, const ShownLayer& layer) con
     painter.setOpacity(1);
     painter.setFont(theme::font(9));
     painter.setPen(Qt::black);  // as on the strips: white is hard to read on most colours
-    const auto place = rects.main.adjusted(2, 0, -2, 0);
+    const auto place = (rects.main & QRectF(visibleRegion().boundingRect())).adjusted(2, 0, -2, 0);
     painter.drawText(place, Qt::AlignCenter,
         painter.fontMetrics().elidedText(layer.effective->name(), Qt::ElideRight, int(place.width())));
 }

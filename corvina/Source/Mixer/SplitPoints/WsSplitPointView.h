@@ -38,6 +38,7 @@ protected:
     bool event(QEvent* event) override;
     bool eventFilter(QObject* window, QEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
+    void moveEvent(QMoveEvent*) override { update(); }  // names stand in the middle of what is in view
     void mousePressEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
     void mouseReleaseEvent(QMouseEvent* event) override;

@@ -205,6 +205,10 @@ QString WsAbstractNode::name() const { return m_engineNode->name(); }
 
 void WsAbstractNode::setName(const QString& name)
 {
+    if (!name.isEmpty() && name.trimmed().isEmpty()) {
+        willChange("name");  // the field that has the blanks shows the name again
+        return didChange("name");
+    }
     const bool hasChanged = change("name", inTwin(&WsNodeEngine::name, &WsNodeEngine::setName), nameInOneLine(name),
         &WsAbstractNode::setName, tr("Change %1 Name").arg(localizedTypeName()));
     if (hasChanged)

@@ -502,6 +502,14 @@ TEST_F(ChannelInspectorTabs, aSongOfOnePatchTellsHowItsButtonWorksInAll)
     EXPECT_THAT(note, testing::HasSubstr("first move the song"));
     EXPECT_THAT(note, testing::Not(testing::HasSubstr("“”"))) << "the patch is called after its sound";
     EXPECT_THAT(noteFor(document.concert()), testing::HasSubstr("drag a Button there"));
+
+    const auto controller = std::make_shared<WsChannelController>(&document);
+    controller->setChannels({patch->channels().first()});
+    const auto view = withSong(controller, std::make_unique<QWidget>());
+    patch->setName("Waltz");
+    EXPECT_THAT(view->findChild<QLabel*>()->text().toStdString(), testing::HasSubstr("Only “Waltz” has this song"));
+    patch->setName(" ");
+    EXPECT_EQ(patch->name(), "Waltz") << "nobody could see a blank";
 }
 
 TEST_F(ChannelInspectorTabs, aSongWithoutAFileIsShownAsStopped)

@@ -259,6 +259,24 @@ TEST_F(LayerEditor, showsTheMiddleOfAPianoUntilItIsScrolled)
     EXPECT_EQ(bar->value(), 20);
 }
 
+TEST_F(LayerEditor, namesABarInThePartThatIsInView)
+{
+    low->keyboardLayer()->setNoteRange({0, 60});
+    low->setColor(Qt::white);
+    low->keyboardLayer()->setName("Bass");
+    inspector->resize(400, 260);
+    inspector->findChild<QScrollArea*>()->horizontalScrollBar()->setValue(keyPlaces::notePosition(50));
+    settle();
+    const QRect visible = view->visibleRegion().boundingRect();
+    const QImage picture = view->grab(visible).toImage();
+    const int bar = at(0, low).y() - visible.top(), right = keyPlaces::notePosition(59) - visible.left();
+    int letters = 0;
+    for (int x = 4; x < right; ++x)
+        for (int y = bar - 4; y < bar + 4; ++y)
+            letters += picture.pixelColor(x, y).lightness() < 128;
+    EXPECT_GT(letters, 20);
+}
+
 TEST_F(LayerEditor, scrollsOnWhileTheMouseRestsOutside)
 {
     inspector->resize(500, 200);
