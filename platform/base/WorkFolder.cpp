@@ -131,7 +131,7 @@ void putBackForOthers(const HeldFolder& parent, const fs::path& name)
     constexpr std::chrono::minutes longestMove(5);
     const auto folder = parent.folder(name);
     const auto fresh = folder.folder("new"), old = folder.folder("old");
-    if (!folder.isOwn() || !old.isOpen() || !isClosedToOthers(folder)
+    if (!folder.isOwn() || !old.isOpen() || !folder.fileAt(WorkFolder::mark) || !isClosedToOthers(folder)
         || ageOf(folder, "old").value_or(fs::file_time_type::duration()) < longestMove)
         return;
     std::error_code error;
@@ -199,9 +199,13 @@ WorkFolder::WorkFolder(const fs::path& parent)
         errno = EPERM;
         return;
     }
-    if (m_folder.make("new") && m_folder.make("old") && openInside())
+    const auto mark = m_folder.path() / WorkFolder::mark;
+    const bool isMarked =
+        Descriptor(::open(mark.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR)).isOpen();
+    if (isMarked && m_folder.make("new") && m_folder.make("old") && openInside())
         return;
     const int error = errno;
+    m_folder.remove(WorkFolder::mark);
     for (const char* inside : {"new", "old"})
         m_folder.removeEmpty(inside);
     m_parent.removeEmpty(m_name);
@@ -223,6 +227,7 @@ void WorkFolder::clear() const
     m_folder.remove("new");
     m_folder.remove("old");
     m_folder.remove(listOfMoves);
+    m_folder.remove(mark);
     if (m_parent.removeEmpty(m_name) || errno != ENOTEMPTY)
         return;
     // Somebody else has put a folder into what was replaced, which only he can delete. The next save removes the rest.
@@ -247,7 +252,8 @@ void WorkFolder::recover(const fs::path& parent)
         if (!left.open(name))
             continue;
         const bool isLeftover = left.isLeftover();
-        if (isLeftover && isClosedToOthers(left.m_folder)) {
+        const bool isClosed = isLeftover && isClosedToOthers(left.m_folder);
+        if (isClosed && left.m_folder.fileAt(mark)) {
             if (!left.moveRemembered()) {
                 logMessage("%s has files of somebody else.", (left.m_parent.place() / name).c_str());
                 left.m_lock.close();
@@ -255,10 +261,10 @@ void WorkFolder::recover(const fs::path& parent)
             continue;  // its destructor clears up
         }
         left.m_lock.close();
-        if (isLeftover) {  // perhaps opened by clear()
+        if (isLeftover && !isClosed)  // perhaps opened by clear()
             removeEmptyFolders(left.m_folder);
+        if (isLeftover)
             left.m_parent.removeEmpty(name);
-        }
     }
 }
 
@@ -267,7 +273,7 @@ bool WorkFolder::isLeftover()
     std::error_code error;
     const auto members = m_folder.members(error);
     return openInside() && !error && std::ranges::all_of(members, [](const fs::path& member) {
-        return member == "new" || member == "old" || member == listOfMoves;
+        return member == "new" || member == "old" || member == listOfMoves || member == mark;
     });
 }
 

@@ -67,6 +67,9 @@ public:
     // Whether another program is just saving something there, on this computer or another one. What that leaves behind
     // if it is killed counts for a day.
     static bool isUsedByOthers(const HeldFolder& parent);
+    // A file in each of these folders. Somebody else can give their names to a closed folder of this user, which may
+    // have members of the same names, but cannot put this one into it.
+    static constexpr const char* mark = "made while saving";
     // How the names of these folders begin if this computer, or that process of it, creates them.
     static const std::string& prefix();
     static std::string prefix(pid_t process);

@@ -125,8 +125,13 @@ bool forbidExchange() { return forbid({SYS_renameat2}, EINVAL); }
 // The name of a folder that a save of this computer has left behind; no process has that number.
 std::string leftFolder() { return WorkFolder::prefix(std::numeric_limits<pid_t>::max()) + "abc"; }
 
-// As that of a save is.
 void closeToOthers(const fs::path& folder) { fs::permissions(folder, fs::perms::owner_all); }
+
+void makeLikeThatOfASave(const fs::path& folder)
+{
+    std::ofstream(folder / WorkFolder::mark).flush();
+    closeToOthers(folder);
+}
 
 class KilledSave : public testing::TestWithParam<bool> {};
 INSTANTIATE_TEST_SUITE_P(Packages, KilledSave, testing::Values(true, false),
@@ -708,7 +713,7 @@ TEST(Packages, whatAKilledSaveTookAwayComesBack)
         const TemporaryFolder folder;
         folder.write(left + "/old/Live.concert/file", "old");
         folder.write(left + "/new/Live.concert/file", "new");
-        closeToOthers(folder.path() / left);
+        makeLikeThatOfASave(folder.path() / left);
         if (left == beforeThisStart)
             fs::last_write_time(folder.path() / left, fs::file_time_type::clock::now() - std::chrono::years(10));
         EXPECT_EQ(readPackage(folder.path() / "Live.concert")->member("file")->contents(), "old");
@@ -721,7 +726,7 @@ TEST(Packages, whatAnotherComputerTookAwayComesBackWhenItHasDied)
     const TemporaryFolder folder;
     const auto old = fs::path(folder.write(".corvina-saving-1-2-3-abc/old/Live.concert/file", "old"));
     folder.write(".corvina-saving-1-2-3-abc/new/Live.concert/file", "half");
-    closeToOthers(folder.path() / ".corvina-saving-1-2-3-abc");
+    makeLikeThatOfASave(folder.path() / ".corvina-saving-1-2-3-abc");
     std::error_code error;
     const auto path = folder.path() / "Live.concert";
     EXPECT_FALSE(FileWrapper::read(path, error)) << "it may still be saving";
@@ -746,7 +751,7 @@ TEST(Packages, aStrangersFolderIsNotTakenForOneOfAKilledSave)
 {
     const TemporaryFolder folder;
     const auto strange = folder.write(leftFolder() + "/old/run me", "?");
-    closeToOthers(folder.path() / leftFolder());
+    makeLikeThatOfASave(folder.path() / leftFolder());
     ASSERT_FALSE(numberedPackage(1).write(QString::fromStdString(folder.path() / "Live.concert")));
     EXPECT_TRUE(fs::exists(strange));
     EXPECT_EQ(numMembers(folder.path()), 2);
@@ -755,12 +760,16 @@ TEST(Packages, aStrangersFolderIsNotTakenForOneOfAKilledSave)
 // Whoever can write to a shared folder can rename what he could not delete.
 TEST(Packages, aRenamedFolderIsNotTakenForOneOfAKilledSave)
 {
-    const TemporaryFolder folder;
-    const auto letter = folder.write(leftFolder() + "/letter.txt", "dear");
-    closeToOthers(folder.path() / leftFolder());
-    ASSERT_FALSE(numberedPackage(1).write(QString::fromStdString(folder.path() / "Live.concert")));
-    EXPECT_EQ(numMembers(folder.path()), 2);
-    EXPECT_TRUE(fs::exists(letter));
+    for (const auto& name : {leftFolder(), std::string(".corvina-saving-1-2-3-abc")}) {
+        const TemporaryFolder folder;
+        const auto letter = folder.write(name + "/old/letter.txt", "dear"),
+                   copy = folder.write(name + "/new/letter.txt");
+        fs::last_write_time(folder.path() / name / "old", fs::file_time_type::clock::now() - std::chrono::minutes(10));
+        closeToOthers(folder.path() / name);
+        ASSERT_FALSE(numberedPackage(1).write(QString::fromStdString(folder.path() / "Live.concert")));
+        EXPECT_EQ(numMembers(folder.path()), 2);
+        EXPECT_TRUE(fs::exists(letter) && fs::exists(copy)) << name;
+    }
 }
 
 // A stranger's archive can contain links, and another user of a shared folder can prepare one for the next save there.
@@ -773,7 +782,7 @@ TEST(Packages, savingMovesNothingFromOutsideTheirFolder)
         return numberedPackage(1).write(QString::fromStdString(folder.path() / "Songs/Songs.concert"));
     };
     fs::create_directories(strange);
-    closeToOthers(strange);
+    makeLikeThatOfASave(strange);
     fs::create_symlink("../../Documents", strange / "old");
     fs::create_symlink("../../Documents", strange / "new");
     ASSERT_FALSE(save());
@@ -783,7 +792,7 @@ TEST(Packages, savingMovesNothingFromOutsideTheirFolder)
 
     for (const auto* inside : {"old/Gig.concert", "new/Gig.concert"})
         fs::create_directories(strange / inside);
-    closeToOthers(strange);
+    makeLikeThatOfASave(strange);
     if (!giveToStranger(strange))
         return;  // only the administrator can make folders for others
     ASSERT_FALSE(save());
@@ -915,7 +924,7 @@ TEST_F(Band, keepsFoldersThatAMateMayNotChange)
     ASSERT_TRUE(savesAs(ann, tour, 1));
     EXPECT_FALSE(fs::exists(shared / "diary.txt"));
     EXPECT_TRUE(fs::exists(left / "old/diary.txt") && fs::exists(left / "new/diary.txt"));
-    closeToOthers(left);
+    makeLikeThatOfASave(left);
     ASSERT_TRUE(savesAs(ann, tour, 2));
     EXPECT_FALSE(fs::exists(left)) << "a closed one is from a save";
 }
