@@ -30,6 +30,9 @@ void showAlertAbout(
 // The strips that use this file (its path), sampler instrument or plug-in (their names).
 std::vector<int32_t> PnStripsThatUse(PNDOCUMENT document, const std::string& subject);
 
+// The names of the first files, for an alert.
+std::string shortListOf(const std::vector<std::string>& files);
+
 // The same with a single button, also in live mode: for the outcome of what the user has just asked for.
 void showAlertAtOnce(const std::string& text, const std::vector<std::string>& arguments);
 

@@ -194,19 +194,19 @@ Permissions Permissions::ofFileInside() const
     return file;
 }
 
-Permissions Permissions::asClosedAs(const Permissions& original) const
+Permissions Permissions::asClosedAs(const Permissions& original, Right right) const
 {
     auto next = *this;
     const auto isOpenTo = [&](gid_t some) {
         const auto listed = original.groups.find(some);
         const uint8_t inList = listed == original.groups.end() ? original.ofOthers : listed->second;
-        return ((some == original.group ? original.ofGroup : inList) & Read) != 0;
+        return ((some == original.group ? original.ofGroup : inList) & right) != 0;
     };
-    if (!(original.ofOthers & Read))
+    if (!(original.ofOthers & right))
         next.ofOthers = 0;
     if (!isOpenTo(group))
         next.ofGroup = 0;
-    std::erase_if(next.users, [&](const auto& user) { return !original.allow(user.first, Read); });
+    std::erase_if(next.users, [&](const auto& user) { return !original.allow(user.first, right); });
     std::erase_if(next.groups, [&](const auto& some) { return !isOpenTo(some.first); });
     return next;
 }

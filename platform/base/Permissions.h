@@ -43,8 +43,8 @@ struct Permissions {
     bool allow(uid_t user, uint8_t rights) const;
     // Those of a new file in this folder.
     Permissions ofFileInside() const;
-    // Without all whom one of these does not let read.
-    Permissions asClosedAs(const Permissions& original) const;
+    // Without all to whom `original`, or one of these, does not give that right.
+    Permissions asClosedAs(const Permissions& original, Right right = Read) const;
     Permissions asClosedAs(const std::vector<Permissions>& all) const;
 
     // The rights as a mode, without the list.

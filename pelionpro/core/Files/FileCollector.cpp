@@ -13,6 +13,7 @@
 #include "kxfiles/Source/CopyFile.h"
 #include "kxfiles/Source/FileStatus.h"
 #include "kxfiles/Source/ResourceFork.h"
+#include "pelionpro/core/Files/OthersAccess.h"
 #include "platform/base/CopyFile.h"
 #include "platform/base/HangingDisks.h"
 #include "platform/base/Links.h"
@@ -56,17 +57,6 @@ void openLike(const HeldFolder& folder, const Descriptor& fresh, const std::vect
     if (!around || !made || (around->special & S_ISVTX))  // there, everybody has his own items
         return;
     (made->isFolder ? *around : around->ofFileInside()).asClosedAs(limits).giveToSuccessor(fresh);
-}
-
-// Those of `readers` who get to the item and can read it.
-Permissions readersOf(const fs::path& item, Permissions readers)
-{
-    for (auto part = item;; part = part.parent_path()) {
-        if (const auto permissions = Permissions::of(part))
-            readers = readers.asClosedAs(*permissions);
-        if (!part.has_relative_path())
-            return readers;
-    }
 }
 
 // Earlier versions copied files without their resources.
@@ -190,9 +180,7 @@ bool FileCollector::isClosed(const fs::path& source, bool isChosen)
         return false;
     std::error_code error;
     const auto folder = fs::exists(m_folder.path, error) ? m_folder.path : m_folder.path.parent_path();
-    const auto permissions = Permissions::of(folder);
-    const auto readers = permissions ? readersOf(folder, permissions->ofFileInside()) : Permissions();
-    if (readersOf(source, readers) == readers)
+    if (!canMoreRead(source, folder))
         return false;
     closed.push_back(source);
     return true;

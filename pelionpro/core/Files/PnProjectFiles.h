@@ -18,7 +18,7 @@ class AutosavedSounds;
 // Recordings that only autosaved copies of the concert refer to.
 AutosavedSounds& PnDocumentAutosavedSounds(PNDOCUMENT document);
 
-// The copying of a project's files, which can wait for a disk without end.
+// The copying or cleaning up of a project's files, which can wait for a disk without end.
 struct PnCopying {
     std::function<void()> work;  // run it on another thread; it owns all that it uses
     std::function<void()> idle;  // call it often meanwhile: it keeps the engine running and reports the progress
@@ -59,7 +59,8 @@ struct PnConsolidation {
 };
 // Copies or moves these files into the project's folder. `save` must save the concert, which then refers to the copies,
 // and return whether it succeeded; only then are the originals of moved files deleted. Files that belong to the
-// program, to another concert, to its project's folder or to other open concerts stay where they are.
+// program, to another concert, to its project's folder or to other open concerts stay where they are. So do those that
+// others cannot read or delete as they can the copies, unless the user has chosen them since the concert was opened.
 int32_t PnDocumentConsolidateProject(
     PNDOCUMENT document, const PnConsolidation& consolidation, const std::function<bool()>& save);
 
@@ -75,10 +76,12 @@ struct PnStoredProject {
 // Moves copies in the project's folder to the trash that no concert uses and no undo step can restore. Patch files and
 // settings in `library` and in the project's folder keep what they use, too. Sounds and instruments that the user has
 // put into these folders cannot be told from copies, so `isAllowed` gets the names first, unless there are none; null
-// allows all. `findOthers` is called again after that, as others may save meanwhile. Returns 0 in live mode, and if it
-// cannot be determined which files are used.
+// allows all. `findOthers` is called on another thread, and again after that, as others may save meanwhile. It must own
+// all that it uses if `run` can return false, which means that the user does not wait any longer: then the rest stays,
+// and the result is 1. Returns 0 in live mode, and if it cannot be determined which files are used.
 int32_t PnDocumentCleanUpProject(
     PNDOCUMENT document,
     const std::function<std::vector<PnStoredProject>()>& findOthers = [] { return std::vector<PnStoredProject>(); },
     const std::filesystem::path& library = {},
-    const std::function<bool(const std::vector<std::string>& names)>& isAllowed = nullptr);
+    const std::function<bool(const std::vector<std::string>& names)>& isAllowed = nullptr,
+    const std::function<bool(const PnCopying& cleaning)>& run = runToTheEnd);

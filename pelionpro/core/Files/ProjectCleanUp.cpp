@@ -1,4 +1,8 @@
 // Deletes the copies in a project's folder that nothing uses.
+#include <atomic>
+#include <memory>
+#include <utility>
+
 #include "kxaudioengine/Engine/PlugIns/PlugInSoundFiles.h"
 #include "kxfiles/Source/CFileUtilDesktop.h"
 #include "kxfiles/Source/FileStatus.h"
@@ -7,6 +11,7 @@
 #include "pelionpro/core/Files/ProjectFile.h"
 #include "pelionpro/core/Files/ProjectFolder.h"
 #include "pelionpro/core/Files/UsedFiles.h"
+#include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Project/PnDocument.h"
 #include "pelionpro/core/Project/PnProject.h"
@@ -53,7 +58,7 @@ public:
     }
     // Adds what the stored strips and plug-ins in the folder use. Those in patch files are among them. Files that are
     // damaged are ignored, as nobody can load them. False also if there are more than anybody can have.
-    bool addSettingsIn(const fs::path& folder)
+    bool addSettingsIn(const fs::path& folder, const PlugInCatalogue& catalogue)
     {
         bool isKnown = true;
         std::error_code error;
@@ -68,9 +73,9 @@ public:
             m_room -= data->size();
             UsedFiles files;
             if (auto strip = readStripSetting(*data))
-                files = filesOf({.strips = {std::move(strip->strip)}});
+                files = filesOf({.strips = {std::move(strip->strip)}}, catalogue);
             else if (const auto plugIn = readPlugInSetting(*data))
-                addFilesOf(*plugIn, files);
+                addFilesOf(*plugIn, catalogue, files);
             isKnown = add(files) && isKnown;
         }
         return isKnown;
@@ -108,54 +113,130 @@ struct UnusedCopy {
     FileState state;
 };
 
-// Adds the copies in the folder that are not in use, without their sidecars. Follows no links.
-void addUnused(const HeldFolder& folder, const fs::path& path, const KeptFiles& kept, std::vector<UnusedCopy>& unused,
-    int depth = 0)
-{
-    std::error_code error;
-    const auto place = folder.place();
-    for (const auto& name : folder.members(error)) {
-        if (const auto inner = folder.folder(name); inner.isOpen()) {
-            if (depth < deepestFolder)
-                addUnused(inner, path / name, kept, unused, depth + 1);
-            continue;
+// The files of the open concerts. Only the main thread knows them.
+struct FilesOfOpenConcerts {
+    explicit FilesOfOpenConcerts(const PnProject& project) : used {project.knownFiles}
+    {
+        for (const PnProject* open : PnRuntime::shared().projects)
+            used.push_back(filesOf(open->data()));
+        for (const auto& [original, copy] : project.copies)
+            copies.push_back(copy.path);  // including all samples of instruments
+    }
+
+    std::vector<UsedFiles> used;
+    std::vector<std::string> copies;
+};
+
+// Does all for which the disk is needed, on another thread: somebody may have put any number of files into the folder.
+// Owns what it uses, as it goes on for a while if nobody waits for it any longer.
+class CleanUp {
+public:
+    CleanUp(const PnProject& project, std::function<std::vector<PnStoredProject>()> findOthers, fs::path library)
+        : m_project(project.path),
+          m_findOthers(std::move(findOthers)),
+          m_library(std::move(library)),
+          m_catalogue(PnRuntime::shared().catalogue)
+    {
+    }
+
+    // Looks for copies that are not in use. If there are none, only removes empty folders.
+    void find(const FilesOfOpenConcerts& open)
+    {
+        if (!findKept(open))
+            return;
+        for (const auto& copies : m_project.ofCopies()) {
+            const auto name = copies.filename();
+            if (const auto inner = m_folder.folder(name); inner.isOpen())
+                addUnused(inner, name);
         }
-        const auto state = folder.fileAt(name);
-        const auto file = folder.path() / name;
-        if (state && !kept.contains(place / name) && !isSidecar(file) && canBeCopy(file))
-            unused.push_back({path / name, *state});
+        if (m_unused.empty())
+            m_project.removeEmptyFolders(m_folder);
     }
-}
+    // Moves those to the trash that are still the same, and still not in use.
+    void remove(const FilesOfOpenConcerts& open)
+    {
+        if (!findKept(open))
+            return;
+        for (const auto& copy : m_unused) {
+            const auto place = m_folder.folder(copy.path.parent_path());
+            const auto name = copy.path.filename();
+            if (m_isLeft)
+                return;
+            if (place.fileAt(name) != copy.state || m_kept.contains(place.place() / name))
+                continue;
+            if (const int32_t result = CFileUtilMoveToTrash(place, m_project.path / copy.path); result != kFileOk)
+                m_status = result;
+        }
+        m_project.removeEmptyFolders(m_folder);
+    }
+    // Call it if nobody waits any longer. Thread-safe.
+    void leave() { m_isLeft = true; }
 
-// What the open concerts, the `others` and all settings use. Nullopt if it cannot be determined.
-std::optional<KeptFiles> findKept(const PnProject& project, const HeldFolder& folder,
-    const std::vector<PnStoredProject>& others, const fs::path& library)
-{
-    KeptFiles kept;
-    bool isSure = kept.add(project.knownFiles);
-    for (const PnProject* open : PnRuntime::shared().projects)
-        isSure = kept.add(filesOf(open->data())) && isSure;
-    for (const auto& [original, copy] : project.copies)
-        kept.add(copy.path);  // including all samples of instruments
-    for (const auto& [data, path] : others) {
-        const auto other = readProject(data, path);
-        isSure = other && kept.add(filesOf(*other)) && isSure;
+    int32_t status() const { return m_status; }
+    std::vector<std::string> namesOfUnused() const
+    {
+        std::vector<std::string> names;
+        for (const auto& copy : m_unused)
+            names.push_back(copy.path);
+        return names;
     }
-    for (const auto& settings : {library, folder.place()})
-        isSure = kept.addSettingsIn(settings) && isSure;
-    return isSure ? std::optional(std::move(kept)) : std::nullopt;
-}
 
-std::vector<UnusedCopy> findUnused(const PnProject& project, const HeldFolder& folder, const KeptFiles& kept)
-{
-    std::vector<UnusedCopy> unused;
-    for (const auto& copies : ProjectFolder(project.path).ofCopies()) {
-        const auto name = copies.filename();
-        if (const auto inner = folder.folder(name); inner.isOpen())
-            addUnused(inner, name, kept, unused);
+private:
+    // Returns false, with the status set, if it cannot be determined what the open concerts, the others and all
+    // settings use, or if somebody is just saving: the copies come first, and the concert that uses them last.
+    bool findKept(const FilesOfOpenConcerts& open)
+    {
+        if (!m_folder.isOpen())
+            m_folder = HeldFolder(m_project.path);
+        m_kept = {};
+        m_status = WorkFolder::isUsedByOthers(m_folder) ? int32_t(kFileBusy) : 1;
+        if (m_status != 1)
+            return false;
+        bool isSure = true;
+        for (const auto& files : open.used)
+            isSure = m_kept.add(files) && isSure;
+        for (const auto& copy : open.copies)
+            m_kept.add(copy);
+        for (const auto& [data, path] : m_findOthers()) {
+            const auto other = readProject(data, path);
+            isSure = other && m_kept.add(filesOf(*other, m_catalogue)) && isSure;
+        }
+        for (const auto& settings : {m_library, m_folder.place()})
+            isSure = m_kept.addSettingsIn(settings, m_catalogue) && isSure;
+        m_status = isSure ? 1 : 0;
+        return isSure;
     }
-    return unused;
-}
+
+    // Adds the copies in the folder that are not in use, without their sidecars. Follows no links.
+    void addUnused(const HeldFolder& folder, const fs::path& path, int depth = 0)
+    {
+        std::error_code error;
+        const auto place = folder.place();
+        for (const auto& name : folder.members(error)) {
+            if (m_isLeft)
+                return;
+            if (const auto inner = folder.folder(name); inner.isOpen()) {
+                if (depth < deepestFolder)
+                    addUnused(inner, path / name, depth + 1);
+                continue;
+            }
+            const auto state = folder.fileAt(name);
+            const auto file = folder.path() / name;
+            if (state && !m_kept.contains(place / name) && !isSidecar(file) && canBeCopy(file))
+                m_unused.push_back({path / name, *state});
+        }
+    }
+
+    const ProjectFolder m_project;
+    const std::function<std::vector<PnStoredProject>()> m_findOthers;
+    const fs::path m_library;
+    const PlugInCatalogue m_catalogue;
+    HeldFolder m_folder;
+    KeptFiles m_kept;
+    std::vector<UnusedCopy> m_unused;
+    int32_t m_status = 1;
+    std::atomic<bool> m_isLeft = false;
+};
 
 }  // namespace
 
@@ -172,45 +253,26 @@ std::optional<std::set<fs::path>> PnDocumentUsedFiles(PNDOCUMENT document)
 }
 
 int32_t PnDocumentCleanUpProject(PNDOCUMENT document, const std::function<std::vector<PnStoredProject>()>& findOthers,
-    const fs::path& library, const std::function<bool(const std::vector<std::string>& names)>& isAllowed)
+    const fs::path& library, const std::function<bool(const std::vector<std::string>& names)>& isAllowed,
+    const std::function<bool(const PnCopying& cleaning)>& run)
 {
     if (!document || document->path.empty() || !PnDocumentGetFlag(document, kPnIsProject) || PnRuntime::shared().isLive)
         return 0;
-    const ProjectFolder own(document->path);
-    if (isHomeOrAboveIt(own.path))
+    if (isHomeOrAboveIt(ProjectFolder(document->path).path))
         return kFileAccessDenied;
-    const HeldFolder folder(own.path);
-    // The copies come first, and the concert that uses them last.
-    const auto isSaving = [&] { return WorkFolder::isUsedByOthers(folder); };
-    if (isSaving())
-        return kFileBusy;
-    auto kept = findKept(*document, folder, findOthers(), library);
-    if (!kept)
-        return 0;
-    const auto unused = findUnused(*document, folder, *kept);
-    std::vector<std::string> names;
-    for (const auto& copy : unused)
-        names.push_back(copy.path);
-    if (isAllowed && !names.empty()) {
-        if (!isAllowed(names))
-            return 1;
-        // Somebody may have saved a concert while the user was asked.
-        if (isSaving())
-            return kFileBusy;
-        kept = findKept(*document, folder, findOthers(), library);
-        if (!kept)
-            return 0;
-    }
-
-    int32_t status = 1;
-    for (const auto& copy : unused) {
-        const auto place = folder.folder(copy.path.parent_path());
-        const auto name = copy.path.filename();
-        if (place.fileAt(name) != copy.state || kept->contains(place.place() / name))
-            continue;
-        if (const int32_t result = CFileUtilMoveToTrash(place, own.path / copy.path); result != kFileOk)
-            status = result;
-    }
-    own.removeEmptyFolders(folder);
-    return status;
+    const auto cleanUp = std::make_shared<CleanUp>(*document, findOthers, library);
+    const auto runs = [&](void (CleanUp::*step)(const FilesOfOpenConcerts&)) {
+        const auto work = [=, open = FilesOfOpenConcerts(*document)] { ((*cleanUp).*step)(open); };
+        const bool hasEnded = run({work, [] { PnApplicationIdle(nullptr); }});
+        if (!hasEnded)
+            cleanUp->leave();
+        return hasEnded;
+    };
+    if (!runs(&CleanUp::find))
+        return 1;
+    const auto names = cleanUp->namesOfUnused();
+    if (cleanUp->status() != 1 || names.empty() || (isAllowed && !isAllowed(names)))
+        return cleanUp->status();
+    // Somebody may have saved a concert while the user was asked.
+    return runs(&CleanUp::remove) ? cleanUp->status() : 1;
 }

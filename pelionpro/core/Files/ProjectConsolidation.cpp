@@ -8,9 +8,11 @@
 #include "kxfiles/Source/CFileUtil.h"
 #include "kxfiles/Source/FileStatus.h"
 #include "pelionpro/core/Files/FileCopies.h"
+#include "pelionpro/core/Files/OthersAccess.h"
 #include "pelionpro/core/Files/PnProjectFiles.h"
 #include "pelionpro/core/Files/ProjectFolder.h"
 #include "pelionpro/core/Files/UsedFiles.h"
+#include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Project/PnProject.h"
@@ -111,6 +113,7 @@ int32_t PnDocumentConsolidateProject(
     const bool takesInstruments = takes(consolidation.instruments);
     document->consolidates = {takesInstruments, takesInstruments, takes(consolidation.loops)};
     std::set<std::string> originals;
+    auto chosen = document->chosenFiles;
     const auto used = filesOf(document->data());
     if (consolidation.loops == kPnMoveFiles)
         originals = used.sounds;
@@ -120,8 +123,13 @@ int32_t PnDocumentConsolidateProject(
             if (!isThere(present))
                 continue;
             originals.insert(instrument);
-            for (auto& sample : samplesOfInstrument(present))
+            const bool isChosen =
+                chosen.contains(instrument) && HeldFolder(fs::path(present).parent_path()).limitsIfShared().empty();
+            for (auto& sample : samplesOfInstrument(present)) {
+                if (isChosen)
+                    chosen.insert(sample);
                 originals.insert(std::move(sample));
+            }
         }
     }
     const bool isSaved = save();
@@ -137,6 +145,7 @@ int32_t PnDocumentConsolidateProject(
         logMessage("The originals stay, as other concerts may need them: a disk does not answer.");
         return 1;
     }
+    std::vector<std::string> kept;
     for (const auto& original : originals) {
         if (!isThere(original))
             continue;
@@ -149,6 +158,12 @@ int32_t PnDocumentConsolidateProject(
         if (!place.fileAt(name) || isLinkedFile(real) || !hasCopy || folder.contains(original) || others->contains(real)
             || isOfInstallation(original) || isOfConcert(real, fs::path(document->path).extension()))
             continue;
+        // Somebody else may have named a private file of the user in the concert, or in an instrument.
+        const auto folderOfCopy = fs::path(copy->second.path).parent_path();
+        if (!chosen.contains(original) && (canMoreRead(real, folderOfCopy) || canMoreDelete(real, folderOfCopy))) {
+            kept.push_back(original);
+            continue;
+        }
         // On another thread, as comparing large files takes a while.
         bool isRemoved = false;
         const auto remove = [&] { isRemoved = removeOriginal(real, copy->second, folder); };
@@ -161,5 +176,10 @@ int32_t PnDocumentConsolidateProject(
             && std::ranges::find(consolidation.keptFolders, parent) == consolidation.keptFolders.end())
             CFileUtilDeleteDirIfEmpty(CFileRef(parent.c_str()), false);
     }
+    if (!kept.empty())
+        showAlertAtOnce(
+            "Others cannot read or delete these files where they are. So they were copied into the project, "
+            "and not moved: %@",
+            {shortListOf(kept)});
     return 1;
 }

@@ -72,15 +72,6 @@ std::vector<std::string> notYetTold(
     return news;
 }
 
-std::string namesOf(const std::vector<std::string>& files)
-{
-    constexpr size_t most = 5;
-    std::string names;
-    for (size_t i = 0; i < std::min(files.size(), most); ++i)
-        names += (i > 0 ? ", " : "") + nameInText(fs::path(files[i]).filename().string());
-    return names + (files.size() > most ? ", ..." : "");
-}
-
 constexpr const char* questionAboutClosedFiles =
     "Others can read this project, but not these files: %@. Do you want to copy them into it?";
 
@@ -93,7 +84,7 @@ void tellOfFilesNotCopied(const FileCollector& collector, std::set<std::string>&
         present.insert(questionAboutClosedFiles + file);
     const auto tellOfNew = [&](const std::string& text, const std::vector<std::string>& files) {
         if (const auto news = notYetTold(text, files, known); !news.empty())
-            showAlertAtOnce(text, {namesOf(news)});
+            showAlertAtOnce(text, {shortListOf(news)});
         for (const auto& file : files)
             present.insert(text + file);
     };
@@ -111,7 +102,7 @@ void tellOfFilesNotCopied(const FileCollector& collector, std::set<std::string>&
 bool sharesClosedFiles(const FileCollector& collector, const std::set<std::string>& known)
 {
     const auto news = notYetTold(questionAboutClosedFiles, collector.closed, known);
-    return !news.empty() && showAlert(questionAboutClosedFiles, {namesOf(news)}, "Don't Copy", "Copy");
+    return !news.empty() && showAlert(questionAboutClosedFiles, {shortListOf(news)}, "Don't Copy", "Copy");
 }
 
 // A concert that is saved elsewhere takes the files in its own folder along, and uses these copies from then on.

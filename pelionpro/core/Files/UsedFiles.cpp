@@ -34,6 +34,11 @@ void addFilesOfLv2PlugIn(const PlugInData& plugIn, UsedFiles& files)
 
 void addFilesOf(const PlugInData& plugIn, UsedFiles& files)
 {
+    addFilesOf(plugIn, PnRuntime::shared().catalogue, files);
+}
+
+void addFilesOf(const PlugInData& plugIn, const PlugInCatalogue& catalogue, UsedFiles& files)
+{
     if (!plugIn.instrumentPath.empty())
         files.instruments.insert(plugIn.instrumentPath);
     if (!plugIn.settingPath.empty())
@@ -43,11 +48,13 @@ void addFilesOf(const PlugInData& plugIn, UsedFiles& files)
     files.mayBeMore = files.mayBeMore || !plugIn.unknown.empty();
     if (plugIn.makerCode == lv2::kMaker)
         addFilesOfLv2PlugIn(plugIn, files);
-    else if (PnRuntime::shared().catalogue.find(plugIn) < 0)
+    else if (catalogue.find(plugIn) < 0)
         files.mayBeMore = true;
 }
 
-UsedFiles filesOf(const ProjectData& project)
+UsedFiles filesOf(const ProjectData& project) { return filesOf(project, PnRuntime::shared().catalogue); }
+
+UsedFiles filesOf(const ProjectData& project, const PlugInCatalogue& catalogue)
 {
     UsedFiles files;
     files.mayBeMore = !project.unknown.empty();
@@ -55,7 +62,7 @@ UsedFiles filesOf(const ProjectData& project)
         files.mayBeMore = files.mayBeMore || !strip.unknown.empty();
         for (const auto& plugIn : strip.slots) {
             if (plugIn)
-                addFilesOf(*plugIn, files);
+                addFilesOf(*plugIn, catalogue, files);
         }
     }
     return files;

@@ -10,6 +10,8 @@
 
 namespace pelion {
 
+class PlugInCatalogue;
+
 struct UsedFiles {
     std::set<std::string> instruments;  // sampler instruments
     std::set<std::string> sounds;       // files of Playback and Loopback
@@ -21,6 +23,9 @@ struct UsedFiles {
 // Main thread only.
 UsedFiles filesOf(const ProjectData& project);
 void addFilesOf(const PlugInData& plugIn, UsedFiles& files);
+// The same on any thread, which needs a copy of the catalogue.
+UsedFiles filesOf(const ProjectData& project, const PlugInCatalogue& catalogue);
+void addFilesOf(const PlugInData& plugIn, const PlugInCatalogue& catalogue, UsedFiles& files);
 
 // The samples to which an instrument file refers. `isRead` gets whether it could be read.
 std::vector<std::string> samplesOfInstrument(const std::string& path, bool* isRead = nullptr);

@@ -96,12 +96,12 @@ struct ProjectFolders : testing::Test {
         return ::unshare(CLONE_NEWNS) == 0 && ::mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0
             && ::mount("tmpfs", show.c_str(), "tmpfs", 0, "size=1m") == 0;
     }
-    // All files in the folder, as they look from there.
+    // All files in the folder, as they look from there. A collector that still exists has a work folder, too.
     static std::set<std::string> filesIn(const fs::path& folder)
     {
         std::set<std::string> files;
         for (const auto& entry : fs::recursive_directory_iterator(folder)) {
-            if (!entry.is_directory())
+            if (!entry.is_directory() && entry.path().filename() != WorkFolder::mark)
                 files.insert(entry.path().lexically_relative(folder).string());
         }
         return files;
@@ -589,12 +589,32 @@ TEST_F(ProjectFolders, areCleanedUpWithoutReadingAHugeFileThatIsNamedLikeASettin
     EXPECT_LT(largestMegabytes(), before + 700);
 }
 
+// A mate can put any number of files into the folder, for which the window must not stand still.
+TEST_F(ProjectFolders, areCleanedUpOnAnotherThreadForAsLongAsTheUserWaits)
+{
+    ASSERT_TRUE(save(concert));
+    fs::create_directories(show / "Audio Files");
+    const fs::path song = makeSound(stage.folder, "gigs/Show/Audio Files/Old.wav", "synth 0.1 sine 330");
+    const auto findOthers = [mainThread = std::this_thread::get_id()] {
+        EXPECT_NE(std::this_thread::get_id(), mainThread);
+        return std::vector<PnStoredProject>();
+    };
+    const auto isAllowed = [](const auto& names) { return names.size() == 1; };
+    for (int patience = 0; patience <= 2; ++patience) {
+        EXPECT_TRUE(fs::exists(song)) << patience;
+        int numRuns = 0;
+        const auto run = [&](const PnCopying& cleaning) { return numRuns++ < patience && runToTheEnd(cleaning); };
+        EXPECT_EQ(PnDocumentCleanUpProject(stage.document, findOthers, {}, isAllowed, run), 1);
+    }
+    EXPECT_FALSE(fs::exists(song));
+}
+
 // His samples are copied first, and the concert that uses them comes last.
 TEST_F(ProjectFolders, areNotCleanedUpWhileAMateSaves)
 {
     ASSERT_TRUE(save(concert));
     const fs::path song = makeSound(stage.folder, "library/Intro.wav", "synth 0.1 sine 330");
-    const auto copies = Files({"Audio Files/Intro.wav"});
+    const auto copy = show / "Audio Files/Intro.wav";
     const auto work = [&](const std::string& prefix) { return show / (prefix + "abc"); };
     pelion::FileCollector collector(pelion::ProjectFolder(concert), {true, true, true}, {});
     EXPECT_EQ(collector.run({.sounds = {song}}), kFileOk);
@@ -606,7 +626,7 @@ TEST_F(ProjectFolders, areNotCleanedUpWhileAMateSaves)
         {work(WorkFolder::prefix(::getppid())), work(".corvina-saving-1-2-3-"), cloneOfThisComputer}) {
         fs::create_directory(mates);
         EXPECT_EQ(PnDocumentCleanUpProject(stage.document), kFileBusy);
-        EXPECT_EQ(filesIn(show), copies);
+        EXPECT_TRUE(fs::exists(copy));
         fs::remove(mates);
     }
     // The clock of the other computer may have been wrong.
@@ -615,7 +635,7 @@ TEST_F(ProjectFolders, areNotCleanedUpWhileAMateSaves)
         fs::last_write_time(work(name), fs::file_time_type::clock::now() - std::chrono::hours(hours));
     }
     EXPECT_EQ(PnDocumentCleanUpProject(stage.document), 1);
-    EXPECT_EQ(filesIn(show), Files());
+    EXPECT_FALSE(fs::exists(copy));
 }
 
 // The owner's disk, and his mask, may close files to the others who play the project.
@@ -718,6 +738,31 @@ TEST_F(ProjectFolders, askBeforeTheyShareAClosedFileThatTheUserHasNotChosen)
     ASSERT_TRUE(save(concert));
     EXPECT_TRUE(fs::exists(copy));
     PnApplicationSetAlertHandler(nullptr);
+}
+
+// Where others can delete the copy, there would be none left.
+TEST_F(ProjectFolders, areFilledWithoutMovingWhatOnlyTheUserCanDeleteAndHasNotChosen)
+{
+    const PnConsolidation move {.instruments = kPnMoveFiles, .loops = kPnMoveFiles};
+    const fs::path song = makeSound(stage.folder, "library/Intro.wav", "synth 0.1 sine 330");
+    const fs::path instrument = writeSquareInstrument(library), sample = library / "Samples/Square.wav";
+    fs::permissions(stage.folder.path(), fs::perms(0755));
+    fs::permissions(show, fs::perms(0777));
+    load(stage.addSampler(1), instrument);
+    load(stage.addPlugIn(kPnPlayback), song);
+    const auto areMoved = [&] {
+        fs::remove_all(show / "Audio Files");
+        EXPECT_EQ(PnDocumentConsolidateProject(stage.document, move, [&] { return save(concert); }), 1);
+        EXPECT_TRUE(fs::exists(show / "Audio Files/Intro.wav"));
+        EXPECT_EQ(fs::exists(song), fs::exists(instrument));
+        EXPECT_EQ(fs::exists(song), fs::exists(sample));
+        return !fs::exists(song);
+    };
+    ASSERT_TRUE(save(concert));
+    const auto chosen = std::exchange(stage.document->chosenFiles, {});  // as when the concert is opened again
+    EXPECT_FALSE(areMoved());
+    stage.document->chosenFiles = chosen;
+    EXPECT_TRUE(areMoved());
 }
 
 // He may need both for something else.

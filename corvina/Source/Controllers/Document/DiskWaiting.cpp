@@ -55,6 +55,12 @@ bool waitForAnswer(const DiskWork& work, const QString& path, QWidget* window)
     return waitFor(work, path, stateOfDisk(path) + ' ' + tr("Nothing has been changed there yet."), window);
 }
 
+bool waitForRemoval(const DiskWork& work, const QString& path, QWidget* window)
+{
+    return waitFor(
+        work, path, stateOfDisk(path) + ' ' + tr("If you cancel, the files that are left stay there."), window);
+}
+
 bool waitForEndOf(const DiskWork& work, const QString& path, QWidget* window)
 {
     const auto state = doesDiskAnswer(path) ? tr("It is still writing.") : tr("It has stopped answering.");

@@ -22,6 +22,8 @@ QString stateOfDisk(const QString& path);
 bool waitForDiskOf(const QString& path, QWidget* window, DiskUse use = DiskUse::Writes);
 // The same for other work that only reads there.
 bool waitForAnswer(const DiskWork& work, const QString& path, QWidget* window);
+// The same for work that moves files there to the trash.
+bool waitForRemoval(const DiskWork& work, const QString& path, QWidget* window);
 // The same for work there that has stopped half-way, or that a slow disk is still writing. If the user cancels, it
 // still ends by itself once the disk answers.
 bool waitForEndOf(const DiskWork& work, const QString& path, QWidget* window);

@@ -212,7 +212,13 @@ bool WsDocument::cleanUpProject(DocumentError* error)
     };
     if (isStandardFolder(projectFolder()))
         return fail(textForStandardFolder(projectFolder()));
-    const auto findOthers = [this] {
+    // Concerts that use the files can be anywhere. If one is overlooked, its files can be restored from the trash.
+    std::vector<std::pair<fs::path, fs::path>> elsewhere;  // and where their files are relative to
+    for (const auto& found : autosavedConcerts())
+        elsewhere.emplace_back(found.copy.toStdString(), found.concertPath.toStdString());
+    for (const auto& concert : recentConcerts())
+        elsewhere.emplace_back(concert.toStdString(), concert.toStdString());
+    const auto findOthers = [elsewhere, folder = fs::path(projectFolder().toStdString())] {
         std::vector<PnStoredProject> others;
         const auto add = [&](const fs::path& package, const fs::path& path) {
             const auto data = doesDiskAnswer(package)
@@ -221,29 +227,32 @@ bool WsDocument::cleanUpProject(DocumentError* error)
             others.push_back({{data.begin(), data.end()}, path});
         };
         std::error_code problem;
-        for (const auto& concert : concertsIn(projectFolder().toStdString(), problem))
+        for (const auto& concert : concertsIn(folder, problem))
             add(concert, concert);
         if (problem)
-            others.push_back({{}, filePath().toStdString()});  // nobody knows what the others use
-        for (const auto& found : autosavedConcerts())
-            add(found.copy.toStdString(), found.concertPath.toStdString());
-        // Concerts that use the files can be anywhere. If one is overlooked, its files can be restored from the trash.
-        for (const auto& concert : recentConcerts())
-            add(concert.toStdString(), concert.toStdString());
+            others.push_back({{}, folder});  // nobody knows what the others use
+        for (const auto& [package, path] : elsewhere)
+            add(package, path);
         return others;
     };
     const auto library = WsPreferences::userApplicationSupportFolder().toStdString();
-    const auto isAllowed = [this](const std::vector<std::string>& files) {
+    auto* window = m_mainWindowController ? m_mainWindowController->window() : nullptr;
+    bool isAgreed = false;
+    const auto isAllowed = [&](const std::vector<std::string>& files) {
         QStringList names;
         std::ranges::transform(files, std::back_inserter(names), &QString::fromStdString);
         names.sort(Qt::CaseInsensitive);
         Alert question(Alert::Warning, tr("Do you want to move these files to the trash? No concert uses them."),
             shortList(names, 20).join('\n'));
         question.setButtons(tr("Cancel"), tr("Move to Trash"));
-        return question.runModalAbove(m_mainWindowController ? m_mainWindowController->window() : nullptr)
-            == Alert::Alternate;
+        return isAgreed = question.runModalAbove(window) == Alert::Alternate;
     };
-    const int32_t status = PnDocumentCleanUpProject(pelionDocument(), findOthers, library, isAllowed);
+    const auto run = [&](const PnCopying& cleaning) {
+        const DiskWork work(cleaning.work);
+        return work.hasEnded(diskTimeout)
+            || (isAgreed ? waitForRemoval(work, filePath(), window) : waitForAnswer(work, filePath(), window));
+    };
+    const int32_t status = PnDocumentCleanUpProject(pelionDocument(), findOthers, library, isAllowed, run);
     return status > 0
         || fail(status < 0 ? textForFileStatus(status)
                            : tr("A concert or a plug-in cannot say which files it uses, so all files stay."));
