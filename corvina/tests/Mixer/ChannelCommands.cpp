@@ -13,6 +13,7 @@
 #include "corvina/Source/Mixer/Commands/NewChannelSheet.h"
 #include "corvina/Source/Mixer/Commands/WsNewChannelController.h"
 #include "corvina/Source/Mixer/Views/Strip/PlugInDragData.h"
+#include "corvina/tests/Mixer/SavedConcert.h"
 #include "corvina/tests/Mixer/ShownMixer.h"
 #include "pelionpro/ui/AudioFileProblem.h"
 #include "platform/testing/Command.h"
@@ -833,6 +834,76 @@ TEST_F(ChannelCommands, feedbackSilencesAnOpenStripWhateverElseHearsItsInputs)
         for (const auto& strip : strips)
             EXPECT_FALSE(strip->isBypassingInput() || strip->isFeedbackDetected());
     } while (std::next_permutation(states.begin(), states.end()));
+}
+
+// The howl is also heard through Pre sends, which feed monitors and recorders. So "Mute Channels" mutes them, too.
+TEST_F(ChannelCommands, aStripThatWasMutedForFeedbackComesBackWithItsSends)
+{
+    enum { Output = 1, Monitor = 2, Recorder = 4, SwitchedOff = 8 };
+    const auto heardFrom = [](const Channel& voice) {
+        int heard = voice->isMuted() ? 0 : Output;
+        for (int slot = 0; slot < 3; ++slot)
+            heard |= voice->sendIsMutedForSlot(slot) ? 0 : Monitor << slot;
+        return heard;
+    };
+    const auto voice = add(WsChannelType::Audio, patch);
+    voice->setShouldCreateSignalFlowAuxes(true);
+    voice->setInputIndexIsBus(0, false);
+    voice->setFeedbackProtectionEnabled(true);
+    for (int slot = 0; slot < 3; ++slot) {
+        EXPECT_TRUE(voice->setSendOutputIndexForSlot(slot, slot) && voice->setSendVolumeForSlot(0.5F, slot));
+        EXPECT_TRUE(voice->setSendModeForSlot(SendMode::Pre, slot));
+    }
+    voice->setSendMutedForSlot(true, 2);
+    settle();
+    undo.removeAllActions();
+    const auto muteForFeedback = [&] {
+        voice->debugSimulateFeedback();
+        NotificationCenter::defaultCenter().post(WsDocument::audioDidFeedBackNotification, &document);
+        const auto* box = pane.window()->findChild<QMessageBox*>();
+        ASSERT_TRUE(box);
+        box->defaultButton()->click();
+        settle();
+        EXPECT_EQ(heardFrom(voice), 0);
+    };
+    const auto row = size_t(patch->indexOfChannel(voice));
+    constexpr int all = Output | Monitor | Recorder;
+
+    muteForFeedback();
+    const auto saved = save(document);
+    click("Mute", {}, row);
+    EXPECT_EQ(heardFrom(voice), all);
+    EXPECT_EQ(undo.undoActionName(), "Change Mute");
+    for (const int heard : {0, all}) {
+        undo.undo();
+        EXPECT_EQ(heardFrom(voice), heard);
+    }
+    for (const int heard : {0, all}) {
+        undo.redo();
+        EXPECT_EQ(heardFrom(voice), heard);
+    }
+    click("Mute", {}, row);
+    EXPECT_EQ(heardFrom(voice), Monitor | Recorder) << "an ordinary mute";
+    click("Mute", {}, row);
+
+    muteForFeedback();
+    PnStripSetParam(document.pelionDocument(), voice->instID(), -1, kPnMute, 0);
+    voice->parameterDidChange(kPnMute);
+    EXPECT_EQ(heardFrom(voice), all) << "unmuted by a button on the stage";
+
+    muteForFeedback();
+    for (const bool isMuted : {false, true})
+        voice->setSendMutedForSlot(isMuted, 0);
+    voice->setMuted(false);
+    EXPECT_EQ(heardFrom(voice), Output | Recorder) << "the user has muted the monitor since";
+
+    WsDocument opened;
+    open(saved, opened);
+    const auto stored = opened.mixerModel()->channelForUUID(voice->UUID());
+    ASSERT_TRUE(stored);
+    EXPECT_EQ(heardFrom(stored), 0);
+    stored->setMuted(false);
+    EXPECT_EQ(heardFrom(stored), all);
 }
 
 }  // namespace

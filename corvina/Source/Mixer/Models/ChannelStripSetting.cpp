@@ -79,7 +79,7 @@ void ChannelStripSetting::didSave(WsAbstractChannel& channel, const Origin& orig
 ChannelStripSetting::State ChannelStripSetting::stateOf(const WsAbstractChannel& channel) const
 {
     return {PnStripGetData(channel.pelionDocument(), channel.instID()), m_origin, m_changes, m_kept,
-        channel.isBypassingInput(WsAbstractChannel::InputBypass::Setting)};
+        channel.isBypassingInput(WsAbstractChannel::InputBypass::Setting), m_sendsMutedForFeedback};
 }
 
 bool ChannelStripSetting::replace(WsAbstractChannel& channel, const State& state, const QString& actionName)
@@ -100,6 +100,7 @@ bool ChannelStripSetting::replace(WsAbstractChannel& channel, const State& state
         },
         actionName);
     channel.setBypassingInput(state.isBypassingInput);
+    m_sendsMutedForFeedback = state.sendsMutedForFeedback;
     ++m_generation;
     announcing(channel, [&] {
         m_origin = state.origin;
@@ -174,4 +175,49 @@ void ChannelStripSetting::compare(WsAbstractChannel& channel, bool withKeptSound
     });
     m_isComparing = hasSwitched && withKeptSound;
     channel.post(WsAbstractChannel::resetCompareToggledNotification);
+}
+
+// ---- Feedback ----
+
+void ChannelStripSetting::changeSendsMutedForFeedback(WsAbstractChannel& channel, const Sends& sends)
+{
+    if (sends == m_sendsMutedForFeedback)
+        return;
+    channel.registerUndo([shared = Object::self(&channel),
+                             old = m_sendsMutedForFeedback] { of(*shared).changeSendsMutedForFeedback(*shared, old); },
+        {});
+    m_sendsMutedForFeedback = sends;
+}
+
+void ChannelStripSetting::muteForFeedback(WsAbstractChannel& channel)
+{
+    if (channel.isOutputSignalFlowAudible())
+        channel.setMuted(true);
+    auto sends = m_sendsMutedForFeedback;
+    for (int slot = 0; slot < channel.numUsedSendSlots(); ++slot)
+        if (channel.isSendSignalFlowAudibleForSlot(slot) && channel.setSendMutedForSlot(true, slot))
+            sends.set(size_t(slot));
+    if (sends == m_sendsMutedForFeedback)
+        return;
+    changeSendsMutedForFeedback(channel, sends);
+    channel.setActionName(WsAbstractChannel::tr("Change Mute"));
+}
+
+void ChannelStripSetting::didUnmuteSend(WsAbstractChannel& channel, int slot)
+{
+    auto sends = m_sendsMutedForFeedback;
+    changeSendsMutedForFeedback(channel, sends.reset(size_t(slot)));
+}
+
+void ChannelStripSetting::unmuteSends(WsAbstractChannel& channel)
+{
+    const auto sends = m_sendsMutedForFeedback;
+    if (sends.none())
+        return;
+    compare(channel, false);  // the sends of the edited sound are muted
+    changeSendsMutedForFeedback(channel, {});
+    for (int slot = 0; slot < sendSlotCount; ++slot)
+        if (sends[size_t(slot)])
+            channel.setSendMutedForSlot(false, slot);
+    channel.setActionName(WsAbstractChannel::tr("Change Mute"));
 }

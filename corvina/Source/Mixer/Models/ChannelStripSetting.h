@@ -1,12 +1,15 @@
 // The state of a strip's setting, shared by a channel and its aliases: its file, whether the strip has changed since,
-// and the sound to compare it with. WsAbstractChannel implements its operations for settings with this class. Main
-// thread only.
+// the sound to compare it with, and the sends that were muted for feedback. WsAbstractChannel implements its operations
+// for settings with this class. Main thread only.
 #pragma once
 
 #include <QString>
+#include <bitset>
 #include <cstdint>
 #include <memory>
 #include <vector>
+
+#include "corvina/Source/Mixer/Models/ChannelParameters.h"
 
 class WsAbstractChannel;
 
@@ -56,6 +59,20 @@ public:
     bool canCompare() const { return m_isComparing || (m_kept && m_changes.sinceKept); }
     void compare(WsAbstractChannel& channel, bool withKeptSound);
 
+    // ---- Feedback
+
+    // Mutes the channel and its sends, as far as they are audible. Unmuting the channel unmutes these sends, too,
+    // except those that the user has switched meanwhile. Can be undone.
+    void muteForFeedback(WsAbstractChannel& channel);
+    // Call when the channel was unmuted.
+    void unmuteSends(WsAbstractChannel& channel);
+    // Call when the send was unmuted.
+    void didUnmuteSend(WsAbstractChannel& channel, int slot);
+    using Sends = std::bitset<sendSlotCount>;
+    const Sends& sendsMutedForFeedback() const { return m_sendsMutedForFeedback; }
+    // Without undo.
+    void setSendsMutedForFeedback(const Sends& sends) { m_sendsMutedForFeedback = sends; }
+
 private:
     using Sound = std::shared_ptr<const std::vector<uint8_t>>;
     struct Changes {
@@ -70,12 +87,14 @@ private:
         Changes changes;
         Sound kept;
         bool isBypassingInput = false;
+        Sends sendsMutedForFeedback {};
     };
 
     State stateOf(const WsAbstractChannel& channel) const;
     bool replace(WsAbstractChannel& channel, const State& state, const QString& actionName);
     void setChanges(WsAbstractChannel& channel, Changes changes);
     void setKept(const Sound& sound);
+    void changeSendsMutedForFeedback(WsAbstractChannel& channel, const Sends& sends);
     template <typename Change>
     void announcing(WsAbstractChannel& channel, Change change);
 
@@ -84,6 +103,7 @@ private:
     Sound m_kept;
     std::shared_ptr<void> m_keptInstruments;
     bool m_isComparing = false;
+    Sends m_sendsMutedForFeedback;
     // Detects changes that happened meanwhile: undo restores the mark only if neither the strip nor the sound to
     // compare with has changed otherwise.
     int m_generation = 0;

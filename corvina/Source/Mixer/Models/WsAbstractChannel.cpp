@@ -308,6 +308,8 @@ void WsAbstractChannel::encodeWithCoder(Coder& coder) const
         coder.encodeIntForKey(m_shared->storedReWireSourceIndex, "reWireSourceIndex");
     if (isFeedbackProtectionEnabled())
         coder.encodeBoolForKey(true, "isFeedbackProtectionEnabled");
+    if (const auto sends = m_shared->setting->sendsMutedForFeedback(); sends.any())
+        coder.encodeIntForKey(qint32(sends.to_ulong()), "sendsMutedForFeedback");  // a bit for each
     if (const auto& setting = *m_shared->setting; !setting.origin().name.isEmpty()) {
         coder.encodeObjectForKey(abbreviatePath(setting.origin().path, {}), "channelStripPath");
         coder.encodeObjectForKey(setting.origin().name, "channelStripName");
@@ -357,6 +359,7 @@ void WsAbstractChannel::decode(Coder& coder, const std::shared_ptr<WsChannelID>&
     m_shared->setting->restore(
         {expandPath(text("channelStripPath"), {}), text("channelStripName"), text("channelStripCategory")},
         coder.decodeBoolForKey("isChannelStripDirty"));
+    m_shared->setting->setSendsMutedForFeedback(quint32(coder.decodeIntForKey("sendsMutedForFeedback")));
     decodeMappings(coder);
     setShouldFilterPitchBend(coder.decodeBoolForKey("shouldFilterPitchBend"));
     setShouldFilterSustain(coder.decodeBoolForKey("shouldFilterSustain"));

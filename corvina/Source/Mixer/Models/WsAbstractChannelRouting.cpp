@@ -4,6 +4,7 @@
 
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/SavedValues.h"
+#include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
@@ -319,6 +320,8 @@ bool WsAbstractChannel::setSendParameter(qint32 firstIndex, int slot, qint32 val
     willEditStrip();
     registerUndo(
         [=, channel = self(this)] { channel->setSendParameter(firstIndex, slot, old, actionName); }, actionName);
+    if (firstIndex == BaseplateParameter::SendMute && !value)
+        m_shared->setting->didUnmuteSend(*this, slot);
     sendPropertyDidChange(slot);
     savedValues::didEditStrip(*this, firstIndex + slot);
     return true;

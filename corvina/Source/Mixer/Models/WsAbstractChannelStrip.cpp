@@ -107,8 +107,13 @@ void WsAbstractChannel::parameterDidChange(qint32 index)
     if (index >= BaseplateParameter::Bypass && index < BaseplateParameter::Bypass + plugInSlotCount)
         return post(insertChangedNotification, {index - BaseplateParameter::Bypass});
     for (const qint32 first : {BaseplateParameter::SendVolume, BaseplateParameter::SendMute}) {
-        if (hasSendSlot(index - first))
-            return sendPropertyDidChange(index - first);
+        if (!hasSendSlot(index - first))
+            continue;
+        if (first == BaseplateParameter::SendMute && !parameter(index)) {
+            const UndoRegistrationDisabled disabled(m_document ? m_document->undoManager() : nullptr);
+            m_shared->setting->didUnmuteSend(*this, index - first);
+        }
+        return sendPropertyDidChange(index - first);
     }
     if (index != BaseplateParameter::Mute && index != BaseplateParameter::Solo)
         return;
@@ -116,6 +121,10 @@ void WsAbstractChannel::parameterDidChange(qint32 index)
     announceWillChange(key);
     (index == BaseplateParameter::Mute ? m_shared->isMuted : m_shared->isSoloed) = parameter(index) != 0;
     announceDidChange(key);
+    if (index == BaseplateParameter::Mute && !isMuted()) {
+        const UndoRegistrationDisabled disabled(m_document ? m_document->undoManager() : nullptr);
+        m_shared->setting->unmuteSends(*this);
+    }
 }
 
 qint32 WsAbstractChannel::longVolume() const { return parameter(BaseplateParameter::Volume); }
@@ -140,6 +149,8 @@ void WsAbstractChannel::setMuted(bool muted)
         return;
     PnStripSetParam(pelionDocument(), instID(), -1, kPnMute, muted);
     savedValues::didEditStrip(*this, BaseplateParameter::Mute);
+    if (!muted && !isUndoingOrRedoing())  // undo restores the sends by itself
+        m_shared->setting->unmuteSends(*this);
 }
 
 void WsAbstractChannel::setSoloed(bool soloed)
@@ -265,6 +276,7 @@ void WsAbstractChannel::reset()
 {
     m_shared->isMuted = false;
     m_shared->isSoloed = false;
+    m_shared->setting->setSendsMutedForFeedback({});
     replaceStrip([this] {
         PnStripDelete(pelionDocument(), instID());
         return PnStripCreate(pelionDocument(), qint32(type()), index()) >= 0;
@@ -281,6 +293,7 @@ void WsAbstractChannel::configureFromChannel(const WsAbstractChannel& channel)
     setIconID(channel.iconID());
     m_shared->isMuted = channel.isMuted();
     m_shared->isSoloed = channel.isSoloed();
+    m_shared->setting->setSendsMutedForFeedback(channel.m_shared->setting->sendsMutedForFeedback());
     replaceStrip([&] {
         PnStripSetData(pelionDocument(), instID(), PnStripGetData(pelionDocument(), channel.instID()), true);
         PnStripSetInput(pelionDocument(), instID(), input);

@@ -6,6 +6,7 @@
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/MappingEvents.h"
+#include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
@@ -108,15 +109,10 @@ void WsMixerViewController::audioDidFeedBack()
 void WsMixerViewController::endFeedback(FeedbackPanel::Answer answer)
 {
     for (const auto& channel : m_feedbackPanel.channels()) {
-        if (answer == FeedbackPanel::Answer::Mute) {
-            if (channel->isOutputSignalFlowAudible())
-                channel->setMuted(true);
-            for (int slot = 0; slot < channel->numUsedSendSlots(); ++slot)
-                if (channel->isSendSignalFlowAudibleForSlot(slot))
-                    channel->setSendMutedForSlot(true, slot);
-        } else if (answer == FeedbackPanel::Answer::TurnOffProtection) {
+        if (answer == FeedbackPanel::Answer::Mute)
+            ChannelStripSetting::of(*channel).muteForFeedback(*channel);
+        else if (answer == FeedbackPanel::Answer::TurnOffProtection)
             channel->setFeedbackProtectionEnabled(false);
-        }
     }
     clearFeedback();
 }
