@@ -205,10 +205,15 @@ TEST_F(SelectedStrips, keepTheirInputsOfTheDeviceInAnotherFormat)
     click("Channels", {}, row);
     EXPECT_EQ(inputs(), std::tuple(2, 0, 1)) << "inputs 1-2 and 3-4";
     click("Channels", {}, row);
-    EXPECT_EQ(inputs(), std::tuple(1, 0, 2));
+    EXPECT_EQ(inputs(), std::tuple(1, 1, 2)) << "as before, though inputs 1-2 begin with another microphone";
     undo.undo();
     undo.undo();
     EXPECT_EQ(inputs(), std::tuple(1, 1, 2));
+
+    click("Channels", {}, row);
+    guitar->setInputIndexIsBus(3, false);
+    click("Channels", {}, row);
+    EXPECT_EQ(inputs(), std::tuple(1, 6, 2)) << "inputs 7-8 were chosen meanwhile";
 }
 
 TEST_F(SelectedStrips, areLeftAloneByAnUnselectedOneAndByAnExclusiveSolo)

@@ -452,15 +452,24 @@ void WsChannelStripEditor::changeAllOutputIndexes(int tag)
 
 void WsChannelStripEditor::setNumChannels(int count) { setNumChannelsOfChannels({m_currentChannel}, count); }
 
-// Keeps the selected inputs of the device. Their index changes between mono and stereo.
+// Keeps the selected inputs of the device. Their index changes between mono and stereo. A strip that was mono before
+// gets back its side of the pair.
 void WsChannelStripEditor::setNumChannelsOfChannels(const WsChannels& channels, int count)
 {
     for (const auto& channel : channels) {
         const auto input = inputOf(*channel);
         const int former = channel->numChannels();
         channel->setNumChannels(count);
-        if (input.index > 0 && !input.isBus)
-            channel->setInputIndexIsBus(input.index * former / channel->numChannels(), false);
+        const int present = channel->numChannels();
+        if (input.index < 0 || input.isBus || present == former)
+            continue;
+        auto index = input.index * former / present;
+        if (former == 1)
+            m_monoInputs[channel->UUID()] = input.index;
+        else if (const auto mono = m_monoInputs.value(channel->UUID(), index); mono / former == input.index)
+            index = mono;
+        if (index != input.index)
+            channel->setInputIndexIsBus(index, false);
     }
 }
 

@@ -11,6 +11,7 @@
 #pragma once
 
 #include <QCoreApplication>
+#include <QHash>
 #include <QPointer>
 #include <memory>
 
@@ -112,7 +113,7 @@ protected:
     void setInputOfChannelsFromTag(const WsChannels& channels, int tag);
     void setSourceOfChannelsFromTag(const WsChannels& channels, int tag, const WsAbstractNode& node);
     void setOutputOfChannelsFromTag(const WsChannels& channels, int tag);
-    static void setNumChannelsOfChannels(const WsChannels& channels, int count);
+    void setNumChannelsOfChannels(const WsChannels& channels, int count);
 
 private:
     void tellError(const QString& message, const QString& error = {}) const;
@@ -131,6 +132,8 @@ private:
     const QPointer<WsDocument> m_document;
     WsMixerViewController& m_mixerController;
     std::shared_ptr<WsAbstractChannel> m_currentChannel;
+    // By the channel's UUID: the last mono input of strips that are stereo now.
+    QHash<QString, qint32> m_monoInputs;
     // The same object during a whole drag: this is how a learning screen control recognises the drag as one gesture.
     std::shared_ptr<WsBaseplateParameterMapping> m_trackingMapping;
 };
