@@ -77,6 +77,25 @@ TEST_F(SelectedStrips, haveTheFocusForScreenReaders)
     EXPECT_EQ(focused(), QList<size_t>());
 }
 
+TEST_F(SelectedStrips, haveTheSameControlsForScreenReadersOutOfView)
+{
+    for (int i = 0; i < 12; ++i)
+        add(WsChannelType::Aux, patch);
+    settle();
+    auto* last = pane.view()->channelStripViews().back();
+    ASSERT_TRUE(last->visibleRegion().isEmpty());
+    const auto controls = [&] {
+        const auto* strip = QAccessible::queryAccessibleInterface(last);
+        QStringList names;
+        for (int index = 0; index < strip->childCount(); ++index)
+            names.append(strip->child(index)->text(QAccessible::Name));
+        return names;
+    };
+    const auto unseen = controls();
+    last->grab();  // draws it
+    EXPECT_EQ(unseen, controls());
+}
+
 TEST_F(SelectedStrips, haveControlsThatKeysReachAndChange)
 {
     auto& mixerView = *pane.view();

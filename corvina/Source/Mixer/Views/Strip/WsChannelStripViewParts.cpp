@@ -118,6 +118,8 @@ WsChannelStripView::WsChannelStripView(const std::shared_ptr<WsChannelStripDataS
         painter.drawRoundedRect(cell.frame().adjusted(1, 1, -1, -1), 2, 2);
     }));
     reloadData();
+    // Hides missing parts from screen readers, too, which also read strips that were never drawn.
+    QCoreApplication::postEvent(this, new QEvent(QEvent::LayoutRequest));
 }
 
 template <typename T>
