@@ -318,14 +318,14 @@ TEST_F(SettingBrowsers, loadTheSettingsOfAChannelStrip)
 TEST_F(SettingBrowsers, aSettingIsDraggedAwayAsAFileAndNotLoaded)
 {
     const auto channel = addSampler(patch);
-    for (const char* name : {"Loud", "Soft"})
+    for (const char* name : {"Keys/Bright", "Keys/Dark", "Loud", "Soft"})
         ASSERT_FALSE(channel->saveChannelStripToFile(
             supportFile("Channel Strip Settings/Instrument/" + std::string(name) + ".cst")));
     WsMixerViewController mixerView(&document);
     mixerView.setSelectedChannels({channel});
     WsBrowserMainController settings(browser, &document, std::make_shared<WsCSTParentItem>());
     settings.reload(browserObject(&mixerView));
-    ASSERT_EQ(titlesIn(browser, 0), "Recent> Loud Soft");
+    ASSERT_EQ(titlesIn(browser, 0), "Recent> Keys> Loud Soft");
     ASSERT_EQ(selectionIn(browser), "Soft");
 
     QStringList dragged;
@@ -337,17 +337,31 @@ TEST_F(SettingBrowsers, aSettingIsDraggedAwayAsAFileAndNotLoaded)
             QDrag::cancel();
         }
     });
-    observer.start(10);
-    auto* column = browser.matrixInColumn(0);
-    const auto loud = column->visualRect(column->model()->index(1, 0)).center();
-    Mouse mouse {*column->viewport()};
-    mouse.press(loud);
-    mouse.move(loud + QPoint(60, 60));
-    mouse.release(loud + QPoint(60, 60));
-    settle();
+    const auto dragRow = [&](int row, int column) {
+        observer.start(10);
+        auto* list = browser.matrixInColumn(column);
+        const auto place = list->visualRect(list->model()->index(row, 0)).center();
+        Mouse mouse {*list->viewport()};
+        mouse.press(place);
+        mouse.move(place + QPoint(60, 60));
+        mouse.release(place + QPoint(60, 60));
+        settle();
+    };
+    dragRow(2, 0);
     EXPECT_EQ(dragged, QStringList("Loud.cst"));
     EXPECT_EQ(selectionIn(browser), "Soft");
     EXPECT_TRUE(channel->channelStripPath().endsWith("Soft.cst"));
+
+    clickRow(browser, "Keys", 0);
+    dragRow(1, 1);
+    EXPECT_EQ(dragged.last(), "Dark.cst");
+    EXPECT_EQ(selectionIn(browser), "Keys") << "its folder stays open";
+    EXPECT_EQ(titlesIn(browser, 1), "Bright Dark");
+
+    clickRow(browser, "Bright", 1);
+    ASSERT_TRUE(eventually([&] { return channel->channelStripPath().endsWith("Bright.cst"); }));
+    dragRow(1, 1);
+    EXPECT_EQ(selectionIn(browser), "Keys/Bright");
 }
 
 }  // namespace

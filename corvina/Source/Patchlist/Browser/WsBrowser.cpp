@@ -197,8 +197,12 @@ bool WsBrowser::dragPressedSetting(QPoint point)
     drag->setMimeData(file);
     const QPointer<WsBrowser> browser(this);
     drag->exec(Qt::CopyAction);
-    if (browser && m_delegate)
-        m_delegate->returnSelection();  // the row was pressed, but not chosen
+    if (!browser || !m_delegate)
+        return true;
+    // The row was pressed, but not chosen. Its folder stays open.
+    if (const int column = selectedColumn(); column >= 0 && selectedRows(column).front()->isLeaf)
+        reloadColumn(column);
+    m_delegate->keepFolderOpenDuring([this] { m_delegate->returnSelection(); });
     return true;
 }
 
