@@ -134,7 +134,7 @@ std::vector<Permissions> HeldFolder::limitsIfShared() const
         if (!found)
             continue;
         const bool isOfOthers = found->owner != ::geteuid() && found->owner != 0;
-        const bool canOthersWrite = (found->mostOfAnyMember() | found->ofOthers) & Permissions::Write;
+        const bool canOthersWrite = (found->ofOtherPeople().mostOfAnyMember() | found->ofOthers) & Permissions::Write;
         isShared = isShared || isOfOthers || (canOthersWrite && !(found->special & S_ISVTX));
         limits.push_back(*found);
     }

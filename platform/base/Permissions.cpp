@@ -51,10 +51,29 @@ std::vector<Entry> entriesOf(const fs::path& item)
     return entries;
 }
 
-std::vector<gid_t> readGroupsOf(uid_t user)
+constexpr size_t longestEntry = 1 << 14;  // all texts of a user or group
+
+struct Groups {
+    std::vector<gid_t> all;
+    std::optional<gid_t> own;  // for this user alone, as many systems make one for each
+};
+
+// Such a group has the user's name, and lists nobody else.
+bool isOwnGroup(const passwd& user)
+{
+    ::group entry {};
+    ::group* found = nullptr;
+    std::string text(longestEntry, 0);
+    if (::getgrgid_r(user.pw_gid, &entry, text.data(), text.size(), &found) != 0 || !found)
+        return false;
+    const std::string_view name = user.pw_name;
+    const auto* const* members = found->gr_mem;
+    return found->gr_name == name && (!members[0] || (members[0] == name && !members[1]));
+}
+
+Groups readGroupsOf(uid_t user)
 {
     constexpr int mostGroups = 1000;
-    constexpr size_t longestEntry = 1 << 14;  // all texts of a user's entry
     passwd entry {};
     passwd* found = nullptr;
     std::string text(longestEntry, 0);
@@ -63,14 +82,14 @@ std::vector<gid_t> readGroupsOf(uid_t user)
     const bool isKnown = ::getpwuid_r(user, &entry, text.data(), text.size(), &found) == 0 && found
         && ::getgrouplist(found->pw_name, found->pw_gid, groups.data(), &count) >= 0;
     groups.resize(isKnown ? size_t(count) : 0);
-    return groups;
+    return {std::move(groups), isKnown && isOwnGroup(*found) ? std::optional(found->pw_gid) : std::nullopt};
 }
 
 // Remembers the groups for a moment: a concert has thousands of files, and a server may have to be asked.
-bool isMember(uid_t user, gid_t group)
+Groups groupsOf(uid_t user)
 {
     struct Known {
-        std::vector<gid_t> groups;
+        Groups groups;
         uint64_t time = 0;
     };
     constexpr uint64_t moment = 5'000'000;
@@ -82,6 +101,12 @@ bool isMember(uid_t user, gid_t group)
         groups = readGroupsOf(user);
         time = now;
     }
+    return groups;
+}
+
+bool isMember(uid_t user, gid_t group)
+{
+    const auto groups = groupsOf(user).all;
     return std::ranges::find(groups, group) != groups.end();
 }
 
@@ -194,6 +219,16 @@ Permissions Permissions::ofFileInside() const
     return file;
 }
 
+Permissions Permissions::ofOtherPeople() const
+{
+    auto next = *this;
+    if (const auto own = groupsOf(::geteuid()).own) {
+        next.ofGroup = group == *own ? 0 : ofGroup;
+        next.groups.erase(*own);
+    }
+    return next;
+}
+
 Permissions Permissions::asClosedAs(const Permissions& original, Right right) const
 {
     auto next = *this;
@@ -215,7 +250,7 @@ Permissions Permissions::asClosedAs(const std::vector<Permissions>& all) const
 {
     auto next = *this;
     for (const auto& one : all)
-        next = next.asClosedAs(one);
+        next = next.asClosedAs(one, one.isFolder ? Reach : Read);
     return next;
 }
 

@@ -43,8 +43,11 @@ struct Permissions {
     bool allow(uid_t user, uint8_t rights) const;
     // Those of a new file in this folder.
     Permissions ofFileInside() const;
-    // Without all to whom `original`, or one of these, does not give that right.
+    // Without the rights of a group that is only for this user.
+    Permissions ofOtherPeople() const;
+    // Without all to whom `original` does not give that right.
     Permissions asClosedAs(const Permissions& original, Right right = Read) const;
+    // Without all who cannot read a file, given its permissions and those of the folders above it.
     Permissions asClosedAs(const std::vector<Permissions>& all) const;
 
     // The rights as a mode, without the list.

@@ -111,8 +111,6 @@ private:
     Work fetch(int32_t block, int64_t number);
     Work extendOverview();
 
-    bool isWritten(const Version& now) const;
-
     const Source m_source;
     std::atomic<bool> m_isGrowing = false;
     Version m_seen;  // at the last look

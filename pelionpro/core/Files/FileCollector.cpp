@@ -168,7 +168,7 @@ bool FileCollector::isInside(const fs::path& file)
 
 bool FileCollector::isClosed(const fs::path& source, bool isChosen)
 {
-    if (!chosen)
+    if (!chosen || shared.contains(source))
         return false;
     const auto [known, isNew] = m_isShared.try_emplace(source.parent_path());
     if (isNew)
@@ -203,7 +203,7 @@ int32_t FileCollector::takeInstrument(const std::string& path)
     const bool isCopy = source && isInside(*source);
     if (!source || (isCopy && !m_kinds.samples))
         return kFileOk;
-    const bool isChosen = chosen && chosen->contains(path);
+    const bool isChosen = chosen && (chosen->contains(path) || shared.contains(*source));
     if (!isCopy && isClosed(*source, isChosen))
         return kFileOk;
     begin(*source);
@@ -265,7 +265,7 @@ fs::path FileCollector::saveInstrument(
     status = instrument.Save(&file);
     auto name = status == kFileOk ? findCopy(written, place, folder, sameName.filename()) : fs::path();
     if (status == kFileOk && name.empty())
-        name = publish(written, place, folder, limitsOf(hold(source).folder, Permissions::of(source)), status);
+        name = publish(written, place, folder, limitsOf(hold(source), Permissions::of(source)), status);
     removeWithResources(written);
     if (status == kFileOk)
         return folder / name;
@@ -461,7 +461,7 @@ fs::path FileCollector::writeCopy(
         || (status == kFileOk && !isKind(written)))
         status = kFileBadFormat;
     const auto name =
-        status == kFileOk ? publish(written, place, folder, limitsOf(source.folder, original), status) : fs::path();
+        status == kFileOk ? publish(written, place, folder, limitsOf(source, original), status) : fs::path();
     removeWithResources(written);
     return name;
 }
@@ -481,9 +481,10 @@ fs::path FileCollector::pathOfUnfinished(const fs::path& name, int32_t& status)
 // Where others can write, somebody may have given a closed file or folder of this user another name. What is in it
 // stays as closed. Elsewhere, the disk or the user's mask may have closed it, and he wants to share it.
 std::vector<Permissions> FileCollector::limitsOf(
-    const HeldFolder& folder, const std::optional<Permissions>& original) const
+    const HeldPlace& source, const std::optional<Permissions>& original) const
 {
-    auto limits = sharesClosedFiles ? std::vector<Permissions>() : folder.limitsIfShared();
+    const bool isShared = shared.contains(source.folder.place() / source.name);
+    auto limits = isShared ? std::vector<Permissions>() : source.folder.limitsIfShared();
     if (!limits.empty() && original)
         limits.push_back(*original);
     return limits;

@@ -47,7 +47,7 @@ public:
     // these.
     std::optional<std::set<std::string>> chosen;
     std::vector<std::string> closed;  // files that were not copied for that reason
-    bool sharesClosedFiles = false;   // set it if the user wants their copies to be for all who can read the project
+    std::set<std::string> shared;  // those of them that the user wants to be copied, for all who can read the project
 
     // Blocks until all files are copied. Returns a FileStatus.
     int32_t run(const UsedFiles& files);
@@ -103,8 +103,8 @@ private:
     std::filesystem::path writeCopy(const HeldPlace& source, const HeldFolder& place,
         const std::filesystem::path& folder, IsKind isKind, int32_t& status);
     std::filesystem::path pathOfUnfinished(const std::filesystem::path& name, int32_t& status);
-    // What the copy of a file in that folder must keep closed.
-    std::vector<Permissions> limitsOf(const HeldFolder& folder, const std::optional<Permissions>& original) const;
+    // What the copy of a file must keep closed.
+    std::vector<Permissions> limitsOf(const HeldPlace& source, const std::optional<Permissions>& original) const;
     std::filesystem::path publish(const std::filesystem::path& written, const HeldFolder& place,
         const std::filesystem::path& folder, const std::vector<Permissions>& limits, int32_t& status);
     bool isInside(const std::filesystem::path& file);

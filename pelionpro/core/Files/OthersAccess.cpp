@@ -1,12 +1,7 @@
 #include "pelionpro/core/Files/OthersAccess.h"
 
-#include <grp.h>
-#include <pwd.h>
 #include <sys/stat.h>
 #include <unistd.h>
-
-#include <array>
-#include <string_view>
 
 #include "platform/base/Permissions.h"
 
@@ -27,29 +22,11 @@ Permissions thoseWith(Permissions::Right right, const fs::path& item, Permission
     }
 }
 
-// Many systems give each user a group of his own, which can change what he creates.
-bool isGroupOfThisUserAlone(gid_t group)
-{
-    std::array<char, 4096> texts {}, moreTexts {};
-    struct group entry {
-    }, *found = nullptr;
-    struct passwd user {
-    }, *self = nullptr;
-    if (::getgrgid_r(group, &entry, texts.data(), texts.size(), &found) != 0 || !found
-        || ::getpwuid_r(::geteuid(), &user, moreTexts.data(), moreTexts.size(), &self) != 0 || !self)
-        return false;
-    const std::string_view name = self->pw_name;
-    const auto* const* members = found->gr_mem;
-    return found->gr_name == name && self->pw_gid == group && (!members[0] || (members[0] == name && !members[1]));
-}
-
 // Others who can delete files of this user in the folder.
 Permissions deletersIn(const fs::path& folder)
 {
-    auto others = Permissions::of(folder).value_or(Permissions());
+    auto others = Permissions::of(folder).value_or(Permissions()).ofOtherPeople();
     const auto owner = others.owner;
-    if (isGroupOfThisUserAlone(others.group))
-        others.ofGroup = 0;
     if (others.special & S_ISVTX) {
         others.ofGroup = others.ofOthers = 0;
         others.users.clear();
@@ -66,7 +43,7 @@ bool canMoreRead(const fs::path& file, const fs::path& folder)
 {
     const auto permissions = Permissions::of(folder);
     const auto readers =
-        permissions ? thoseWith(Permissions::Read, folder, permissions->ofFileInside()) : Permissions();
+        permissions ? thoseWith(Permissions::Read, folder, permissions->ofFileInside().ofOtherPeople()) : Permissions();
     return thoseWith(Permissions::Read, file, readers) != readers;
 }
 

@@ -98,11 +98,14 @@ void tellOfFilesNotCopied(const FileCollector& collector, std::set<std::string>&
     known = std::move(present);
 }
 
-// Asks about each file once.
-bool sharesClosedFiles(const FileCollector& collector, const std::set<std::string>& known)
+// Adds the closed files that the user now wants to share, and returns whether there are any. Asks about each file once.
+bool addSharedFiles(std::set<std::string>& shared, const FileCollector& collector, const std::set<std::string>& known)
 {
     const auto news = notYetTold(questionAboutClosedFiles, collector.closed, known);
-    return !news.empty() && showAlert(questionAboutClosedFiles, {shortListOf(news)}, "Don't Copy", "Copy");
+    if (news.empty() || !showAlert(questionAboutClosedFiles, {shortListOf(news)}, "Don't Copy", "Copy"))
+        return false;
+    shared.insert(news.begin(), news.end());
+    return true;
 }
 
 // A concert that is saved elsewhere takes the files in its own folder along, and uses these copies from then on.
@@ -151,23 +154,22 @@ int32_t PnDocumentPrepareSave(
     // Until all is copied, the project keeps its files: it can be autosaved meanwhile, and the copying can fail.
     auto copies = std::exchange(document->copies, before->copies);
     if (const auto kinds = kindsToCopy(*document, kind); kinds.any()) {
-        auto collector = std::make_shared<FileCollector>(ProjectFolder(path), kinds, std::move(copies));
-        collector->chosen = document->chosenFiles;
-        const auto copyFiles = [&] { return collect(*document, collector, filesOf(document->data()), run); };
-        int32_t status = copyFiles();
-        if (status == kFileOk && sharesClosedFiles(*collector, document->filesNotCopied)) {
-            collector = std::make_shared<FileCollector>(ProjectFolder(path), kinds, std::move(collector->copies));
-            collector->sharesClosedFiles = true;
-            status = copyFiles();
-        }
-        if (status == kFileUserCancelled)
-            return status;  // the collector may still be running
-        if (status != kFileOk) {
-            token.failedFile = collector->failedFile;
-            return status;
-        }
+        std::shared_ptr<FileCollector> collector;
+        std::set<std::string> shared;
+        do {
+            collector = std::make_shared<FileCollector>(ProjectFolder(path), kinds, std::move(copies));
+            collector->chosen = document->chosenFiles;
+            collector->shared = shared;
+            const int32_t status = collect(*document, collector, filesOf(document->data()), run);
+            if (status == kFileUserCancelled)
+                return status;  // the collector may still be running
+            if (status != kFileOk) {
+                token.failedFile = collector->failedFile;
+                return status;
+            }
+            copies = collector->copies;
+        } while (addSharedFiles(shared, *collector, document->filesNotCopied));
         tellOfFilesNotCopied(*collector, document->filesNotCopied);
-        copies = collector->copies;
         before->collector = collector;
     }
     document->copies = std::move(copies);

@@ -55,6 +55,12 @@ struct ProjectFolders : testing::Test {
             stage.play(0.05);
         stage.play(0.1);
     }
+    void addSong(const fs::path& file)
+    {
+        const int32_t instance = PnStripCreate(stage.document, kPnInstStrip, numSongs++);
+        EXPECT_TRUE(PnInsertSet(stage.document, instance, 0, plugInWithID(kPnPlayback)));
+        load(instance, file);
+    }
     // As a program does that keeps the project's bytes as the concert.
     bool save(const fs::path& path, PnSaveKind kind = kPnSave, bool canBeWritten = true)
     {
@@ -113,6 +119,7 @@ struct ProjectFolders : testing::Test {
     const fs::path show = stage.folder.path() / "gigs/Show";
     const fs::path concert = show / "Show.concert";
     std::vector<uint8_t> data;
+    int32_t numSongs = 0;
 };
 
 using Files = std::set<std::string>;
@@ -763,6 +770,57 @@ TEST_F(ProjectFolders, areFilledWithoutMovingWhatOnlyTheUserCanDeleteAndHasNotCh
     EXPECT_FALSE(areMoved());
     stage.document->chosenFiles = chosen;
     EXPECT_TRUE(areMoved());
+}
+
+// One answer is for the files that the question has named.
+TEST_F(ProjectFolders, doNotShareWhatTheUserHasRefusedBefore)
+{
+    const auto home = stage.folder.path() / "home";
+    fs::create_directories(home);
+    fs::permissions(home, fs::perms(0700));
+    fs::permissions(stage.folder.path(), fs::perms(0755));
+    static std::vector<std::string> questions;
+    static bool answer = false;
+    questions.clear();
+    PnApplicationSetAlertHandler([](const PnAlert& alert) { return questions.push_back(alert.text), answer; });
+    for (const std::string name : {"Diary", "Song"}) {
+        addSong(makeSound(stage.folder, "home/" + name + ".wav", "synth 0.1 sine 440"));
+        stage.document->chosenFiles.clear();  // as when the concert is opened again
+        answer = name == "Song";
+        ASSERT_TRUE(save(concert));
+    }
+    ASSERT_EQ(questions.size(), 2U) << testing::PrintToString(questions);
+    EXPECT_EQ(questions[1].find("Diary"), std::string::npos);
+    EXPECT_TRUE(fs::exists(show / "Audio Files/Song.wav"));
+    EXPECT_FALSE(fs::exists(show / "Audio Files/Diary.wav"));
+    ASSERT_TRUE(save(concert));
+    EXPECT_EQ(questions.size(), 2U);
+    PnApplicationSetAlertHandler(nullptr);
+}
+
+// Many systems give each user a group for himself alone, which may read his home folder and write to all in it.
+TEST_F(ProjectFolders, takeNobodyForAnotherUserWhoIsOnlyInTheUsersOwnGroup)
+{
+    static std::vector<std::string> questions;
+    questions.clear();
+    PnApplicationSetAlertHandler([](const PnAlert& alert) { return questions.push_back(alert.text), false; });
+    const auto stick = stage.folder.path() / "stick", home = stage.folder.path() / "home";
+    for (const auto& folder : {stick, home, show})
+        fs::create_directories(folder);
+    const fs::path song = makeSound(stage.folder, "stick/Song.wav", "synth 0.1 sine 440");
+    const fs::path take = makeSound(stage.folder, "home/Take.wav", "synth 0.1 sine 550");
+    addSong(song);
+    addSong(take);
+    stage.document->chosenFiles.clear();  // as when the concert is opened again
+    fs::permissions(stick, fs::perms(0700));
+    fs::permissions(stage.folder.path(), fs::perms(0750));
+    for (const auto& folder : {home, show})
+        fs::permissions(folder, fs::perms(0775));
+    ASSERT_TRUE(save(concert));
+    EXPECT_EQ(questions, std::vector<std::string>());
+    for (const char* name : {"Song.wav", "Take.wav"})
+        EXPECT_EQ(fs::status(show / "Audio Files" / name).permissions(), fs::perms(0664)) << name;
+    PnApplicationSetAlertHandler(nullptr);
 }
 
 // He may need both for something else.

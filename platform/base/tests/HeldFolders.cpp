@@ -113,7 +113,6 @@ TEST(WorkFolders, KeepWhatTheyHaveTakenUntilItIsDeleted)
     EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1);
 }
 
-// Other computers put back what a dead one has taken minutes ago. Copying it to another disk can take hours.
 // A stranger can rename it where he can write. It would be opened to all who use the folder around it.
 TEST(WorkFolders, AreNotMadeInsideAnotherFolderOfTheUser)
 {
@@ -130,6 +129,7 @@ TEST(WorkFolders, AreNotMadeInsideAnotherFolderOfTheUser)
     EXPECT_TRUE(WorkFolder(folder.path()).isOpen());
 }
 
+// Other computers put back what a dead one has taken minutes ago. Copying it to another disk can take hours.
 TEST(WorkFolders, ShowThatTheyStillCopyWhatTheyHaveTaken)
 {
     const TemporaryFolder folder;
