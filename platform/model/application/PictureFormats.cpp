@@ -11,9 +11,30 @@ const QByteArrayList& pictureFormats()
 
 namespace {
 
-// How often the decoder of a JPEG goes over the whole picture. Counts the marker wherever it stands: in compressed data
-// it never does, in others rarely, and decoders do not agree on what they skip.
-qsizetype numScansIn(const QByteArray& jpeg) { return jpeg.count("\xFF\xDA"); }
+// Whether the first scan of a JPEG has the whole picture, as in photos of cameras. The decoder ends after it, whatever
+// follows. Does not understand all files, so that no decoder can see another first scan.
+bool isWholeInFirstScan(const QByteArray& jpeg)
+{
+    constexpr uint8_t baseline = 0xC0, extended = 0xC1, tables = 0xC4, scan = 0xDA, quantisation = 0xDB,
+                      restarts = 0xDD, firstOfProgram = 0xE0, lastOfProgram = 0xEF, comment = 0xFE;
+    const auto byte = [&](qsizetype at) { return at < jpeg.size() ? uint8_t(jpeg[at]) : uint8_t(0); };
+    int numColors = 0;
+    for (qsizetype at = 2; byte(at) == 0xFF; at += 2 + (byte(at + 2) << 8 | byte(at + 3))) {
+        const auto marker = byte(at + 1);
+        if (marker == scan)
+            return numColors > 0 && byte(at + 4) == numColors;
+        if (marker == baseline || marker == extended)
+            numColors = byte(at + 9);
+        else if (marker != tables && marker != quantisation && marker != restarts && marker != comment
+            && (marker < firstOfProgram || marker > lastOfProgram))
+            return false;
+    }
+    return false;
+}
+
+// How often the decoder of a JPEG goes over the whole picture. Counts the marker wherever it stands, as decoders do not
+// agree on what they skip. In compressed data it never does, but in a film that a phone has put behind a photo.
+qsizetype numScansIn(const QByteArray& jpeg) { return isWholeInFirstScan(jpeg) ? 1 : jpeg.count("\xFF\xDA"); }
 
 }  // namespace
 
