@@ -22,6 +22,8 @@ constexpr int name = 4000;
 // The channels of a patch, and the mappings of its screen controls.
 constexpr int channelsInNode = 2000;
 constexpr int mappingsInNode = 10'000;
+// The different MIDI ports that a concert names.
+constexpr int portsInConcert = 256;
 
 // All compressed files of a concert, patch or layout together, expanded. What is larger is not compressed.
 constexpr size_t expanded = size_t(512) << 20;

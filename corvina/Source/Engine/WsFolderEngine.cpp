@@ -3,20 +3,11 @@
 #include <algorithm>
 #include <mutex>
 
+#include "corvina/Source/Engine/PortsInArchives.h"
 #include "corvina/Source/Engine/WsCorvinaConfiguration.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "platform/model/archives/Coder.h"
-
-namespace {
-
-void decodePort(Coder& coder, const QString& key, std::atomic<WsMIDIPortReference>& port)
-{
-    if (coder.containsValueForKey(key))
-        port = WsMIDIPortFromDictionary(coder.decodeObjectForKey(key).toMap());
-}
-
-}  // namespace
 
 NodeEngines WsFolderEngine::children() const
 {
@@ -102,8 +93,10 @@ void WsFolderEngine::encodeWithCoder(Coder& coder) const
 std::shared_ptr<Object> WsFolderEngine::initWithCoder(Coder& coder)
 {
     m_followMIDITempo = coder.decodeBoolForKey("followMIDITempo");
-    decodePort(coder, "programChangePort", m_programChangePort);
+    if (coder.containsValueForKey("programChangePort"))
+        m_programChangePort = decodePort(coder, "programChangePort");
     m_programChangeChannel = coder.decodeIntForKey("programChangeChannel");
-    decodePort(coder, "midiClockPort", m_midiClockPort);
+    if (coder.containsValueForKey("midiClockPort"))
+        m_midiClockPort = decodePort(coder, "midiClockPort");
     return WsNodeEngine::initWithCoder(coder);
 }

@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "corvina/Source/Engine/MidiInputs.h"
+#include "corvina/Source/Engine/PortsInArchives.h"
 #include "platform/base/Log.h"
 #include "platform/midi/MidiPorts.h"
 
@@ -54,7 +55,11 @@ QString text(WsMIDIPortReference port, std::string MidiPort::* member)
 
 MidiPorts* WsMIDIPorts() { return g_ports; }
 
-void WsMIDISetPorts(MidiPorts* ports) { g_ports = ports; }
+void WsMIDISetPorts(MidiPorts* ports)
+{
+    g_ports = ports;
+    forgetPortsInArchives();
+}
 
 bool WsMIDIGetPortAtIndex(int32_t slot, WsMIDIPortReference* port)
 {

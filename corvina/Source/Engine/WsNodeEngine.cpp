@@ -12,6 +12,7 @@
 #include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "corvina/Source/Mappings/WsParameterMappingLink.h"
 #include "corvina/Source/Mixer/Models/WsKeyboardLayer.h"
+#include "corvina/Source/Models/Archives/WsUnarchiverDelegate.h"
 #include "corvina/Source/Models/Dictionaries/WsPluginHierarchicalDictionary.h"
 #include "corvina/Source/Models/Dictionaries/WsReversingHierarchicalDictionary.h"
 #include "pelionpro/core/Time/PnSong.h"
@@ -534,7 +535,12 @@ void WsNodeEngine::encodeSettings(Coder& coder) const
 
 void WsNodeEngine::decodeSettings(Coder& coder)
 {
-    setUIPluginDataDictionary(coder.decodeObjectForKey("uiPluginDataDict").value<Dictionary>());
+    const auto settings = coder.decodeObjectForKey("uiPluginDataDict").value<Dictionary>();
+    if (auto* delegate = delegateOfCoder(coder))
+        for (const auto& ofControl : settings)
+            if (const auto object = objectIn(ofControl))
+                delegate->claim(object);
+    setUIPluginDataDictionary(settings);
 }
 
 void WsNodeEngine::encodeMappings(Coder& coder) const
@@ -544,5 +550,6 @@ void WsNodeEngine::encodeMappings(Coder& coder) const
 
 void WsNodeEngine::decodeMappings(Coder& coder)
 {
-    setParameterMappingMap(coder.decodeObjectForKey<WsReversingHierarchicalDictionary>("parameterMappingMap"));
+    setParameterMappingMap(
+        decodeOwnObjectForKey<WsReversingHierarchicalDictionary>(coder, "parameterMappingMap"));
 }

@@ -8,6 +8,7 @@
 #include <mutex>
 #include <vector>
 
+#include "corvina/Source/Engine/PortsInArchives.h"
 #include "corvina/Source/Engine/WsMIDINames.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Foundation/WsTypeAdditions.h"
@@ -109,7 +110,8 @@ WsMIDIPortReference portOfOlderArchive(Coder& coder)
     if (id >= WsMIDIPortReference::unknown().index && id <= 0)
         return {WsMIDIPortReference::Internal, id};
     const auto name = coder.decodeObjectForKey("portName").toString();
-    return WsMIDIFindOrCreatePort(WsMIDIPortReference::Hardware, true, 0, name);
+    return portNamedInArchive(
+        coder, {{"uniqueIDType", WsMIDIPortReference::Hardware}, {"isSource", true}, {"name", name}});
 }
 
 WsController controllerBeside(const std::optional<WsController>& main, int32_t controllerID, int32_t value,
@@ -569,7 +571,7 @@ void WsController::initWithCoder(Coder& coder)
     m_typeEvidence = coder.containsValueForKey("typeEvidence") ? coder.decodeIntForKey("typeEvidence")
                                                                : int32_t(LearnedType::Certain);
     if (coder.containsValueForKey("MIDIPort")) {
-        m_port = WsMIDIPortFromDictionary(coder.decodeObjectForKey("MIDIPort").toMap());
+        m_port = decodePort(coder, "MIDIPort");
     } else {
         m_port = portOfOlderArchive(coder);
         if (m_controllerID == PitchBend && m_value == 64)

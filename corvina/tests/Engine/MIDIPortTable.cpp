@@ -1,9 +1,12 @@
 #include <gtest/gtest.h>
 
+#include "corvina/Source/Engine/PortsInArchives.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "platform/base/LargestSizes.h"
 #include "platform/base/Log.h"
 #include "platform/jack/JackClient.h"
 #include "platform/midi/MidiPorts.h"
+#include "platform/model/archives/KeyedArchiver.h"
 
 namespace {
 
@@ -84,4 +87,20 @@ TEST_F(MIDIPortTable, logsReferencesToNoPort)
     EXPECT_EQ(WsMIDIGetPortReference("a"), WsMIDIPortReference::unknown());
     EXPECT_EQ(m_log.take(), "WsMIDIGetPortReference() with wrong object (a)\n");
     EXPECT_EQ(WsMIDIPortFromDictionary({}), WsMIDIPortReference::unknown());
+}
+
+// Each port takes memory, and time in each period, until the program ends.
+TEST_F(MIDIPortTable, aFileCannotFillItWithPortsThatItNames)
+{
+    const KeyedArchiver archive;
+    const auto named = [&](const QString& name) {
+        return portNamedInArchive(archive, {{"uniqueIDType", 1}, {"isSource", true}, {"name", name}});
+    };
+    const auto unknown = WsMIDIPortReference::unknown();
+    EXPECT_EQ(named(QString(largest::name + 1, 'x')), unknown);
+    for (int i = 1; i <= largest::portsInConcert; ++i)
+        ASSERT_EQ(named(QStringLiteral("Keys %1").arg(i)), (WsMIDIPortReference {WsMIDIPortReference::Hardware, i}));
+    EXPECT_EQ(named("Another"), unknown);
+    EXPECT_EQ(named("Keys 7"), (WsMIDIPortReference {WsMIDIPortReference::Hardware, 7}));
+    EXPECT_EQ(WsMIDIPorts()->ports().size(), size_t(largest::portsInConcert));
 }

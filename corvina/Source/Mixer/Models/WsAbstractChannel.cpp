@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "corvina/Source/Engine/PortsInArchives.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Foundation/WsIdentity.h"
@@ -369,8 +370,8 @@ void WsAbstractChannel::decode(Coder& coder, const std::shared_ptr<WsChannelID>&
     setControllerTransformIn(coder.decodeIntForKey("controllerTransformIn"));
     setControllerTransformOut(coder.decodeIntForKey("controllerTransformOut"));
     setTransformGraphControlPoints(graphFromList(coder.decodeObjectForKey("transformGraphControlPoints")));
-    if (const auto port = coder.decodeObjectForKey("MIDIOutputPort").toMap(); !port.isEmpty())
-        setMIDIOutputPort(WsMIDIPortFromDictionary(port));
+    if (!coder.decodeObjectForKey("MIDIOutputPort").toMap().isEmpty())
+        setMIDIOutputPort(decodePort(coder, "MIDIOutputPort"));
     setMIDIOutputChannel(coder.decodeIntForKey("MIDIOutputChannel"));
     setMIDIOutputProgram(
         coder.containsValueForKey("MIDIOutputProgram") ? coder.decodeIntForKey("MIDIOutputProgram") : -1);

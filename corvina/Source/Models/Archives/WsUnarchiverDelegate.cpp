@@ -58,8 +58,18 @@ void WsUnarchiverDelegate::whenChannelIsCreated(const QString& storedUUID, std::
         m_waitingForChannels.insert(storedUUID, std::move(use));
 }
 
+void WsUnarchiverDelegate::claim(const std::shared_ptr<Object>& object)
+{
+    const auto unclaimed = m_unclaimed.extract(object.get());
+    if (!unclaimed || unclaimed.mapped().expired())  // another object had the same address
+        throw ArchiveError(QStringLiteral("The archive is damaged: %1 lies in several others, or in itself.")
+                .arg(ClassRegistry::nameOf(*object)));
+}
+
 QVariant WsUnarchiverDelegate::didDecodeObject(const QVariant& object)
 {
+    if (const auto read = objectIn(object))
+        m_unclaimed.insert_or_assign(read.get(), read);
     if (const auto channel = objectIn<WsAbstractChannel>(object))
         m_channelsByChannelID.insert(channel->channelID(), channel);
     return object;

@@ -10,6 +10,7 @@
 #include <QStringList>
 #include <functional>
 #include <memory>
+#include <unordered_map>
 
 #include "corvina/Source/Mappings/EngineOfCoder.h"
 #include "platform/model/archives/Coder.h"
@@ -72,6 +73,10 @@ public:
     };
     MissingStrips& missingStrips() { return m_missingStrips; }
 
+    // For what has one owner only: a node in a folder, the twin of a node, the settings of a twin. Throws ArchiveError if
+    // the object was claimed before, or is still being read: then it would own itself.
+    void claim(const std::shared_ptr<Object>& object);
+
     QVariant didDecodeObject(const QVariant& object) override;
     QVariant externalObjectForIdentityClassName(const QVariant& identity, const QString& className) override;
 
@@ -84,8 +89,19 @@ private:
     QMultiHash<QString, std::function<void(WsAbstractChannel&)>> m_waitingForChannels;
     QSet<QString> m_unresolvedAliasedChannelUUIDs;
     bool m_isFromDocument = false;
+    std::unordered_map<const Object*, std::weak_ptr<Object>> m_unclaimed;  // what was read completely
     MissingStrips m_missingStrips;
 };
 
 // The delegate of the coder; null if the coder has another kind of delegate.
 WsUnarchiverDelegate* delegateOfCoder(const Coder& coder);
+
+// Returns the object for the key as the reader's own: see WsUnarchiverDelegate::claim().
+template <typename T>
+std::shared_ptr<T> decodeOwnObjectForKey(Coder& coder, const QString& key)
+{
+    const auto object = coder.decodeObjectForKey<T>(key);
+    if (auto* delegate = delegateOfCoder(coder); delegate && object)
+        delegate->claim(object);
+    return object;
+}

@@ -40,7 +40,7 @@ std::shared_ptr<WsNodeEngine> decodeFormerTwin(Coder& coder, std::type_index eng
     const auto twin = WsNodeEngine::nodeEngineWithClassAndEngine(engineClass, engineOfCoder(coder));
     twin->setUIPluginDataDictionary(coder.decodeObjectForKey("uiPluginDataDict").value<Dictionary>());
     twin->setParameterMappingMap(
-        coder.decodeObjectForKey<WsReversingHierarchicalDictionary>("parameterMappingMap"));
+        decodeOwnObjectForKey<WsReversingHierarchicalDictionary>(coder, "parameterMappingMap"));
     twin->setName(coder.decodeObjectForKey("name").toString());
     twin->setDisabled(coder.decodeBoolForKey("disabled"));
     return twin;
@@ -61,13 +61,14 @@ void WsAbstractNode::encodeWithCoder(Coder& coder) const
 std::shared_ptr<Object> WsAbstractNode::initWithCoder(Coder& coder)
 {
     const auto* delegate = delegateOfCoder(coder);
-    satisfied(delegate, "[unarchiverDelegate isKindOfClass:[WsUnarchiverDelegate class]]");
-    m_wasCopiedOrImported = delegate && delegate->isCopyingOrImportingNodes();
+    if (!delegate)
+        throw ArchiveError(QStringLiteral("The archive holds a node where none can be."));
+    m_wasCopiedOrImported = delegate->isCopyingOrImportingNodes();
 
     if (!m_channelList->initWithCoder(coder))
         throw ArchiveError(QStringLiteral("The archive holds a node without its channels."));
     const auto engineClass = engineClassForClass(typeid(*this));
-    m_engineNode = coder.decodeObjectForKey<WsNodeEngine>("engineNode");
+    m_engineNode = decodeOwnObjectForKey<WsNodeEngine>(coder, "engineNode");
     if (!m_engineNode)
         m_engineNode = decodeFormerTwin(coder, engineClass);
     const auto& twin = *m_engineNode;
@@ -78,7 +79,7 @@ std::shared_ptr<Object> WsAbstractNode::initWithCoder(Coder& coder)
         followAllMappings();
 
     const auto path = coder.decodeObjectForKey("imagePath").toString();
-    setImagePath(expandPath(path, concertPath(delegate ? delegate->document() : nullptr)));
+    setImagePath(expandPath(path, concertPath(delegate->document())));
     m_filePath = coder.decodeObjectForKey("filePath").toString();
     if (coder.containsValueForKey("tempo")) {
         m_engineNode->setTempo(coder.decodeFloatForKey("tempo"));
@@ -157,6 +158,8 @@ WsNodes WsAbstractNode::decodeNodesWithCoder(Coder& coder)
         nodes.append(objectIn<WsAbstractNode>(member));
         if (!nodes.last())
             throw ArchiveError(QStringLiteral("The archive holds a folder with a damaged child."));
+        if (auto* delegate = delegateOfCoder(coder))
+            delegate->claim(nodes.last());
     }
     return nodes;
 }

@@ -8,8 +8,10 @@
 #include "corvina/tests/Patchlist/Models/ConcertForTests.h"
 #include "platform/base/LargestSizes.h"
 #include "platform/base/Log.h"
+#include "platform/model/archives/ArchiveLayout.h"
 #include "platform/model/archives/KeyedArchiver.h"
 #include "platform/model/archives/KeyedUnarchiver.h"
+#include "platform/model/archives/PropertyList.h"
 #include "platform/testing/Benchmark.h"
 
 namespace {
@@ -166,6 +168,75 @@ TEST_F(NodeArchives, aDamagedPartFailsTheWholeConcert)
     archiver.encodeObjectForKey("WsTuningEngine", "nodeClass");
     archiver.closeArchive();
     EXPECT_THROW(read(package), ArchiveError) << "a class that is no node";
+}
+
+// The file of a stranger can have objects lie in themselves, or in several others, where the program expects a tree.
+TEST_F(NodeArchives, noObjectEndsTheProgramByLyingInAnother)
+{
+    const auto set = addSet("Songs");
+    const std::array patches {addPatch("Lead", *set), addPatch("Pad", *set)};
+    for (const auto& node : set->allNodes()) {
+        node->setMappingAtIndexForPluginIdentity(midi(7), 0, fader);
+        node->engineNode()->dictForIdentity(fader)->setObjectForKey(1, "value");
+    }
+    addStrip(*patches[0]);
+    auto archive = readPropertyList(plain(set)).toMap();
+    const auto objects = archive["$objects"].toList();
+    const auto isShared = [&](const QVariant& reference) {
+        const auto fields = objects[reference.value<ArchiveUid>().index].toMap();
+        const auto ofClass = objects[fields["$class"].value<ArchiveUid>().index].toMap();
+        return fields.contains("$class") && !ofClass["$classname"].toString().startsWith("NS");
+    };
+    const auto use = [&](const std::shared_ptr<WsAbstractNode>& top) {
+        concert->addSet(top);
+        for (const auto& node : top->allNodes()) {
+            (void)node->description();
+            (void)node->effectiveParameterMappingsForPluginIdentity(fader);
+            (void)node->engineNode()->dictForIdentity(fader)->effectiveObjectForKey("value");
+        }
+        (void)written(*concert);
+        concert->removeChild(top);
+    };
+    int numRead = 0;
+    int numRefused = 0;
+    // Reads the archive with another object at this place.
+    const auto tryOut = [&](qsizetype place, const QVariant& object) {
+        auto changed = objects;
+        changed[place] = object;
+        archive["$objects"] = changed;
+        try {
+            if (const auto top = readPlain(writePropertyList(archive, PropertyListFormat::Binary)); top && top->isSet())
+                use(top);
+            ++numRead;
+        } catch (const ArchiveError&) {
+            ++numRefused;
+        }
+    };
+    const LogCapture quiet;
+    for (qsizetype other = 0; other < objects.size(); ++other) {
+        const auto reference = QVariant::fromValue(ArchiveUid {quint32(other)});
+        for (qsizetype place = 0; isShared(reference) && place < objects.size(); ++place) {
+            const auto fields = objects[place].toMap();
+            for (const auto& [key, field] : fields.asKeyValueRange()) {
+                auto changed = fields;
+                if (field.metaType() == QMetaType::fromType<ArchiveUid>() && isShared(field)) {
+                    changed[key] = reference;
+                    tryOut(place, changed);
+                }
+                const auto members = field.typeId() == QMetaType::QVariantList ? field.toList() : QVariantList();
+                for (qsizetype i = 0; i < members.size(); ++i) {
+                    if (members[i].metaType() != QMetaType::fromType<ArchiveUid>() || !isShared(members[i]))
+                        continue;
+                    auto list = members;
+                    list[i] = reference;
+                    changed[key] = list;
+                    tryOut(place, changed);
+                }
+            }
+        }
+    }
+    EXPECT_GT(numRead, 100);
+    EXPECT_GT(numRefused, 100);
 }
 
 TEST_F(NodeArchives, pastedNodesForgetWhatDroveOtherChannels)

@@ -1,0 +1,50 @@
+#include "corvina/Source/Engine/PortsInArchives.h"
+
+#include <QHash>
+#include <QStringList>
+#include <map>
+#include <memory>
+
+#include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "corvina/Source/Mappings/EngineOfCoder.h"
+#include "platform/base/LargestSizes.h"
+#include "platform/base/Log.h"
+#include "platform/model/archives/Coder.h"
+
+namespace {
+
+using PortsByDescription = QHash<QStringList, WsMIDIPortReference>;
+
+// What the archives of each open concert have named so far. Those that belong to no concert share an entry.
+std::map<std::weak_ptr<WsCorvinaEngine>, PortsByDescription, std::owner_less<>> g_portsOfConcerts;
+
+}  // namespace
+
+WsMIDIPortReference decodePort(Coder& coder, const QString& key)
+{
+    return portNamedInArchive(coder, coder.decodeObjectForKey(key).toMap());
+}
+
+WsMIDIPortReference portNamedInArchive(const Coder& coder, const QVariantMap& description)
+{
+    if (description.value("uniqueIDType").toInt() == WsMIDIPortReference::Internal)
+        return WsMIDIPortFromDictionary(description);
+    QStringList texts;
+    for (const auto* key :
+        {"uniqueIDType", "isSource", "uniqueID", "name", "model", "manufacturer", "serialNumber", "location"}) {
+        texts.append(description.value(key).toString());
+        if (texts.last().size() > largest::name)
+            return WsMIDIPortReference::unknown();
+    }
+    std::erase_if(g_portsOfConcerts, [](const auto& concert) { return concert.first.expired(); });
+    auto& ports = g_portsOfConcerts[engineOfCoder(coder)];
+    if (const auto known = ports.constFind(texts); known != ports.constEnd())
+        return *known;
+    if (ports.size() >= largest::portsInConcert) {
+        logMessage("The MIDI port \"%s\" is left out, as the concert names too many.", qUtf8Printable(texts[3]));
+        return WsMIDIPortReference::unknown();
+    }
+    return *ports.insert(texts, WsMIDIPortFromDictionary(description));
+}
+
+void forgetPortsInArchives() { g_portsOfConcerts.clear(); }
