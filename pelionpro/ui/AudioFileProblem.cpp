@@ -7,6 +7,7 @@
 #include "kxfiles/Source/CFileRef.h"
 #include "kxfiles/Source/XStream/XStreamRefusal.h"
 #include "pelionpro/core/PlugIns/PlaybackFiles.h"
+#include "platform/model/values/InOneLine.h"
 #include "platform/ui/Alert.h"
 
 namespace {
@@ -56,7 +57,7 @@ QString unheardChannels(const QStringList& paths)
         AudioFileInfo info;
         const auto flags = kAcceptsEstimatedLength | kAcceptsAnyMovie | kKeepsSampleRate;
         if (GetAudioFileInfo(CFileRef(path.toUtf8()), flags, &info) == 0 && info.numChannels > channelsPlayed)
-            names.append('"' + QFileInfo(path).fileName() + '"');
+            names.append('"' + fileNameInText(path) + '"');
     }
     if (names.isEmpty())
         return {};

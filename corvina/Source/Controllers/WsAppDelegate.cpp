@@ -86,7 +86,7 @@ Alert missingInputAlert(const QList<WsMIDIPortReference>& ports)
 {
     QStringList names;
     for (const auto port : ports)
-        names << '"' + WsMIDIPortName(port) + '"';
+        names << '"' + nameInText(WsMIDIPortName(port)) + '"';
     names.removeDuplicates();
     Alert alert(Alert::Warning, WsAppDelegate::tr("MIDI Input no longer available"),
         WsAppDelegate::tr("A MIDI Input used by this concert is no longer available: %1. If this is not intended, "

@@ -15,8 +15,16 @@ namespace {
 
 using PortsByDescription = QHash<QStringList, WsMIDIPortReference>;
 
-// What the archives of each open concert have named so far. Those that belong to no concert share an entry.
+// What the archives of each open concert have named so far, and those that belong to none.
 std::map<std::weak_ptr<WsCorvinaEngine>, PortsByDescription, std::owner_less<>> g_portsOfConcerts;
+PortsByDescription g_otherPorts;
+
+PortsByDescription& portsOfConcert(const Coder& coder)
+{
+    std::erase_if(g_portsOfConcerts, [](const auto& concert) { return concert.first.expired(); });
+    const auto engine = engineOfCoder(coder);
+    return engine ? g_portsOfConcerts[engine] : g_otherPorts;
+}
 
 }  // namespace
 
@@ -36,8 +44,7 @@ WsMIDIPortReference portNamedInArchive(const Coder& coder, const QVariantMap& de
         if (texts.last().size() > largest::name)
             return WsMIDIPortReference::unknown();
     }
-    std::erase_if(g_portsOfConcerts, [](const auto& concert) { return concert.first.expired(); });
-    auto& ports = g_portsOfConcerts[engineOfCoder(coder)];
+    auto& ports = portsOfConcert(coder);
     if (const auto known = ports.constFind(texts); known != ports.constEnd())
         return *known;
     if (ports.size() >= largest::portsInConcert) {
@@ -47,4 +54,8 @@ WsMIDIPortReference portNamedInArchive(const Coder& coder, const QVariantMap& de
     return *ports.insert(texts, WsMIDIPortFromDictionary(description));
 }
 
-void forgetPortsInArchives() { g_portsOfConcerts.clear(); }
+void forgetPortsInArchives()
+{
+    g_portsOfConcerts.clear();
+    g_otherPorts.clear();
+}

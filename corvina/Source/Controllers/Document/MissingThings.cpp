@@ -23,12 +23,13 @@
 #include "platform/base/HangingDisks.h"
 #include "platform/midi/MidiPorts.h"
 #include "platform/model/application/UserSettings.h"
+#include "platform/model/values/InOneLine.h"
 
 namespace {
 
 QString tr(const char* text) { return QCoreApplication::translate("MissingThings", text); }
 
-QString quoted(const QString& name) { return '"' + name + '"'; }
+QString quoted(const QString& name) { return '"' + nameInText(name) + '"'; }
 
 // The patches that use each missing thing, in the order in which things are named.
 using PatchesByThing = std::vector<std::pair<QString, QStringList>>;
