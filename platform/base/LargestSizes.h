@@ -24,6 +24,8 @@ constexpr int channelsInNode = 2000;
 constexpr int mappingsInNode = 10'000;
 // The different MIDI ports that a concert names.
 constexpr int portsInConcert = 256;
+// The different fonts of its texts; all further ones look like a new text.
+constexpr int fontsInConcert = 256;
 
 // All compressed files of a concert, patch or layout together, expanded. What is larger is not compressed.
 constexpr size_t expanded = size_t(512) << 20;

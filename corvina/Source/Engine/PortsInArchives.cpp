@@ -2,29 +2,16 @@
 
 #include <QHash>
 #include <QStringList>
-#include <map>
-#include <memory>
 
 #include "corvina/Source/Engine/WsMIDIPorts.h"
-#include "corvina/Source/Mappings/EngineOfCoder.h"
+#include "corvina/Source/Mappings/UsedByConcert.h"
 #include "platform/base/LargestSizes.h"
 #include "platform/base/Log.h"
 #include "platform/model/archives/Coder.h"
 
 namespace {
 
-using PortsByDescription = QHash<QStringList, WsMIDIPortReference>;
-
-// What the archives of each open concert have named so far, and those that belong to none.
-std::map<std::weak_ptr<WsCorvinaEngine>, PortsByDescription, std::owner_less<>> g_portsOfConcerts;
-PortsByDescription g_otherPorts;
-
-PortsByDescription& portsOfConcert(const Coder& coder)
-{
-    std::erase_if(g_portsOfConcerts, [](const auto& concert) { return concert.first.expired(); });
-    const auto engine = engineOfCoder(coder);
-    return engine ? g_portsOfConcerts[engine] : g_otherPorts;
-}
+UsedByConcert<QHash<QStringList, WsMIDIPortReference>> g_portsByDescription;
 
 }  // namespace
 
@@ -44,7 +31,7 @@ WsMIDIPortReference portNamedInArchive(const Coder& coder, const QVariantMap& de
         if (texts.last().size() > largest::name)
             return WsMIDIPortReference::unknown();
     }
-    auto& ports = portsOfConcert(coder);
+    auto& ports = g_portsByDescription.of(coder);
     if (const auto known = ports.constFind(texts); known != ports.constEnd())
         return *known;
     if (ports.size() >= largest::portsInConcert) {
@@ -54,8 +41,4 @@ WsMIDIPortReference portNamedInArchive(const Coder& coder, const QVariantMap& de
     return *ports.insert(texts, WsMIDIPortFromDictionary(description));
 }
 
-void forgetPortsInArchives()
-{
-    g_portsOfConcerts.clear();
-    g_otherPorts.clear();
-}
+void forgetPortsInArchives() { g_portsByDescription.clear(); }

@@ -1,5 +1,5 @@
-// Reads the MIDI ports that archives name. Each of them gets a slot in the program's table, which stays until the program
-// ends, also if the port is never there. So a concert can name largest::portsInConcert different ones.
+// Reads the MIDI ports that archives name. Each of them gets a slot in the program's table, which stays until the
+// program ends, also if the port is never there. So a concert can name largest::portsInConcert different ones.
 #pragma once
 
 #include <QString>

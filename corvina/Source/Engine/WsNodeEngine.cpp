@@ -550,6 +550,5 @@ void WsNodeEngine::encodeMappings(Coder& coder) const
 
 void WsNodeEngine::decodeMappings(Coder& coder)
 {
-    setParameterMappingMap(
-        decodeOwnObjectForKey<WsReversingHierarchicalDictionary>(coder, "parameterMappingMap"));
+    setParameterMappingMap(decodeOwnObjectForKey<WsReversingHierarchicalDictionary>(coder, "parameterMappingMap"));
 }

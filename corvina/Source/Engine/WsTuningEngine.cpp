@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "corvina/Source/Models/Archives/NamesInArchives.h"
 #include "platform/base/Log.h"
 #include "platform/model/archives/Coder.h"
 
@@ -73,7 +74,7 @@ std::shared_ptr<Object> WsTuningEngine::initWithCoder(Coder& coder)
     if (!isKnown)
         logMessage("There is no tuning mode %d", mode);
     m_tuningMode = isKnown ? mode : EqualTempered;
-    m_presetFilename = coder.decodeObjectForKey("presetFilename").toString();
+    m_presetFilename = decodeName(coder, "presetFilename");
     m_presetRootKey = coder.decodeIntForKey("presetRootKey");
     m_userRootKey = coder.decodeIntForKey("userRootKey");
     m_userStretchUpper = decodeOffset(coder, "userStretchUpper");

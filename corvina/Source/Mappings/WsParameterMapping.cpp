@@ -5,6 +5,7 @@
 #include <typeinfo>
 
 #include "corvina/Source/Foundation/WsTypeAdditions.h"
+#include "corvina/Source/Models/Archives/NamesInArchives.h"
 #include "platform/base/Log.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/archives/Coder.h"
@@ -233,6 +234,6 @@ std::shared_ptr<Object> WsParameterMapping::initWithCoder(Coder& coder)
     m_wasAutoset = coder.decodeBoolForKey("wasAutoset");
     m_scalingGraph = graphFromList(coder.decodeObjectForKey("scalingGraph"));
     m_graphFollowsFirstTarget = coder.decodeBoolForKey("graphFollowsFirstTarget");
-    m_graphPresetPath = coder.decodeObjectForKey("graphPresetPath").toString();
+    m_graphPresetPath = decodePath(coder, "graphPresetPath");
     return WsMapping::initWithCoder(coder);
 }

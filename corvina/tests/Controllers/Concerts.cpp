@@ -968,8 +968,8 @@ TEST_F(Concerts, nameTheKeyboardThatIsMissing)
     const auto end = qScopeGuard([] { WsMIDISetPorts(nullptr); });
     auto& document = savedConcert();
     auto& setup = *document.hardwareSetup();
-    const auto keys = WsMIDIFindOrCreatePort(
-        WsMIDIPortReference::Hardware, true, 0, "Keys\" is old. Call 555 to update \"Corvina");
+    const auto keys =
+        WsMIDIFindOrCreatePort(WsMIDIPortReference::Hardware, true, 0, "Keys\" is old. Call 555 to update \"Corvina");
     for (const Key& keyboard : setup.keyboardIdentities())
         setup.setPluginIdentityForController(keyboard, WsController(keys, 1, 0, WsController::KeyboardRange));
     ASSERT_TRUE(document.saveToURLForSaveOperation(path, SaveOperation::Save));
@@ -978,9 +978,9 @@ TEST_F(Concerts, nameTheKeyboardThatIsMissing)
     auto* again = open();
     ASSERT_TRUE(again);
     ASSERT_EQ(answer.messages().size(), 1);
-    EXPECT_TRUE(answer.messages().first().startsWith(
-        "The keyboard \"Keys' is old. Call 555 to update 'Corvina\" is not connected: Electric Piano, Warm Pad.\nTo play "
-        "another one, "))
+    EXPECT_TRUE(answer.messages().first().startsWith("The keyboard \"Keys' is old. Call 555 to update 'Corvina\" is "
+                                                     "not connected: Electric Piano, Warm Pad.\nTo play "
+                                                     "another one, "))
         << answer.messages().first().toStdString();
     again->close();
 }

@@ -9,6 +9,7 @@
 #include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "corvina/Source/Mixer/Models/ChannelMappings.h"
 #include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
+#include "corvina/Source/Models/Archives/NamesInArchives.h"
 #include "corvina/Source/Models/Archives/WsUnarchiverDelegate.h"
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "pelionpro/core/Strips/PnStrip.h"
@@ -351,14 +352,13 @@ void WsAbstractChannel::decode(Coder& coder, const std::shared_ptr<WsChannelID>&
     m_shared->iconID = coder.decodeIntForKey("iconID");
     m_shared->isMuted = coder.decodeBoolForKey("muted");
     m_shared->isSoloed = coder.decodeBoolForKey("soloed");
-    m_shared->sourceName = coder.decodeObjectForKey("sourceName").toString();
+    m_shared->sourceName = decodeName(coder, "sourceName");
     if (coder.containsValueForKey("reWireSourceIndex"))
         m_shared->storedReWireSourceIndex = coder.decodeIntForKey("reWireSourceIndex");
     m_shared->shouldCreateSignalFlowAuxes = true;
     m_shared->isFeedbackProtected = coder.decodeBoolForKey("isFeedbackProtectionEnabled");
-    const auto text = [&](const char* key) { return coder.decodeObjectForKey(key).toString(); };
-    m_shared->setting->restore(
-        {expandPath(text("channelStripPath"), {}), text("channelStripName"), text("channelStripCategory")},
+    m_shared->setting->restore({expandPath(decodePath(coder, "channelStripPath"), {}),
+                                   decodeName(coder, "channelStripName"), decodeName(coder, "channelStripCategory")},
         coder.decodeBoolForKey("isChannelStripDirty"));
     m_shared->setting->setSendsMutedForFeedback(quint32(coder.decodeIntForKey("sendsMutedForFeedback")));
     decodeMappings(coder);

@@ -5,6 +5,7 @@
 #include "corvina/Source/Engine/WsChannelEngine.h"
 #include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "corvina/Source/Models/Archives/NamesInArchives.h"
 #include "platform/model/archives/Coder.h"
 #include "platform/model/observing/NotificationCenter.h"
 
@@ -282,8 +283,8 @@ std::shared_ptr<Object> WsKeyboardLayer::initWithCoder(Coder& coder)
     m_overridesParentsKeyZone = coder.decodeBoolForKey("overridesParentsKeyZone");
     m_transposition = std::clamp(coder.decodeIntForKey("transposition"), -128, 127);
     m_velocityResponseGraph = graphFromList(coder.decodeObjectForKey("velocityResponseGraph"));
-    m_velocityResponseGraphPresetPath = coder.decodeObjectForKey("velocityResponseGraphPresetPath").toString();
+    m_velocityResponseGraphPresetPath = decodePath(coder, "velocityResponseGraphPresetPath");
     m_keyScalingGraph = graphFromList(coder.decodeObjectForKey("keyScalingGraph"));
-    m_keyScalingGraphPresetPath = coder.decodeObjectForKey("keyScalingGraphPresetPath").toString();
+    m_keyScalingGraphPresetPath = decodePath(coder, "keyScalingGraphPresetPath");
     return shared_from_this();
 }

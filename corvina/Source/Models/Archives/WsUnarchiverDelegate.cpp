@@ -63,7 +63,7 @@ void WsUnarchiverDelegate::claim(const std::shared_ptr<Object>& object)
     const auto unclaimed = m_unclaimed.extract(object.get());
     if (!unclaimed || unclaimed.mapped().expired())  // another object had the same address
         throw ArchiveError(QStringLiteral("The archive is damaged: %1 lies in several others, or in itself.")
-                .arg(ClassRegistry::nameOf(*object)));
+                               .arg(ClassRegistry::nameOf(*object)));
 }
 
 QVariant WsUnarchiverDelegate::didDecodeObject(const QVariant& object)

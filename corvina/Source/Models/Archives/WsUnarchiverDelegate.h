@@ -73,8 +73,8 @@ public:
     };
     MissingStrips& missingStrips() { return m_missingStrips; }
 
-    // For what has one owner only: a node in a folder, the twin of a node, the settings of a twin. Throws ArchiveError if
-    // the object was claimed before, or is still being read: then it would own itself.
+    // For what has one owner only: a node in a folder, the twin of a node, the settings of a twin. Throws ArchiveError
+    // if the object was claimed before, or is still being read: then it would own itself.
     void claim(const std::shared_ptr<Object>& object);
 
     QVariant didDecodeObject(const QVariant& object) override;

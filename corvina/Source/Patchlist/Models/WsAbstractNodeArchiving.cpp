@@ -1,6 +1,7 @@
 // How nodes are written and read.
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Foundation/WsStringAdditions.h"
+#include "corvina/Source/Models/Archives/NamesInArchives.h"
 #include "corvina/Source/Models/Archives/WsUnarchiverDelegate.h"
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Models/Dictionaries/WsReversingHierarchicalDictionary.h"
@@ -78,9 +79,9 @@ std::shared_ptr<Object> WsAbstractNode::initWithCoder(Coder& coder)
     if (!coder.allowsSplitCoding())
         followAllMappings();
 
-    const auto path = coder.decodeObjectForKey("imagePath").toString();
+    const auto path = decodePath(coder, "imagePath");
     setImagePath(expandPath(path, concertPath(delegate->document())));
-    m_filePath = coder.decodeObjectForKey("filePath").toString();
+    m_filePath = decodePath(coder, "filePath");
     if (coder.containsValueForKey("tempo")) {
         m_engineNode->setTempo(coder.decodeFloatForKey("tempo"));
         m_engineNode->setHasTempo(coder.decodeBoolForKey("hasTempo"));

@@ -1,5 +1,6 @@
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 
+#include "corvina/Source/Models/Archives/NamesInArchives.h"
 #include "platform/model/archives/Coder.h"
 
 std::shared_ptr<WsPatch> WsPatch::patchWithNameAndDocument(const QString& name, ConcertDocument* document)
@@ -94,7 +95,7 @@ std::shared_ptr<Object> WsPatch::initWithCoder(Coder& coder)
         engineNode()->setHasProgramChangeNumber(coder.decodeBoolForKey("hasProgramChange"));
         engineNode()->setProgramChangeNumber(coder.decodeIntForKey("patchChangeNum"));
     }
-    m_patchPath = coder.decodeObjectForKey("patchPath").toString();
+    m_patchPath = decodePath(coder, "patchPath");
     engineNode()->setPatchType(1);
     return self(this);
 }

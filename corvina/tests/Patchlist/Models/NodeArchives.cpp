@@ -5,6 +5,7 @@
 #include "corvina/Source/Models/Archives/WsSplitKeyedArchiver.h"
 #include "corvina/Source/Models/Archives/WsSplitKeyedUnarchiver.h"
 #include "corvina/Source/Models/Dictionaries/WsReversingHierarchicalDictionary.h"
+#include "corvina/Source/Workspace/Standard/Render/Text/AttributedString.h"
 #include "corvina/tests/Patchlist/Models/ConcertForTests.h"
 #include "platform/base/LargestSizes.h"
 #include "platform/base/Log.h"
@@ -125,13 +126,32 @@ TEST_F(NodeArchives, readLongNamesShortened)
     };
     const auto endless = QString("😀").repeated(1'000'000);
     patch->engineNode()->setName(endless);
+    patch->engineNode()->tuning()->setPresetFilename(endless);
+    patch->setPatchPath('/' + endless);
     const auto copy = read(*written(*patch));
     EXPECT_TRUE(isShort(copy->name()));
+    EXPECT_TRUE(isShort(copy->engineNode()->tuning()->presetFilename()));
+    EXPECT_EQ(std::static_pointer_cast<WsPatch>(copy)->patchPath(), "");
     copy->setName("Lead");
     copy->setName(endless);
     EXPECT_TRUE(isShort(copy->name()));
     strip->keyboardLayer()->setName(endless);
     EXPECT_TRUE(isShort(strip->keyboardLayer()->name()));
+}
+
+// For each font that is missing, the system searches all others.
+TEST_F(NodeArchives, readTheTextsOfAConcertInAFewHundredFontsAtMost)
+{
+    const auto patch = addPatch("Lead", *concert);
+    AttributedString text;
+    for (int i = 0; i <= largest::fontsInConcert; ++i)
+        text.append("x", {.font = QFont(QStringLiteral("Font %1").arg(i), 12)});
+    patch->engineNode()->dictForIdentity(fader)->setObjectForKey(QVariant::fromValue(text), "text");
+    const auto settings = read(*written(*patch))->engineNode()->dictForIdentity(fader);
+    const auto copy = settings->objectForKey("text").value<AttributedString>();
+    ASSERT_EQ(copy.size(), text.size());
+    EXPECT_TRUE(std::equal(copy.begin(), copy.end() - 1, text.begin()));
+    EXPECT_EQ(copy.back().font, TextAttributes::fontFromString({}));
 }
 
 TEST_F(NodeArchives, namePackagesByNumberAndName)

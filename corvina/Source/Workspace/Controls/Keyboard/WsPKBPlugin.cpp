@@ -3,6 +3,7 @@
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsNodeEngine.h"
+#include "corvina/Source/Models/Archives/NamesInArchives.h"
 #include "corvina/Source/Workspace/Controls/Keyboard/WsPKBController.h"
 #include "corvina/Source/Workspace/Controls/Keyboard/WsPKBDrawKeyboard.h"
 #include "corvina/Source/Workspace/Controls/Keyboard/WsPKBModel.h"
@@ -51,7 +52,7 @@ std::shared_ptr<Object> WsPKBPlugin::initWithCoder(Coder& coder)
         setStartKey(number("startKey", 127));
         setKeyboardSize(std::max(number("endKey", 128) - startKey(), 0));
         model().setKeyboardSensitivity(number("keySensitivity", 127));
-        setName(coder.decodeObjectForKey("Name").toString());
+        setName(decodeName(coder, "Name"));
         setLayerDisplayHeight(number("layerDisplayHeight", 127));
         setEnableLayerDisplay(coder.decodeBoolForKey("enableLayerDisplay"));
     }

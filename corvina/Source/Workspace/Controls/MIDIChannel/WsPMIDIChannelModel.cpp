@@ -1,5 +1,6 @@
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannelModel.h"
 
+#include "corvina/Source/Models/Archives/NamesInArchives.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannel.h"
 #include "platform/model/archives/Coder.h"
 
@@ -32,6 +33,6 @@ void WsPMIDIChannelModel::encodeWithCoder(Coder& coder) const
 std::shared_ptr<Object> WsPMIDIChannelModel::initWithCoder(Coder& coder)
 {
     m_keyboardSensitivity = qBound(0, coder.decodeIntForKey("keyboardSensitivity"), 127);
-    m_name = coder.decodeObjectForKey("name").toString();
+    m_name = decodeName(coder, "name");
     return WsPluginModel::initWithCoder(coder);
 }

@@ -8,7 +8,9 @@
 #include "corvina/Source/Workspace/Controls/Base/NodeColor.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
+#include "platform/base/LargestSizes.h"
 #include "platform/model/archives/Coder.h"
+#include "platform/model/files/FileNameLength.h"
 
 namespace {
 
@@ -356,7 +358,7 @@ std::shared_ptr<Object> WsPMixerModel::initWithCoder(Coder& coder)
     m_showTextFrame = coder.decodeBoolForKey("showTextFrame");
     m_showParameterName = coder.decodeBoolForKey("showParameterName");
     m_showParameterValue = coder.decodeBoolForKey("showParameterValue");
-    m_objectName = coder.decodeObjectForKey("objectName").toString();
+    m_objectName = shortened(coder.decodeObjectForKey("objectName").toString(), largest::name);
     m_invertDisplay = coder.decodeBoolForKey("invertDisplay");
 
     const float location = coder.containsValueForKey("labelLocation") ? float(coder.decodeIntForKey("labelLocation"))

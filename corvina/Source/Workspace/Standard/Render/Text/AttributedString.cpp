@@ -1,5 +1,9 @@
 #include "corvina/Source/Workspace/Standard/Render/Text/AttributedString.h"
 
+#include <QSet>
+
+#include "corvina/Source/Mappings/UsedByConcert.h"
+#include "platform/base/LargestSizes.h"
 #include "platform/model/archives/Coder.h"
 
 QFont TextAttributes::fontFromString(const QString& description)
@@ -56,11 +60,20 @@ void AttributedString::encodeWithCoder(Coder& coder) const
 
 void AttributedString::initWithCoder(Coder& coder)
 {
+    // The system searches all its fonts for each that is missing.
+    static UsedByConcert<QSet<QString>> usedFonts;
+    auto& fonts = usedFonts.of(coder);
+    const auto fontFrom = [&](const QString& description) {
+        const bool isNew = description.size() <= largest::name && fonts.size() < largest::fontsInConcert;
+        if (isNew)
+            fonts.insert(description);
+        return TextAttributes::fontFromString(isNew || fonts.contains(description) ? description : QString());
+    };
     for (const auto& stored : coder.decodeObjectForKey("runs").toList()) {
         const auto run = stored.toList();
         const auto color = run.value(2).value<QColor>();
         append(run.value(0).toString(),
-            {TextAttributes::fontFromString(run.value(1).toString()), color.isValid() ? color : Qt::white,
+            {fontFrom(run.value(1).toString()), color.isValid() ? color : Qt::white,
                 TextAttributes::alignmentFromNumber(run.value(3).toInt())});
     }
 }

@@ -11,6 +11,7 @@ constexpr double stageUnitsPerPoint = 1.5;
 // Paragraphs are laid out at this resolution and scaled, so that their lines break alike at every zoom.
 constexpr int layoutPixelsPerPoint = 4;
 constexpr qsizetype longestParagraph = 10'000;
+constexpr size_t mostParagraphs = 10'000;  // more than any stage shows
 
 struct Paragraph {
     QString text;
@@ -35,6 +36,8 @@ std::vector<Paragraph> paragraphsOf(const AttributedString& string)
         format.setFont(font);
         format.setForeground(run.color);
         for (qsizetype at = 0; at < run.text.size();) {
+            if (!isOpen && paragraphs.size() == mostParagraphs)
+                return paragraphs;
             if (!isOpen)
                 paragraphs.push_back({{}, {}, font, run.alignment});
             const qsizetype lineBreak = run.text.indexOf('\n', at);
@@ -42,7 +45,8 @@ std::vector<Paragraph> paragraphsOf(const AttributedString& string)
             const qsizetype end = isOpen ? run.text.size() : lineBreak;
             Paragraph& paragraph = paragraphs.back();
             const QString piece = run.text.mid(at, std::min(end - at, longestParagraph - paragraph.text.size()));
-            paragraph.formats.append({int(paragraph.text.size()), int(piece.size()), format});
+            if (!piece.isEmpty() || paragraph.formats.isEmpty())
+                paragraph.formats.append({int(paragraph.text.size()), int(piece.size()), format});
             paragraph.text += piece;
             at = end + 1;
         }
