@@ -512,8 +512,10 @@ private:
         auto& self = *static_cast<Paths*>(paths);
         const auto file = std::ranges::find(self.files, path, &UsedFile::path);
         const auto found = findFile(file == self.files.end() ? UsedFile {path, {}} : *file, self.m_folder);
-        if (found)
+        if (found) {
+            expectLoading(*found);
             return strdup(found->c_str());
+        }
         self.missing.emplace_back(path);
         std::error_code error;
         const bool isSomethingElse = std::filesystem::exists(path, error);  // such as a pipe: keep the plug-in off it

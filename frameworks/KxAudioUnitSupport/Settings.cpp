@@ -1,17 +1,23 @@
 #include "frameworks/KxAudioUnitSupport/Settings.h"
 
+#include <fcntl.h>
 #include <lv2/atom/atom.h>
 #include <lv2/presets/presets.h>
 #include <lv2/state/state.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <mutex>
+#include <string_view>
 
 #include "frameworks/KxAudioUnitSupport/PlugInDescription.h"
 #include "frameworks/KxCore/core/Checksum.h"
 #include "platform/base/Clock.h"
+#include "platform/base/Machine.h"
 #include "platform/base/MovedFiles.h"
+#include "platform/base/OpenFile.h"
 #include "platform/base/SpareMemory.h"
 
 namespace lv2 {
@@ -120,27 +126,45 @@ UsedFile usedFile(const std::string& path, const std::filesystem::path& concertF
     return {path, relative.string()};
 }
 
-// A stranger's archive of some kilobytes can hold a sound of gigabytes. Plug-ins load it whole, and beside each other:
-// so what several have got just before counts, too.
-static bool fitsIntoMemory(int64_t fileSize)
+// A stranger's archive of some kilobytes can hold a sound of gigabytes, which a plug-in loads whole.
+static int64_t memoryFor(const std::filesystem::path& file)
 {
     constexpr int64_t largestUnasked = 64 << 20;
     constexpr int64_t growth = 4;  // 8 bits become floats
+    std::error_code error;
+    const auto size = std::filesystem::file_size(file, error);
+    if (error || size <= largestUnasked)
+        return 0;
+    std::array<char, 12> head {};
+    struct stat status {};
+    const Descriptor opened(openFile(file, O_RDONLY, status));
+    const bool isSoundFont = ::pread(opened.get(), head.data(), head.size(), 0) == ssize_t(head.size())
+        && std::string_view(head.data() + 8, 4) == "sfbk";  // stays as it is
+    return isSoundFont ? int64_t(size) : growth * int64_t(size);
+}
+
+// The memory that plug-ins still need for the files that they have got: they load them beside each other.
+static int64_t memoryExpected(int64_t more = 0)
+{
     constexpr uint64_t moment = 30'000'000;
     static std::mutex mutex;
-    static int64_t given = 0;
+    static int64_t given = 0, usedBefore = 0;
     static uint64_t start = 0;
-    if (fileSize <= largestUnasked)
-        return true;
     const std::scoped_lock lock(mutex);
+    const auto used = int64_t(residentMemory());
     if (const auto now = microsecondsNow(); now - start > moment) {
         start = now;
         given = 0;
+        usedBefore = used;
     }
-    const auto wanted = given + growth * fileSize;
-    const bool fits = hasSpareMemory(wanted);
-    given = fits ? wanted : given;
-    return fits;
+    given += more;
+    return std::max<int64_t>(0, given - (used - usedBefore));
+}
+
+void expectLoading(const std::string& file)
+{
+    if (const auto memory = memoryFor(file); memory > 0)
+        memoryExpected(memory);
 }
 
 std::optional<std::string> findFile(const UsedFile& file, const std::filesystem::path& concertFolder)
@@ -148,9 +172,10 @@ std::optional<std::string> findFile(const UsedFile& file, const std::filesystem:
     // A plug-in would wait for a pipe for ever.
     const auto isThere = [](const std::filesystem::path& path) {
         std::error_code error;
-        return std::filesystem::is_directory(path, error)
-            || (std::filesystem::is_regular_file(path, error)
-                && fitsIntoMemory(int64_t(std::filesystem::file_size(path, error))));
+        if (!std::filesystem::is_regular_file(path, error))
+            return std::filesystem::is_directory(path, error);
+        const auto memory = memoryFor(path);
+        return memory == 0 || hasSpareMemory(memoryExpected() + memory);
     };
     const auto fromConcert = [&](const std::filesystem::path& relative) -> std::optional<std::string> {
         const auto place = (concertFolder / relative).lexically_normal();

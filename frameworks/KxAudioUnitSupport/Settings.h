@@ -44,5 +44,7 @@ bool areSettingsOf(const void* settings, const std::string& uri);
 // Finds the file: relative to the concert's folder, otherwise at its old absolute path, otherwise beside the concert,
 // where users put it for another computer. Returns nullopt if it is missing, or if there is not enough memory for it.
 std::optional<std::string> findFile(const UsedFile& file, const std::filesystem::path& concertFolder);
+// Call it when a plug-in gets such a file, so that findFile() leaves memory for that.
+void expectLoading(const std::string& file);
 
 }  // namespace lv2

@@ -4,11 +4,14 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <fstream>
+
 #include "frameworks/KxAudioUnitSupport/PlugInWorld.h"
 #include "frameworks/KxAudioUnitSupport/Settings.h"
 #include "frameworks/KxAudioUnitSupport/UriMap.h"
 #include "frameworks/KxAudioUnitSupport/tests/TestBundles.h"
 #include "platform/base/Clock.h"
+#include "platform/base/Machine.h"
 #include "platform/base/SpareMemory.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -149,9 +152,17 @@ TEST(FilesOfInstances, areFilesAndFolders)
     folder.write("ir.wav", "sound");
     EXPECT_EQ(findFile({sample, {}}, {}), sample);
 
+    std::filesystem::resize_file(sample, 70 << 20);  // takes no room on the disk
+    for (int i = 0; i < 1000; ++i)
+        ASSERT_TRUE(findFile({sample, {}}, {})) << "only to look for it takes no memory, either: " << i;
+    std::ofstream(sample) << "RIFF    sfbk";
+    std::filesystem::resize_file(sample, availableMemory() / 2);
+    EXPECT_TRUE(findFile({sample, {}}, {})) << "a SoundFont stays as it is";
+    std::filesystem::resize_file(sample, 5);
+
     const NoSpareMemory none;
     EXPECT_EQ(findFile({sample, {}}, {}), sample);
-    std::filesystem::resize_file(sample, 700 << 20);  // takes no room on the disk
+    std::filesystem::resize_file(sample, 700 << 20);
     EXPECT_FALSE(findFile({sample, {}}, {})) << "a plug-in would load it whole";
 }
 
