@@ -22,6 +22,7 @@
 #include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsPlugInParameterMapping.h"
 #include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
+#include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Views/Strip/WsChannelStripController.h"
 #include "corvina/Source/Mixer/Views/Strip/WsChannelStripEditor.h"
@@ -346,6 +347,7 @@ protected:
             if (channel->keyboardLayer())
                 editValue(*channel->keyboardLayer(), dice, {"name", "color"});  // those of the channel
             return;
+        case 6: return ChannelStripSetting::of(*channel).muteForFeedback(*channel);
         default: return editValue(*channel, dice);
         }
     }
