@@ -309,6 +309,29 @@ TEST_F(HangingServers, doNotCloseAConcertThatCannotBeRevertedNow)
     server.answer();
 }
 
+// The program looks beside the folder for its new name.
+TEST_F(HangingServers, doNotHoldUpAConcertBesideThemWhoseFolderWasRenamed)
+{
+    const auto here = QString::fromStdString(folder.path());
+    QDir(here).mkdir("Show");
+    ASSERT_TRUE(concert->saveToURLForSaveOperation(here + "/Show/Live.concert", SaveOperation::SaveAs));
+    ASSERT_TRUE(QDir(here).rename("Show", "Tour"));
+    server.hang();
+    std::atomic<bool> hasReturned = false, wasWaiting = false;
+    std::thread stop([&] {
+        wasWaiting = !eventually([&] { return hasReturned.load(); });
+        server.answer();
+    });
+    const auto isFound = [&] {
+        concert->followMove(concert->filePath());
+        return concert->filePath() == here + "/Tour/Live.concert";
+    };
+    EXPECT_TRUE(eventually(isFound));
+    hasReturned = true;
+    stop.join();
+    EXPECT_FALSE(wasWaiting) << "the window stood still";
+}
+
 TEST_F(HangingServers, keepTheirConcertsAmongTheRecentOnes)
 {
     addRecentConcert(path);

@@ -2,6 +2,7 @@
 #include <QDir>
 #include <QFileInfo>
 #include <algorithm>
+#include <filesystem>
 #include <utility>
 
 #include "corvina/Source/Controllers/Document/SaveTarget.h"
@@ -13,19 +14,28 @@
 #include "platform/model/values/InOneLine.h"
 #include "platform/ui/Alert.h"
 
+namespace fs = std::filesystem;
+
 namespace {
 
 // The concerts in the same folder. If that has gone, as a project's folder may have got another name: those in the
-// folders that were beside it.
+// folders that were beside it, which can be on disks that do not answer.
 QFileInfoList concertsAround(const QString& path)
 {
     const auto folder = QFileInfo(path).dir();
-    QFileInfoList folders {QFileInfo(folder.path())};
-    if (!folder.exists())
-        folders = QFileInfo(folder.path()).dir().entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot);
+    QStringList folders {folder.path()};
+    if (!folder.exists()) {
+        const auto parent = QFileInfo(folder.path()).path().toStdString();
+        std::error_code error;
+        for (fs::directory_iterator item(parent, error); !error && item != end(item); item.increment(error))
+            if (item->is_symlink() || item->is_directory())  // neither asks the item's disk
+                folders.append(QString::fromStdString(item->path()));
+    }
+    const auto hanging = foldersThatHang(folders);
     QFileInfoList concerts;
     for (const auto& place : std::as_const(folders))
-        concerts += QDir(place.filePath()).entryInfoList({"*.concert"}, QDir::Dirs);
+        if (!hanging.contains(place))
+            concerts += QDir(place).entryInfoList({"*.concert"}, QDir::Dirs);
     return concerts;
 }
 
@@ -52,7 +62,7 @@ bool WsDocument::isAt(const QString& path) const
 
 void WsDocument::followMove(const QString& path)
 {
-    if (filePath().isEmpty() || !doesDiskAnswer(filePath()) || QFileInfo::exists(filePath()))
+    if (filePath().isEmpty() || !foldersThatHang({filePath(), path}).isEmpty() || QFileInfo::exists(filePath()))
         return;
     const auto concerts = concertsAround(path);
     const auto found = std::ranges::find_if(concerts, [this](const auto& item) { return isAt(item.filePath()); });
