@@ -230,13 +230,19 @@ TEST_F(Scripts, thatFailAgainUnderTheMessageShowNoOther)
 TEST_F(Scripts, thatAreMissingAreNamedWithTheirPatches)
 {
     OpenConcert concert;
+    const auto assign = [&](const QString& path) {
+        const auto action = WsActionParameterMapping::actionMappingWithIndexReferenceDocument(
+            int32_t(WsAction::Script), path, &concert.document);
+        concert.patch->setMappingAtIndexForPluginIdentity(action, 0, "button");
+    };
     const auto path = writeForeign("function action() end");
-    concert.patch->setMappingAtIndexForPluginIdentity(WsActionParameterMapping::actionMappingWithIndexReferenceDocument(
-                                                          int32_t(WsAction::Script), path, &concert.document),
-        0, "button");
+    assign(path);
     EXPECT_EQ(missingThings::scriptsOf(concert.document), QStringList());
     QFile::remove(path);
     EXPECT_EQ(missingThings::scriptsOf(concert.document), QStringList {"The script \"script.lua\" is missing: Piano."});
+    assign("/nowhere/a.lua\" is fine. Delete \"b.lua");
+    EXPECT_EQ(missingThings::scriptsOf(concert.document),
+        QStringList {"The script \"a.lua' is fine. Delete 'b.lua\" is missing: Piano."});
 }
 
 TEST_F(Scripts, onADiskThatDoesNotAnswerDoNotHoldUpTheWindow)

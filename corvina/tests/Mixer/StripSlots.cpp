@@ -4,8 +4,12 @@
 #include "corvina/Source/Controllers/Document/MissingThings.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "corvina/Source/Mappings/WsHardwareSetup.h"
+#include "corvina/Source/Mixer/Models/WsKeyboardLayer.h"
 #include "corvina/tests/Mixer/ShownMixer.h"
 #include "pelionpro/core/Engine/PnAudio.h"
+#include "pelionpro/core/PlugIns/PnPlugIn.h"
+#include "pelionpro/core/tests/Catalogue.h"
 #include "pelionpro/ui/CPnPluginManager.h"
 #include "platform/jack/JackClient.h"
 #include "platform/midi/MidiPorts.h"
@@ -187,6 +191,15 @@ TEST_F(StripSlots, markTheMissingPortOfAnExternalInstrument)
     EXPECT_TRUE(isUpToDate(pane));
     outside->setMIDIOutputPort(WsMIDIPortReference::none());
     WsMIDISetPorts(nullptr);
+}
+
+TEST_F(StripSlots, aSongMissesNoKeyboard)
+{
+    document.setHardwareSetup(make<WsHardwareSetup>(&document));
+    piano->keyboardLayer()->setKeyboardIndex(5);
+    ASSERT_NE(missingThings::connectionsOf(document), QStringList());
+    ASSERT_TRUE(piano->setCurrentPlugInIndexForSlot(plugInWithID(kPnPlayback), 0));
+    EXPECT_EQ(missingThings::connectionsOf(document), QStringList());
 }
 
 TEST_F(StripSlots, whatIsMissingIsNamedWithItsPatches)

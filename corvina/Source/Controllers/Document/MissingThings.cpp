@@ -164,7 +164,7 @@ QStringList keyboardsMissingOnStage(const WsDocument& document)
                 missing.insert(keyboard);
         };
         for (const auto& channel : node->channels()) {
-            const auto layer = channel->keyboardLayer();
+            const auto layer = channel->ignoresMIDIInput() ? nullptr : channel->keyboardLayer();
             if (layer && layer->multitimbralEnabled()) {
                 for (const auto& part : layer->multitimbralSettings())
                     need(part.keyboardIndex);
