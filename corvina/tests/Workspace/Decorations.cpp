@@ -1,6 +1,7 @@
 // Plates, pictures and texts.
 #include <dlfcn.h>
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <QBuffer>
 #include <QClipboard>
@@ -10,6 +11,11 @@
 #include <QMessageBox>
 #include <QMimeData>
 #include <QPushButton>
+#include <QThreadPool>
+#include <atomic>
+#include <chrono>
+#include <cstdlib>
+#include <thread>
 
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsLayoutProxyEngine.h"
@@ -244,6 +250,22 @@ TEST(DecodePicture, refusesAPictureOfMillionsOfParts)
     const auto before = largestMegabytes();
     EXPECT_TRUE(decodePicture(file).isNull());
     EXPECT_LT(largestMegabytes(), before + 300);
+}
+
+// The threads use static objects, such as those of Qt's picture formats, which are destroyed after the application.
+TEST(DecodePicture, hasEndedWhenTheApplicationIsGone)
+{
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto quit = [] {
+        static std::atomic<bool> hasEnded = false;
+        picturePool().start([] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(500));
+            hasEnded = true;
+        });
+        qApp->~QApplication();
+        _exit(hasEnded ? EXIT_SUCCESS : EXIT_FAILURE);
+    };
+    EXPECT_EXIT(quit(), testing::ExitedWithCode(EXIT_SUCCESS), "");
 }
 
 TEST(DecodePicture, scalesDownWhatNoStageShowsWhole)

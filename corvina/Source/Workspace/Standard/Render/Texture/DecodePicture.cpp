@@ -160,10 +160,12 @@ QImage decodePicture(const QByteArray& data, int longestSide)
 
 QThreadPool& picturePool()
 {
-    // At the end, the program waits only for pictures that are just being decoded.
-    struct Pool : QThreadPool {
-        ~Pool() override { clear(); }
-    };
-    static Pool pool;
+    static QThreadPool pool;
+    // At the end, the program waits for the pictures that are just being decoded, while all that they use still exists.
+    [[maybe_unused]] static const bool isEnded = (qAddPostRoutine([] {
+        pool.clear();
+        pool.waitForDone();
+    }),
+        true);
     return pool;
 }

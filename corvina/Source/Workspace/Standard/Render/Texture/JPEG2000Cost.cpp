@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
-#include <set>
+#include <iterator>
 
 #include "platform/base/Bytes.h"
 
@@ -20,9 +20,8 @@ enum Marker : uint16_t {
 // Those that say nothing about the parts: quantization, lengths, comments and the like.
 bool isHarmless(uint16_t marker)
 {
-    static const std::set<uint16_t> harmless {
-        0xFF55, 0xFF57, 0xFF58, 0xFF5C, 0xFF5D, 0xFF5E, 0xFF60, 0xFF61, 0xFF63, 0xFF64};
-    return harmless.contains(marker);
+    constexpr uint16_t harmless[] = {0xFF55, 0xFF57, 0xFF58, 0xFF5C, 0xFF5D, 0xFF5E, 0xFF60, 0xFF61, 0xFF63, 0xFF64};
+    return std::ranges::find(harmless, marker) != std::end(harmless);
 }
 
 struct Cost {
