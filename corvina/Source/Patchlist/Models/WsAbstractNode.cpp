@@ -205,7 +205,7 @@ QString WsAbstractNode::name() const { return m_engineNode->name(); }
 
 void WsAbstractNode::setName(const QString& name)
 {
-    if (!name.isEmpty() && name.trimmed().isEmpty()) {
+    if (!name.isEmpty() && name.trimmed().isEmpty() && !isUndoingOrRedoing()) {
         willChange("name");  // the field that has the blanks shows the name again
         return didChange("name");
     }

@@ -242,6 +242,7 @@ TEST_F(ConcertTree, settersNameTheirActionAndAreUndone)
         {[this, port] { concert->setProgramChangePort(port); },
             [this] { return concert->programChangePort().index; }, "Change Program Change Device"},
     };
+    patch->engineNode()->setName(" ");  // as in older concerts
     document.updateChangeCount(Document::ChangeKind::Cleared);
     for (const auto& [edit, value, action] : cases) {
         SCOPED_TRACE(action);
