@@ -924,10 +924,12 @@ TEST_F(StageInWindow, namesInTheSelectorDoNotShrinkWhileItsRowsGrow)
         }
         return smallest;
     };
-    const int low = heightOfLetters(8);
-    ASSERT_LT(low, 40);
-    for (const int rows : {5, 3})
-        EXPECT_GE(heightOfLetters(rows), low - 1) << rows;
+    int height = heightOfLetters(8);
+    ASSERT_LT(height, 40);
+    for (const int rows : {5, 3}) {
+        const int former = std::exchange(height, heightOfLetters(rows));
+        EXPECT_GE(height, former - 1) << rows;
+    }
     stage().unpauseCalculate();
 }
 

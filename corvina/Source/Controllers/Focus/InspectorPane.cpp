@@ -58,7 +58,8 @@ void InspectorPane::keyPressEvent(QKeyEvent* event)
     item.trigger();
 }
 
-// Tab stays in the pane: if another pane got the keyboard, the inspectors would change while the user fills them in.
+// Tab stays among the fields: if another pane got the keyboard, the inspectors would change while the user fills them
+// in. It leaves a list that is alone here.
 bool InspectorPane::focusNextPrevChild(bool next)
 {
     auto* current = focusWidget();
