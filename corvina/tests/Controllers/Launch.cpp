@@ -172,10 +172,14 @@ TEST_F(Launch, reopensNoConcertWithWhichTheProgramHasEndedAtOnce)
     documents.documents().front()->close();
 
     UserSettings::standard().setValue(true, "ReopenedConcertIsUntried");
-    EXPECT_EQ(start(), 0U);
-    ASSERT_TRUE(shownChooser());
-    shownChooser()->close();
-    EXPECT_EQ(start(), 1U) << "the user had the choice";
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(start(), 0U);
+        ASSERT_TRUE(shownChooser());
+        shownChooser()->close();
+    }
+    ASSERT_TRUE(documents.openDocumentWithContentsOfURLDisplay(recentConcerts().first(), true));
+    documents.documents().front()->close();
+    EXPECT_EQ(start(), 1U) << "the user has tried it";
 }
 
 TEST_F(Launch, offersTheChangesOfTheNextCrashThoughReopeningHadFailed)

@@ -31,8 +31,8 @@ enum StartupAction { ShowTemplates = 0, ReopenConcert = 1, ReopenToPerform = 2, 
 // Set while the program reopens a concert, until any concert has opened. If opening fails or crashes the program, the
 // next start does not reopen a concert.
 constexpr const char* recoveringKey = "RecoveringFromCrash";
-// Set for a minute after that, unless the concert is closed before. A concert that freezes the program or crashes it
-// when it is drawn or played would otherwise do so at every start.
+// Set from then on, until a concert has been open for a minute or is closed. A concert that freezes the program or
+// crashes it when it is drawn or played would otherwise do so again at later starts.
 constexpr const char* untriedKey = "ReopenedConcertIsUntried";
 constexpr double secondsOfTrial = 60;
 constexpr const char* closeBehaviorKey = "DefaultCloseDocumentBehavior";
@@ -58,7 +58,6 @@ void WsDocumentController::applicationDidFinishLaunching()
     const int action = startupAction();
     const bool isRecovering = settings().boolForKey(recoveringKey);
     const bool hasFailed = isRecovering || settings().boolForKey(untriedKey);
-    endTrial();
     if (!isRecovering)
         offerAutosavedConcerts();
     if (m_documents.empty() && !hasFailed && action >= ReopenConcert && action <= ReopenFullScreen)
@@ -165,6 +164,8 @@ void WsDocumentController::concertDidOpen()
 {
     if (settings().boolForKey(recoveringKey))
         settings().setValue(false, recoveringKey);
+    if (settings().boolForKey(untriedKey))
+        m_delayed.perform("endTrial", secondsOfTrial, [this] { endTrial(); });
 }
 
 void WsDocumentController::hideTemplates()

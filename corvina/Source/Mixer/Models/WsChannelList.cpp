@@ -1,5 +1,6 @@
 #include "corvina/Source/Mixer/Models/WsChannelList.h"
 
+#include <QSet>
 #include <algorithm>
 #include <functional>
 #include <numeric>
@@ -156,8 +157,12 @@ std::shared_ptr<Object> WsChannelList::initWithCoder(Coder& coder)
         return nullptr;
     m_isExternal = coder.decodeBoolForKey("isExternal");
     const auto list = m_isExternal ? coder.decodeExternalCollectionForKey(key) : coder.decodeObjectForKey(key);
-    const auto channels = objectsIn<WsAbstractChannel>(list);
-    m_channels = WsChannels(channels.begin(), channels.end());
+    QSet<const WsAbstractChannel*> known;
+    for (const auto& channel : objectsIn<WsAbstractChannel>(list)) {
+        if (!known.contains(channel.get()))  // damaged archives can name it several times
+            m_channels.append(channel);
+        known.insert(channel.get());
+    }
     if (m_channels.size() > largest::channelsInNode)
         throw ArchiveError(QStringLiteral("The archive holds more channels than any patch has."));
     return shared_from_this();

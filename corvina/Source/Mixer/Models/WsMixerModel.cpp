@@ -413,6 +413,8 @@ void WsMixerModel::encodeWithCoder(Coder& coder) const
 std::shared_ptr<Object> WsMixerModel::initWithCoder(Coder& coder)
 {
     for (const auto& channel : objectsIn<WsAbstractChannel>(coder.decodeExternalCollectionForKey("channels"))) {
+        if (channelForUUID(channel->UUID()) == channel)
+            continue;  // damaged archives can name it a million times
         m_channels.append(channel);
         m_channelsByInstID[instanceOf(*channel->channelID())] = channel;
         m_channelsByUUID[channel->UUID()] = channel;

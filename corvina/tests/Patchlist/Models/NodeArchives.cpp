@@ -259,6 +259,19 @@ TEST_F(NodeArchives, noObjectEndsTheProgramByLyingInAnother)
     EXPECT_GT(numRefused, 100);
 }
 
+TEST_F(NodeArchives, readAChannelOnceHoweverOftenItIsNamed)
+{
+    const auto strip = variantOf(mixer->strip(WsChannelType::Audio));
+    KeyedArchiver archiver;
+    archiver.encodeObjectForKey(QVariantList {strip, strip, strip}, "channels");
+    KeyedUnarchiver unarchiver(archiver.finishEncoding());
+    const auto list = std::make_shared<WsChannelList>();
+    const auto read = make<Mixer>();
+    ASSERT_TRUE(list->initWithCoder(unarchiver) && read->initWithCoder(unarchiver));
+    EXPECT_EQ(list->channels().size(), 1);
+    EXPECT_EQ(read->valueForPath("channels").toList().size(), 1);
+}
+
 TEST_F(NodeArchives, pastedNodesForgetWhatDroveOtherChannels)
 {
     const auto patch = addPatch("Patch", *concert);
