@@ -11,9 +11,11 @@
 #include <cmath>
 #include <mutex>
 #include <string_view>
+#include <vector>
 
 #include "frameworks/KxAudioUnitSupport/PlugInDescription.h"
 #include "frameworks/KxCore/core/Checksum.h"
+#include "platform/base/Bytes.h"
 #include "platform/base/Clock.h"
 #include "platform/base/Machine.h"
 #include "platform/base/MovedFiles.h"
@@ -126,21 +128,50 @@ UsedFile usedFile(const std::string& path, const std::filesystem::path& concertF
     return {path, relative.string()};
 }
 
-// A stranger's archive of some kilobytes can hold a sound of gigabytes, which a plug-in loads whole.
-static int64_t memoryFor(const std::filesystem::path& file)
+// The largest position in the pages of an Ogg file.
+static int64_t framesInOgg(const Descriptor& file)
 {
-    constexpr int64_t largestUnasked = 64 << 20;
+    constexpr std::string_view beginOfPage("OggS\0", 5);
+    constexpr ssize_t header = 14;  // up to the end of the position
+    int64_t frames = 0;
+    std::vector<char> part(1 << 20);
+    ssize_t size = 0;
+    for (off_t at = 0; (size = ::pread(file.get(), part.data(), part.size(), at)) >= header; at += size - header + 1) {
+        const std::string_view text(part.data(), size_t(size - header) + beginOfPage.size());
+        for (auto page = text.find(beginOfPage); page != text.npos; page = text.find(beginOfPage, page + 1))
+            frames = std::max(frames, bytes::loadLittle<int64_t>(text.data() + page + 6));
+    }
+    return frames;
+}
+
+// A stranger's archive of some kilobytes can hold a sound of gigabytes, which a plug-in loads whole.
+static int64_t memoryFor(const std::filesystem::path& path)
+{
+    constexpr int64_t mostUnasked = 256 << 20;
     constexpr int64_t growth = 4;  // 8 bits become floats
-    std::error_code error;
-    const auto size = std::filesystem::file_size(file, error);
-    if (error || size <= largestUnasked)
-        return 0;
-    std::array<char, 12> head {};
+    constexpr int64_t longest = int64_t(1) << 40;
     struct stat status {};
-    const Descriptor opened(openFile(file, O_RDONLY, status));
-    const bool isSoundFont = ::pread(opened.get(), head.data(), head.size(), 0) == ssize_t(head.size())
-        && std::string_view(head.data() + 8, 4) == "sfbk";  // stays as it is
-    return isSoundFont ? int64_t(size) : growth * int64_t(size);
+    const Descriptor file(openFile(path, O_RDONLY, status));
+    std::array<char, 40> head {};
+    const std::string_view kind(head.data(), 4);
+    off_t start = 0;
+    do {
+        if (!file.isOpen() || ::pread(file.get(), head.data(), head.size(), start) != ssize_t(head.size()))
+            return 0;
+        start += 10 + ((head[6] & 127) << 21 | (head[7] & 127) << 14 | (head[8] & 127) << 7 | (head[9] & 127));
+    } while (kind.starts_with("ID3"));  // tags, which can stand before any sound
+    int64_t memory = growth * status.st_size;
+    if (std::string_view(head.data() + 8, 4) == "sfbk") {  // a SoundFont stays as it is
+        memory = status.st_size;
+    } else if (kind == "fLaC") {
+        const auto format = bytes::loadBig<uint64_t>(head.data() + 18);
+        const auto channels = int64_t(format >> 41 & 7) + 1, frames = int64_t(format & 0xF'FFFF'FFFF);
+        memory = frames * channels * int64_t(sizeof(float));
+    } else if (kind == "OggS") {
+        const int64_t channels = std::max({uint8_t(head[37]), uint8_t(head[39]), uint8_t(1)});  // of Opus, of Vorbis
+        memory = std::min(framesInOgg(file), longest) * channels * int64_t(sizeof(float));
+    }
+    return memory > mostUnasked ? memory : 0;
 }
 
 // The memory that plug-ins still need for the files that they have got: they load them beside each other.
