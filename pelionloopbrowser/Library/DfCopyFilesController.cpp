@@ -297,7 +297,7 @@ bool DfCopyFilesController::chooseTarget(Item& item)
     return true;
 }
 
-const WorkFolder& DfCopyFilesController::workFolderBeside(const QString& path)
+WorkFolder& DfCopyFilesController::workFolderBeside(const QString& path)
 {
     const auto folder = QFileInfo(path).path();
     makeFolder(folder, m_request.isForAllUsers);
@@ -325,7 +325,7 @@ DfCopyFilesController::Result DfCopyFilesController::putInPlace()
             result.copied.append(item.target);
         if (!item.isStaged)
             continue;
-        const auto& work = workFolderBeside(item.target);
+        auto& work = workFolderBeside(item.target);
         const auto stagedName = bytesOf(QFileInfo(item.target).fileName());
         const auto formerPlace = DfResolveAliasPath(item.target);
         if (!item.replaces && isThere(item.target)) {  // created since the user was asked

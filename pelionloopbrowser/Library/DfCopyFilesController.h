@@ -73,7 +73,7 @@ private:
     void copyItem(Item& item);
     bool copyLoop(const Item& item, Loop& loop, const QString& to);
     void showProgress(double copiedSize);
-    const WorkFolder& workFolderBeside(const QString& path);
+    WorkFolder& workFolderBeside(const QString& path);
     bool flushDisks();
     Result putInPlace();
     void deleteSources();

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "platform/base/Links.h"
+#include "platform/base/Log.h"
 #include "platform/base/Permissions.h"
 
 namespace fs = std::filesystem;
@@ -27,7 +28,26 @@ bool isOneItem(int item, int folder, const fs::path& name)
         && held.st_ino == found.st_ino && held.st_dev == found.st_dev;
 }
 
+bool isOfOthers(const Permissions& item) { return item.owner != ::geteuid() && item.owner != 0; }
+
+bool canOthersWrite(const Permissions& item)
+{
+    return (item.ofOtherPeople().mostOfAnyMember() | item.ofOthers) & Permissions::Write;
+}
+
+ino_t numberOf(const Descriptor& item)
+{
+    struct stat found {};
+    return ::fstat(item.get(), &found) == 0 ? found.st_ino : 0;
+}
+
 }  // namespace
+
+// What remove() leaves alone, and where that goes.
+struct HeldFolder::Sparing {
+    const std::set<ino_t>& removed;
+    const HeldFolder& refuge;
+};
 
 HeldFolder::HeldFolder(const fs::path& path)
 {
@@ -133,9 +153,7 @@ std::vector<Permissions> HeldFolder::limitsIfShared() const
         const auto found = Permissions::of(part);
         if (!found)
             continue;
-        const bool isOfOthers = found->owner != ::geteuid() && found->owner != 0;
-        const bool canOthersWrite = (found->ofOtherPeople().mostOfAnyMember() | found->ofOthers) & Permissions::Write;
-        isShared = isShared || isOfOthers || (canOthersWrite && !(found->special & S_ISVTX));
+        isShared = isShared || isOfOthers(*found) || (canOthersWrite(*found) && !(found->special & S_ISVTX));
         limits.push_back(*found);
     }
     return isShared ? limits : std::vector<Permissions>();
@@ -216,14 +234,65 @@ bool HeldFolder::removeWithEmptyFolders(const fs::path& name) const
     return removeEmpty(name);
 }
 
-void HeldFolder::remove(const fs::path& name, int depth) const
+std::set<ino_t> HeldFolder::numbers() const
 {
+    std::set<ino_t> numbers;
+    addNumbers(numbers, 0);
+    return numbers;
+}
+
+void HeldFolder::addNumbers(std::set<ino_t>& numbers, int depth) const
+{
+    std::error_code error;
+    if (!isOpen() || depth > deepestFolder)
+        return;
+    for (const auto& name : members(error)) {
+        struct stat found {};
+        if (::fstatat(m_folder.get(), name.c_str(), &found, AT_SYMLINK_NOFOLLOW) != 0)
+            continue;
+        numbers.insert(found.st_ino);
+        if (S_ISDIR(found.st_mode))
+            folder(name).addNumbers(numbers, depth + 1);
+    }
+}
+
+void HeldFolder::removeOnly(const std::set<ino_t>& numbers, const fs::path& name, const HeldFolder& refuge) const
+{
+    const Sparing sparing {numbers, refuge};
+    remove(name, 0, &sparing);
+}
+
+bool HeldFolder::moveUnderFreeName(const HeldFolder& target, const fs::path& name) const
+{
+    constexpr int mostNames = 1000;
+    auto free = name;
+    for (int i = 2; i < mostNames; ++i) {
+        if (::renameat2(m_folder.get(), name.c_str(), target.m_folder.get(), free.c_str(), RENAME_NOREPLACE) == 0)
+            return true;
+        if (errno != EEXIST)
+            return !moveTo(target, name);
+        free = name.stem().native() + ' ' + std::to_string(i) + name.extension().native();
+    }
+    return false;
+}
+
+void HeldFolder::remove(const fs::path& name, int depth, const Sparing* sparing) const
+{
+    // Held from here on: somebody else may exchange it for another one.
     const auto inner = folder(name);
+    if (sparing && depth > 0 && !sparing->removed.contains(numberOf(inner.isOpen() ? inner.item(".") : item(name)))) {
+        const auto permissions = Permissions::of(item("."));
+        if (permissions && (isOfOthers(*permissions) || canOthersWrite(*permissions))) {
+            if (moveUnderFreeName(sparing->refuge, name))
+                logMessage("%s was put into a folder that was just deleted.", (sparing->refuge.place() / name).c_str());
+            return;
+        }
+    }
     if (inner.isOpen() && depth < deepestFolder) {
         std::error_code error;
         fs::permissions(inner.path(), fs::perms::owner_all, fs::perm_options::add, error);
         for (const auto& member : inner.members(error))
-            inner.remove(member, depth + 1);
+            inner.remove(member, depth + 1, sparing);
     }
     ::unlinkat(m_folder.get(), name.c_str(), inner.isOpen() ? AT_REMOVEDIR : 0);
 }

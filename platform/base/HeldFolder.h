@@ -12,6 +12,7 @@
 
 #include <filesystem>
 #include <optional>
+#include <set>
 #include <system_error>
 #include <utility>
 #include <vector>
@@ -77,6 +78,12 @@ public:
     // Removes a file, a link, or a folder recursively, as far as permissions allow. Empties write-protected folders,
     // too.
     void remove(const std::filesystem::path& name) const;
+    // The numbers of all items in this folder, at any depth.
+    std::set<ino_t> numbers() const;
+    // The same as remove() for a folder that others may still use, although it has left its place. Removes only items
+    // with these numbers: what somebody else has moved into it since goes to `refuge`, or stays if he prevents that. It
+    // may be a closed folder of this user, which he could not have deleted himself.
+    void removeOnly(const std::set<ino_t>& numbers, const std::filesystem::path& name, const HeldFolder& refuge) const;
     // Removes a folder only if there is nothing in it. False, with errno set, on failure.
     bool removeEmpty(const std::filesystem::path& name) const;
     // The same, but there may be empty folders in it, which are removed in any case.
@@ -84,7 +91,10 @@ public:
 
 private:
     bool closeToOthers() const;
-    void remove(const std::filesystem::path& name, int depth) const;
+    struct Sparing;
+    void remove(const std::filesystem::path& name, int depth, const Sparing* sparing = nullptr) const;
+    bool moveUnderFreeName(const HeldFolder& target, const std::filesystem::path& name) const;
+    void addNumbers(std::set<ino_t>& numbers, int depth) const;
 
     Descriptor m_folder {-1};
 };

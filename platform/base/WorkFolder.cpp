@@ -224,7 +224,10 @@ WorkFolder::~WorkFolder()
 // Another folder may have got this one's name, so what is in this one is removed first.
 void WorkFolder::clear() const
 {
-    m_folder.remove("new");
+    for (const auto& [name, contents] : m_contents)
+        m_new.removeOnly(contents, name, m_parent);
+    if (std::ranges::none_of(m_contents, [this](const auto& replaced) { return m_new.has(replaced.first); }))
+        m_folder.remove("new");
     m_folder.remove("old");
     m_folder.remove(listOfMoves);
     m_folder.remove(mark);
@@ -320,10 +323,10 @@ bool WorkFolder::putBack() const
 // disks, and no less than this while a disk is busy.
 bool WorkFolder::flushDisk() const { return ::syncfs(m_lock.get()) == 0; }
 
-std::error_code WorkFolder::putInPlace(const fs::path& name) const { return putInPlace(name, m_parent.item(name), {}); }
+std::error_code WorkFolder::putInPlace(const fs::path& name) { return putInPlace(name, m_parent.item(name), {}); }
 
 std::error_code WorkFolder::putInPlace(
-    const fs::path& name, const Descriptor& former, const MayReplace& mayReplace, const TakeAlong& takeAlong) const
+    const fs::path& name, const Descriptor& former, const MayReplace& mayReplace, const TakeAlong& takeAlong)
 {
     const auto isCanceled = std::make_error_code(std::errc::operation_canceled);
     if (!former.isOpen()) {
@@ -341,6 +344,7 @@ std::error_code WorkFolder::putInPlace(
     if (error)
         return error == std::errc::no_such_file_or_directory ? isCanceled : error;
     const auto& out = canExchange ? m_new : m_old;
+    auto contents = out.folder(name).numbers();
     if (!(mayReplace ? mayReplace(out.folder(name)) : out.has(name, former))) {
         canExchange ? giveBack(name, fresh) : void(m_old.moveTo(m_parent, name));
         return isCanceled;
@@ -348,8 +352,10 @@ std::error_code WorkFolder::putInPlace(
     // The old one must not be restored after a crash: it goes to where an exchange would have left it.
     if (!canExchange && ((error = m_new.moveTo(m_parent, name)) || (error = m_old.moveTo(m_new, name))))
         return error;
-    if (!takeAlong || !(error = takeAlong(m_new.folder(name), freshFolder)))
+    if (!takeAlong || !(error = takeAlong(m_new.folder(name), freshFolder))) {
+        m_contents[name] = std::move(contents);
         return {};
+    }
     if (canExchange)
         giveBack(name, fresh);
     else if (!m_parent.moveTo(m_old, name))
@@ -404,7 +410,10 @@ std::error_code WorkFolder::take(const fs::path& name)
         return lastError();
     m_signOfLife = std::jthread(
         [folder = m_folder.folder("old")](const std::stop_token& end) { showSignsOfLife(end, folder.path()); });
-    return m_parent.moveTo(m_old, name);
+    const auto error = m_parent.moveTo(m_old, name);
+    if (!error)
+        m_contents[name] = m_old.folder(name).numbers();
+    return error;
 }
 
 std::error_code WorkFolder::deleteTaken(const fs::path& name) const

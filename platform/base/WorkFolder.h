@@ -10,6 +10,8 @@
 
 #include <filesystem>
 #include <functional>
+#include <map>
+#include <set>
 #include <string>
 #include <system_error>
 #include <thread>
@@ -46,12 +48,12 @@ public:
     // Waits until everything written has reached the disk.
     [[nodiscard]] bool flushDisk() const;
     // Puts the new item into its place. Replaces a symbolic link itself, not its target.
-    [[nodiscard]] std::error_code putInPlace(const std::filesystem::path& name) const;
+    [[nodiscard]] std::error_code putInPlace(const std::filesystem::path& name);
     // The same, but replaces only the item that `former` holds, or nothing if that is not open. If another item is in
     // the place, or if `mayReplace` returns false, that is put back, and the error is std::errc::operation_canceled. It
     // is also put back if `takeAlong` fails.
     [[nodiscard]] std::error_code putInPlace(const std::filesystem::path& name, const Descriptor& former,
-        const MayReplace& mayReplace, const TakeAlong& takeAlong = {}) const;
+        const MayReplace& mayReplace, const TakeAlong& takeAlong = {});
     // Call this before flushDisk() with what `takeAlong` is going to move: if the computer dies between the replacing
     // and the moving, recover() moves it. It would otherwise be deleted with the old folder.
     [[nodiscard]] std::error_code remember(
@@ -89,6 +91,8 @@ private:
     HeldFolder m_folder;
     HeldFolder m_new;
     HeldFolder m_old;
+    // What was in the folders that were replaced or taken. Who has one of them open can still move something into it.
+    std::map<std::filesystem::path, std::set<ino_t>> m_contents;
     Descriptor m_lock {-1};
     std::jthread m_signOfLife;  // while something is taken
 };

@@ -129,6 +129,31 @@ TEST(WorkFolders, AreNotMadeInsideAnotherFolderOfTheUser)
     EXPECT_TRUE(WorkFolder(folder.path()).isOpen());
 }
 
+// Who has the old folder open can move a folder of this user into it that is closed to him, as part of an open one.
+TEST(WorkFolders, DeleteOnlyWhatWasInTheReplacedFolder)
+{
+    for (const bool isOpenToOthers : {true, false}) {
+        const TemporaryFolder folder;
+        folder.write("Tour.concert/Samples/old.wav");
+        folder.write("Ann/Takes/new.wav");
+        folder.write("Takes/other.wav");
+        fs::permissions(folder.path() / "Tour.concert/Samples", fs::perms(isOpenToOthers ? 0777 : 0755));
+        {
+            WorkFolder work(folder.path());
+            fs::create_directory(work.newPath("Tour.concert"));
+            const auto moveMore = [&](const HeldFolder& former, const HeldFolder&) {
+                return HeldFolder(folder.path() / "Ann").moveTo(former.folder("Samples"), "Takes");
+            };
+            EXPECT_FALSE(work.putInPlace(
+                "Tour.concert", HeldFolder(folder.path()).item("Tour.concert"), [](const HeldFolder&) { return true; },
+                moveMore));
+        }
+        EXPECT_EQ(fs::exists(folder.path() / "Takes 2/new.wav"), isOpenToOthers);
+        EXPECT_TRUE(fs::is_empty(folder.path() / "Tour.concert"));
+        EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), isOpenToOthers ? 4 : 3);  // no rest of work
+    }
+}
+
 // Other computers put back what a dead one has taken minutes ago. Copying it to another disk can take hours.
 TEST(WorkFolders, ShowThatTheyStillCopyWhatTheyHaveTaken)
 {

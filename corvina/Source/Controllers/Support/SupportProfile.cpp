@@ -138,7 +138,7 @@ void writeFiles(const QString& folder)
 std::error_code writeClosedFile(const std::filesystem::path& path, std::string_view data)
 {
     const auto name = path.filename();
-    const WorkFolder work(path.parent_path());
+    WorkFolder work(path.parent_path());
     if (!work.isOpen())
         return lastError();
     const Descriptor file(
