@@ -35,18 +35,16 @@ int32_t copyResources(const std::string& to, const std::string& from)
         return kFileOk;
     const auto copy = sidecarPath(to);
     unlink(copy.c_str());
-    Permissions original;
-    if (const auto error =
-            copyItem(sidecarPath(from), copy, {.isFile = true, .unlocks = true, .ofOriginal = &original}))
+    CopiedFile sidecar;
+    if (const auto error = copyItem(sidecarPath(from), copy, {.isFile = true, .unlocks = true, .copied = &sidecar}))
         return fileStatusFromErrno(error.value());
     if (resourceForkSize(to) == 0)  // somebody has just put another file in its place
         unlink(copy.c_str());
-    const Descriptor sidecar(open(copy.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
     // Where others can write, somebody may have given a closed file of this user the name of a sidecar.
     auto limits = HeldFolder(std::filesystem::path(from).parent_path()).limitsIfShared();
     if (!limits.empty())
-        limits.push_back(original);
+        limits.push_back(sidecar.original);
     if (const auto permissions = Permissions::of(std::filesystem::path(to)))
-        permissions->asClosedAs(limits).giveTo(sidecar);
+        permissions->asClosedAs(limits).giveTo(sidecar.copy);
     return kFileOk;
 }

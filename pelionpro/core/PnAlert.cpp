@@ -109,9 +109,8 @@ void showAlertAtOnce(const std::string& text, const std::vector<std::string>& ar
         logText(filledIn(text, arguments));
 }
 
-std::string shortListOf(const std::vector<std::string>& files)
+std::string shortListOf(const std::vector<std::string>& files, size_t most)
 {
-    constexpr size_t most = 5;
     std::string names;
     for (size_t i = 0; i < std::min(files.size(), most); ++i)
         names += (i > 0 ? ", " : "") + nameInText(std::filesystem::path(files[i]).filename().string());

@@ -31,7 +31,7 @@ void showAlertAbout(
 std::vector<int32_t> PnStripsThatUse(PNDOCUMENT document, const std::string& subject);
 
 // The names of the first files, for an alert.
-std::string shortListOf(const std::vector<std::string>& files);
+std::string shortListOf(const std::vector<std::string>& files, size_t most = 5);
 
 // The same with a single button, also in live mode: for the outcome of what the user has just asked for.
 void showAlertAtOnce(const std::string& text, const std::vector<std::string>& arguments);

@@ -141,8 +141,8 @@ bool copyPermissions(const Descriptor& copy, const Descriptor& from, const ItemC
     auto next = Permissions::of(from);
     if (!next)
         return false;
-    if (how.ofOriginal)
-        *how.ofOriginal = *next;
+    if (how.copied)
+        *how.copied = {*next, Descriptor(::fcntl(copy.get(), F_DUPFD_CLOEXEC, 0))};
     if (how.unlocks)
         next->ofOwner |= next->isFolder ? Permissions::All : Permissions::Read | Permissions::Write;
     if (!how.replacesOriginal)

@@ -9,6 +9,7 @@
 #include <system_error>
 #include <vector>
 
+#include "platform/base/Descriptor.h"
 #include "platform/base/Permissions.h"
 
 // Copies a file's contents, and the permissions, dates and attributes that the target disk supports, to a path that
@@ -20,6 +21,11 @@
 
 // Copies extended attributes, such as a comment.
 void copyAttributes(const std::filesystem::path& from, const std::filesystem::path& to);
+
+struct CopiedFile {
+    Permissions original;
+    Descriptor copy {-1};  // whatever somebody else has put in its place by now
+};
 
 struct ItemCopying {
     // use hard links where the disk supports them: instant, for an original that is about to be deleted
@@ -38,7 +44,7 @@ struct ItemCopying {
     std::optional<Permissions> sharedIn = {};
     // fail with permission_denied at links that mayCopyLink() refuses, so that the caller can move them
     bool refusesLinks = false;
-    Permissions* ofOriginal = nullptr;  // receives the permissions of the file that was copied
+    struct CopiedFile* copied = nullptr;  // receives the file that was copied, if it is one
     // skip what others do not let this user read
     bool leavesOutUnreadable = false;
     std::vector<std::filesystem::path>* leftOut = nullptr;  // receives what was skipped

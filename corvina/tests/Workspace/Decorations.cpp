@@ -239,6 +239,19 @@ TEST(DecodePicture, refusesAPictureOfThousandsOfScans)
     EXPECT_TRUE(decodePicture(withScans(2000)).isNull());
 }
 
+// Each can be unpacked to some ten megabytes.
+TEST(DecodePicture, refusesAPictureOfManyPackedTexts)
+{
+    auto image = flag(Qt::red);
+    const auto isRead = [&](int texts) {
+        for (int i = 0; i < texts; ++i)
+            image.setText("Text " + QString::number(i), QString(1000, 'a'));
+        return !decodePicture(fileOf(image)).isNull();
+    };
+    EXPECT_TRUE(isRead(4)) << "as some programs write them";
+    EXPECT_FALSE(isRead(100));
+}
+
 // It has no data, but promises two million parts. The decoder would take gigabytes for them.
 TEST(DecodePicture, refusesAPictureOfMillionsOfParts)
 {

@@ -168,7 +168,7 @@ bool FileCollector::isInside(const fs::path& file)
 
 bool FileCollector::isClosed(const fs::path& source, bool isChosen)
 {
-    if (!chosen || shared.contains(source))
+    if (!chosen || isShared(source, source))
         return false;
     const auto [known, isNew] = m_isShared.try_emplace(source.parent_path());
     if (isNew)
@@ -182,8 +182,16 @@ bool FileCollector::isClosed(const fs::path& source, bool isChosen)
     const auto folder = fs::exists(m_folder.path, error) ? m_folder.path : m_folder.path.parent_path();
     if (!canMoreRead(source, folder))
         return false;
-    closed.push_back(source);
+    if (const auto file = HeldFolder(source.parent_path()).fileAt(source.filename()))
+        closed[source] = *file;
     return true;
+}
+
+bool FileCollector::isShared(const fs::path& file, const fs::path& source) const
+{
+    const auto known = shared.find(source);
+    struct stat status {};
+    return known != shared.end() && ::stat(file.c_str(), &status) == 0 && FileState(status) == known->second;
 }
 
 int32_t FileCollector::takeSound(const std::string& path)
@@ -203,7 +211,7 @@ int32_t FileCollector::takeInstrument(const std::string& path)
     const bool isCopy = source && isInside(*source);
     if (!source || (isCopy && !m_kinds.samples))
         return kFileOk;
-    const bool isChosen = chosen && (chosen->contains(path) || shared.contains(*source));
+    const bool isChosen = chosen && (chosen->contains(path) || isShared(*source, *source));
     if (!isCopy && isClosed(*source, isChosen))
         return kFileOk;
     begin(*source);
@@ -451,9 +459,8 @@ fs::path FileCollector::writeCopy(
         return {};
     const auto showPart = [this, done = share()](
                               const fs::path&, int percent) { m_share = done + m_shareOfCopy * percent / 100; };
-    Permissions original;
-    const auto error =
-        copyItem(source.path(), written, {.isFile = true, .ofOriginal = &original, .progress = showPart});
+    CopiedFile copied;
+    const auto error = copyItem(source.path(), written, {.isFile = true, .copied = &copied, .progress = showPart});
     status = error ? fileStatusFromErrno(error.value()) : copyResources(written, source.path());
     // Where the original lies, somebody may have put another item in its place since it was looked at. Nobody can do so
     // where the copy is.
@@ -461,7 +468,7 @@ fs::path FileCollector::writeCopy(
         || (status == kFileOk && !isKind(written)))
         status = kFileBadFormat;
     const auto name =
-        status == kFileOk ? publish(written, place, folder, limitsOf(source, original), status) : fs::path();
+        status == kFileOk ? publish(written, place, folder, limitsOf(source, copied.original), status) : fs::path();
     removeWithResources(written);
     return name;
 }
@@ -483,8 +490,8 @@ fs::path FileCollector::pathOfUnfinished(const fs::path& name, int32_t& status)
 std::vector<Permissions> FileCollector::limitsOf(
     const HeldPlace& source, const std::optional<Permissions>& original) const
 {
-    const bool isShared = shared.contains(source.folder.place() / source.name);
-    auto limits = isShared ? std::vector<Permissions>() : source.folder.limitsIfShared();
+    auto limits = isShared(source.path(), source.folder.place() / source.name) ? std::vector<Permissions>()
+                                                                               : source.folder.limitsIfShared();
     if (!limits.empty() && original)
         limits.push_back(*original);
     return limits;

@@ -46,8 +46,9 @@ public:
     // concert, or an instrument, can have put them there. What others cannot read is then copied only if it is one of
     // these.
     std::optional<std::set<std::string>> chosen;
-    std::vector<std::string> closed;  // files that were not copied for that reason
-    std::set<std::string> shared;  // those of them that the user wants to be copied, for all who can read the project
+    using Files = std::map<std::string, FileState>;
+    Files closed;  // that were not copied for that reason
+    Files shared;  // those of them that the user wants to be copied, for all who can read the project
 
     // Blocks until all files are copied. Returns a FileStatus.
     int32_t run(const UsedFiles& files);
@@ -103,6 +104,8 @@ private:
     std::filesystem::path writeCopy(const HeldPlace& source, const HeldFolder& place,
         const std::filesystem::path& folder, IsKind isKind, int32_t& status);
     std::filesystem::path pathOfUnfinished(const std::filesystem::path& name, int32_t& status);
+    // Whether `file`, which lies at `source`, is the very one that the user wants to share.
+    bool isShared(const std::filesystem::path& file, const std::filesystem::path& source) const;
     // What the copy of a file must keep closed.
     std::vector<Permissions> limitsOf(const HeldPlace& source, const std::optional<Permissions>& original) const;
     std::filesystem::path publish(const std::filesystem::path& written, const HeldFolder& place,

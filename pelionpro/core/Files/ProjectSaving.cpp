@@ -80,8 +80,10 @@ constexpr const char* questionAboutClosedFiles =
 void tellOfFilesNotCopied(const FileCollector& collector, std::set<std::string>& known)
 {
     std::set<std::string> present;
-    for (const auto& file : collector.closed)
-        present.insert(questionAboutClosedFiles + file);
+    for (const auto& [file, state] : collector.closed) {
+        if (known.contains(questionAboutClosedFiles + file))
+            present.insert(questionAboutClosedFiles + file);
+    }
     const auto tellOfNew = [&](const std::string& text, const std::vector<std::string>& files) {
         if (const auto news = notYetTold(text, files, known); !news.empty())
             showAlertAtOnce(text, {shortListOf(news)});
@@ -98,13 +100,22 @@ void tellOfFilesNotCopied(const FileCollector& collector, std::set<std::string>&
     known = std::move(present);
 }
 
-// Adds the closed files that the user now wants to share, and returns whether there are any. Asks about each file once.
-bool addSharedFiles(std::set<std::string>& shared, const FileCollector& collector, const std::set<std::string>& known)
+// Adds the closed files that the user now wants to share, and returns whether there are any. Asks about each file once,
+// and names them all: if there are too many for that, the others wait until the next save.
+bool addSharedFiles(FileCollector::Files& shared, const FileCollector& collector, std::set<std::string>& known)
 {
-    const auto news = notYetTold(questionAboutClosedFiles, collector.closed, known);
-    if (news.empty() || !showAlert(questionAboutClosedFiles, {shortListOf(news)}, "Don't Copy", "Copy"))
+    constexpr size_t mostNamed = 200;
+    std::vector<std::string> files;
+    for (const auto& [file, state] : collector.closed)
+        files.push_back(file);
+    auto news = notYetTold(questionAboutClosedFiles, files, known);
+    news.resize(std::min(news.size(), mostNamed));
+    for (const auto& file : news)
+        known.insert(questionAboutClosedFiles + file);
+    if (news.empty() || !showAlert(questionAboutClosedFiles, {shortListOf(news, mostNamed)}, "Don't Copy", "Copy"))
         return false;
-    shared.insert(news.begin(), news.end());
+    for (const auto& file : news)
+        shared.insert(*collector.closed.find(file));
     return true;
 }
 
@@ -155,7 +166,7 @@ int32_t PnDocumentPrepareSave(
     auto copies = std::exchange(document->copies, before->copies);
     if (const auto kinds = kindsToCopy(*document, kind); kinds.any()) {
         std::shared_ptr<FileCollector> collector;
-        std::set<std::string> shared;
+        FileCollector::Files shared;
         do {
             collector = std::make_shared<FileCollector>(ProjectFolder(path), kinds, std::move(copies));
             collector->chosen = document->chosenFiles;

@@ -740,8 +740,15 @@ TEST_F(ProjectFolders, askBeforeTheyShareAClosedFileThatTheUserHasNotChosen)
     fs::permissions(stage.folder.path(), fs::perms(0777));
     ASSERT_TRUE(save(concert));
     EXPECT_EQ(questions.size(), 2U) << "somebody else may have given a closed folder the name of the one that he knows";
-    stage.document->filesNotCopied.clear();
+    const fs::path other = makeSound(stage.folder, "home/Other.wav", "synth 0.1 sine 550");
+    const int32_t second = PnStripCreate(stage.document, kPnInstStrip, 20);
+    ASSERT_TRUE(PnInsertSet(stage.document, second, 0, plugInWithID(kPnPlayback)));
+    load(second, other);
     answer = true;
+    ASSERT_TRUE(save(concert));
+    EXPECT_TRUE(fs::exists(copy.parent_path() / "Other.wav"));
+    EXPECT_FALSE(fs::exists(copy)) << "the answer was for the other file";
+    stage.document->filesNotCopied.clear();
     ASSERT_TRUE(save(concert));
     EXPECT_TRUE(fs::exists(copy));
     PnApplicationSetAlertHandler(nullptr);

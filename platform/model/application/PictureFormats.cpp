@@ -36,17 +36,27 @@ bool isWholeInFirstScan(const QByteArray& jpeg)
 // agree on what they skip. In compressed data it never does, but in a film that a phone has put behind a photo.
 qsizetype numScansIn(const QByteArray& jpeg) { return isWholeInFirstScan(jpeg) ? 1 : jpeg.count("\xFF\xDA"); }
 
+// The compressed texts and profiles in a PNG, which can also be inside an icon. Each is unpacked, to some ten
+// megabytes.
+qsizetype numPackedTextsIn(const QByteArray& file)
+{
+    return file.count("zTXt") + file.count("iTXt") + file.count("iCCP");
+}
+
 }  // namespace
 
 bool hasPictureFormat(const QImageReader& reader)
 {
     constexpr double mostPixels = 1e9;  // of all scans
-    if (!pictureFormats().contains(reader.format()))
+    constexpr qsizetype mostTexts = 8;
+    const auto format = reader.format();
+    if (!pictureFormats().contains(format))
         return false;
-    if (reader.format() != "jpeg" && reader.format() != "jpg")
-        return true;
-    auto* file = reader.device();
-    const auto scans = file ? numScansIn(file->peek(file->size())) : 0;  // before size() reads on
+    auto* device = reader.device();
+    const auto file = device ? device->peek(device->size()) : QByteArray();  // before size() reads on
+    if (format != "jpeg" && format != "jpg")
+        return numPackedTextsIn(file) <= mostTexts;
+    const auto scans = numScansIn(file);
     const auto size = reader.size();
     return double(size.width()) * size.height() * double(scans) <= mostPixels;
 }
