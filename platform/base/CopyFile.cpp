@@ -249,8 +249,10 @@ private:
         if (S_ISREG(item.st_mode)) {
             const auto report = [&](int percent) { m_how.progress(given, percent); };
             const bool isReported = m_how.progress && item.st_size >= largeFile;
-            const auto error =
-                copyFile(from, O_NOFOLLOW, to, m_how, isReported ? report : std::function<void(int)>());
+            auto error = copyFile(from, O_NOFOLLOW, to, m_how, isReported ? report : std::function<void(int)>());
+            // Somebody else can also close his file to all others with a lease.
+            if (error == std::errc::device_or_resource_busy && item.st_uid != ::geteuid())
+                error = std::make_error_code(std::errc::permission_denied);
             if (!error && m_how.sharesContents && m_how.notShared)
                 m_how.notShared->push_back(given);
             return isLeftOut(item, error) ? leaveOut(given) : fail(given, error);

@@ -13,6 +13,7 @@
 #include <QThreadPool>
 #include <algorithm>
 #include <chrono>
+#include <csignal>
 #include <cstddef>
 #include <limits>
 #include <map>
@@ -1034,6 +1035,33 @@ TEST_F(Band, keepsWhatAMateHasClosed)
     EXPECT_FALSE(savesAs(ann, tour, 5, {tour / "Notes", tour / "mine.txt"}));
     EXPECT_TRUE(fs::exists(tour / "Notes/mine.txt") && fs::exists(tour / "mine.txt"));
     EXPECT_EQ(readPackage(tour)->member("folder")->member("0")->contents().trimmed(), "4");
+}
+
+// Nobody else can open a file while its owner has a lease on it.
+TEST_F(Band, savesThoughAMateHasALeaseOnHisFile)
+{
+    ASSERT_TRUE(savesAs(ben, tour, 1));
+    const auto notes = tour / "notes.txt", copy = shared / "Copy.concert";
+    ASSERT_TRUE(isDoneAs(ben, [&] { return std::ofstream(notes) << "la la" && ::chmod(notes.c_str(), 0644) == 0; }));
+    const auto before = std::signal(SIGIO, SIG_IGN);
+    {
+        const Descriptor leased(::open(notes.c_str(), O_RDWR | O_CLOEXEC));
+        ASSERT_EQ(::fcntl(leased.get(), F_SETLEASE, F_WRLCK), 0);
+        EXPECT_TRUE(isDoneAs(ann, [&] {
+            auto package = numberedPackage(2);
+            package.copyPermissionsOf(tour);
+            package.addFromDisk(notes);
+            FileWrapper::Untaken untaken;
+            return !package.write(QString::fromStdString(copy), &untaken)
+                && untaken.leftOut == QStringList(QString::fromStdString(notes));
+        }));
+        EXPECT_TRUE(savesAs(ann, tour, 2, {notes}));
+    }
+    std::signal(SIGIO, before);
+    EXPECT_FALSE(fs::exists(copy / "notes.txt"));
+    EXPECT_EQ(numberOf(*readPackage(tour)), 2);
+    EXPECT_EQ(itemAt(notes).st_uid, ben);
+    EXPECT_TRUE(readFile(notes));
 }
 
 // A save that copies a link makes it this user's own. The mate could then move it to where it leads to her private
