@@ -167,20 +167,25 @@ TEST_F(ProjectsOnDisk, areMadeByConsolidating)
     EXPECT_TRUE(files.hasNext());
 }
 
+struct ExchangedMeanwhile : ProjectsOnDisk, testing::WithParamInterface<bool> {};
+INSTANTIATE_TEST_SUITE_P(ProjectsOnDisk, ExchangedMeanwhile, testing::Values(true, false),
+    [](const auto& test) { return test.param ? "forALink" : "forAFolder"; });
+
 // The old concert is thrown away at the end. In a shared folder, something else may be in its place by then.
-TEST_F(ProjectsOnDisk, leaveWhatALinkInThePlaceOfTheOldConcertLeadsTo)
+TEST_P(ExchangedMeanwhile, theOldConcertLeavesWhatIsInItsPlace)
 {
     ASSERT_TRUE(save("Show.concert"));
-    const auto documents = folder.write("Documents/diary.txt", "secret");
+    const auto place = pathOf("Show.concert");
+    const auto documents = QFileInfo(QString::fromStdString(folder.write("Documents/diary.txt", "secret"))).path();
     bool isExchanged = false;
     QObject::connect(concert, &Document::displayNameChanged, concert, [&] {
-        isExchanged = QFile::rename(pathOf("Show.concert"), pathOf("away"))
-            && QFile::link(QFileInfo(QString::fromStdString(documents)).absolutePath(), pathOf("Show.concert"));
+        isExchanged = QFile::rename(place, pathOf("away"))
+            && (GetParam() ? QFile::link(documents, place) : QFile::rename(documents, place));
     });
     EXPECT_TRUE(concert->consolidateProjectWithOVTModeHalvernModeDrumwellModeDeleteUnusedFolders(
         kPnCopyFiles, kPnCopyFiles, kPnCopyFiles, kPnCopyFiles, false));
     EXPECT_TRUE(isExchanged);
-    EXPECT_TRUE(QFileInfo::exists(QString::fromStdString(documents)));
+    EXPECT_TRUE(QFileInfo::exists(place + "/diary.txt"));
 }
 
 TEST_F(ProjectsWithPlugIns, takeTheirBackingTracksWhenConsolidated)

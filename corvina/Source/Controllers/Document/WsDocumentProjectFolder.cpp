@@ -1,8 +1,11 @@
 // The project's folder on disk: copies files into it, renames, consolidates and cleans it up.
+#include <sys/stat.h>
+
 #include <QScopeGuard>
 #include <QStandardPaths>
 #include <algorithm>
 #include <filesystem>
+#include <optional>
 
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
 #include "corvina/Source/Controllers/Document/CopyingProgress.h"
@@ -17,9 +20,11 @@
 #include "pelionpro/core/Files/PnProjectFiles.h"
 #include "pelionpro/core/PnCallbacks.h"
 #include "pelionpro/core/Project/PnDocument.h"
+#include "platform/base/Descriptor.h"
 #include "platform/base/HangingDisks.h"
 #include "platform/base/HeldFolder.h"
 #include "platform/base/MovedFiles.h"
+#include "platform/base/WorkFolder.h"
 #include "platform/model/values/InOneLine.h"
 #include "platform/ui/Alert.h"
 
@@ -62,6 +67,25 @@ std::vector<fs::path> concertsIn(const fs::path& folder, std::error_code& error)
             concerts.push_back(item->path());
     }
     return concerts;
+}
+
+// Whether `item` is the folder of that concert, or a link.
+bool isFolderOf(const std::optional<ConcertIdentity>& concert, const Descriptor& item)
+{
+    struct stat found {};
+    return ::fstat(item.get(), &found) == 0 && (S_ISLNK(found.st_mode) || (concert && concert->folder == found.st_ino));
+}
+
+// Throws away what `concert` holds, but nothing that somebody else has put in its place. It is looked at where nobody
+// else can exchange it.
+bool throwAway(const fs::path& path, const Descriptor& concert)
+{
+    const auto name = path.filename();
+    WorkFolder work(path.parent_path());
+    if (!work.isOpen() || work.take(name))
+        return false;
+    const HeldFolder taken(work.takenPath(name).parent_path());
+    return taken.has(name, concert) && CFileUtilMoveToTrash(taken, path) == kFileOk;
 }
 
 }  // namespace
@@ -151,6 +175,9 @@ bool WsDocument::consolidateProjectWithOVTModeHalvernModeDrumwellModeDeleteUnuse
         return false;
     // A concert outside a project's folder gets one. The old file is kept until the new folder is complete.
     const auto before = filePath();
+    const fs::path old = before.toStdString();
+    const auto opened = HeldFolder(old.parent_path()).item(old.filename());
+    const bool isReplaced = !isProject() && isFolderOf(m_place.identity, opened);
     const bool wasProject = isProject();
     const auto folder = projectFolder();
     const auto path = folder + '/' + QFileInfo(before).fileName();
@@ -194,10 +221,8 @@ bool WsDocument::consolidateProjectWithOVTModeHalvernModeDrumwellModeDeleteUnuse
     };
     if (PnDocumentConsolidateProject(pelionDocument(), consolidation, save) <= 0)
         return false;
-    // Never what a link leads to that somebody has put in its place meanwhile.
-    const fs::path old = before.toStdString();
-    if (!wasProject && CFileUtilMoveToTrash(HeldFolder(old.parent_path()), old) == kFileOk)
-        rememberMovedFile(before.toStdString(), path.toStdString());
+    if (isReplaced && throwAway(old, opened))
+        rememberMovedFile(old, path.toStdString());
     return true;
 }
 
