@@ -174,6 +174,9 @@ TEST(FilesOfInstances, areFilesAndFolders)
         folder.write("ir.wav", std::string("ID3\4\0\0\0\0\0\5title", 15) + head + std::string(100, 0));
         EXPECT_FALSE(findFile({sample, {}}, {})) << "behind a tag";
     }
+    folder.write("ir.wav", "\xFF\xF3" + std::string(100, 0));
+    std::filesystem::resize_file(sample, 4 << 20);
+    EXPECT_FALSE(findFile({sample, {}}, {})) << "an MP3";
 }
 
 }  // namespace
