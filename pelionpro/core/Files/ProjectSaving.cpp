@@ -101,7 +101,7 @@ void tellOfFilesNotCopied(const FileCollector& collector, std::set<std::string>&
 }
 
 // Adds the closed files that the user now wants to share, and returns whether there are any. Asks about each file once,
-// and names them all: if there are too many for that, the others wait until the next save.
+// and names them all: if there are too many for that, the others wait for the next question.
 bool addSharedFiles(FileCollector::Files& shared, const FileCollector& collector, std::set<std::string>& known)
 {
     constexpr size_t mostNamed = 200;
@@ -167,6 +167,7 @@ int32_t PnDocumentPrepareSave(
     if (const auto kinds = kindsToCopy(*document, kind); kinds.any()) {
         std::shared_ptr<FileCollector> collector;
         FileCollector::Files shared;
+        auto told = document->filesNotCopied;  // counts only if the copying succeeds
         do {
             collector = std::make_shared<FileCollector>(ProjectFolder(path), kinds, std::move(copies));
             collector->chosen = document->chosenFiles;
@@ -179,8 +180,9 @@ int32_t PnDocumentPrepareSave(
                 return status;
             }
             copies = collector->copies;
-        } while (addSharedFiles(shared, *collector, document->filesNotCopied));
-        tellOfFilesNotCopied(*collector, document->filesNotCopied);
+        } while (addSharedFiles(shared, *collector, told));
+        tellOfFilesNotCopied(*collector, told);
+        document->filesNotCopied = std::move(told);
         before->collector = collector;
     }
     document->copies = std::move(copies);

@@ -805,6 +805,31 @@ TEST_F(ProjectFolders, doNotShareWhatTheUserHasRefusedBefore)
     PnApplicationSetAlertHandler(nullptr);
 }
 
+TEST_F(ProjectFolders, askAgainAboutAClosedFileIfTheUserCancelsTheSaveAfterHisAnswer)
+{
+    const auto home = stage.folder.path() / "home";
+    fs::create_directories(home);
+    addSong(makeSound(stage.folder, "home/Song.wav", "synth 0.1 sine 440"));
+    stage.document->chosenFiles.clear();  // as when the concert is opened again
+    fs::permissions(home, fs::perms(0700));
+    fs::permissions(stage.folder.path(), fs::perms(0755));
+    static int numQuestions = 0;
+    numQuestions = 0;
+    PnApplicationSetAlertHandler([](const PnAlert&) { return ++numQuestions > 0; });
+    const auto copyUntilTheAnswer = [](const PnCopying& copying) {
+        if (numQuestions == 0)
+            copying.work();
+        return numQuestions == 0;
+    };
+    PnSaveToken token;
+    EXPECT_EQ(PnDocumentPrepareSave(stage.document, kPnSave, concert, token, copyUntilTheAnswer), kFileUserCancelled);
+    EXPECT_EQ(numQuestions, 1);
+    ASSERT_TRUE(save(concert));
+    EXPECT_TRUE(fs::exists(show / "Audio Files/Song.wav"));
+    EXPECT_EQ(numQuestions, 2);
+    PnApplicationSetAlertHandler(nullptr);
+}
+
 // Many systems give each user a group for himself alone, which may read his home folder and write to all in it.
 TEST_F(ProjectFolders, takeNobodyForAnotherUserWhoIsOnlyInTheUsersOwnGroup)
 {
