@@ -535,12 +535,7 @@ void WsNodeEngine::encodeSettings(Coder& coder) const
 
 void WsNodeEngine::decodeSettings(Coder& coder)
 {
-    const auto settings = coder.decodeObjectForKey("uiPluginDataDict").value<Dictionary>();
-    if (auto* delegate = delegateOfCoder(coder))
-        for (const auto& ofControl : settings)
-            if (const auto object = objectIn(ofControl))
-                delegate->claim(object);
-    setUIPluginDataDictionary(settings);
+    setUIPluginDataDictionary(decodeOwnObjectsForKey(coder, "uiPluginDataDict"));
 }
 
 void WsNodeEngine::encodeMappings(Coder& coder) const

@@ -97,3 +97,13 @@ WsUnarchiverDelegate* delegateOfCoder(const Coder& coder)
 {
     return dynamic_cast<WsUnarchiverDelegate*>(coder.delegate());
 }
+
+Dictionary decodeOwnObjectsForKey(Coder& coder, const QString& key)
+{
+    const auto objects = coder.decodeObjectForKey(key).value<Dictionary>();
+    if (auto* delegate = delegateOfCoder(coder))
+        for (const auto& value : objects)
+            if (const auto object = objectIn(value))
+                delegate->claim(object);
+    return objects;
+}

@@ -105,3 +105,6 @@ std::shared_ptr<T> decodeOwnObjectForKey(Coder& coder, const QString& key)
         delegate->claim(object);
     return object;
 }
+
+// Returns the dictionary for the key, of which the reader owns all objects.
+Dictionary decodeOwnObjectsForKey(Coder& coder, const QString& key);

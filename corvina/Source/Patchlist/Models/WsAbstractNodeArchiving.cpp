@@ -39,10 +39,10 @@ QHash<Key, MappingSlots::Positions> positionsFromDictionary(const Dictionary& di
 std::shared_ptr<WsNodeEngine> decodeFormerTwin(Coder& coder, std::type_index engineClass)
 {
     const auto twin = WsNodeEngine::nodeEngineWithClassAndEngine(engineClass, engineOfCoder(coder));
-    twin->setUIPluginDataDictionary(coder.decodeObjectForKey("uiPluginDataDict").value<Dictionary>());
+    twin->setUIPluginDataDictionary(decodeOwnObjectsForKey(coder, "uiPluginDataDict"));
     twin->setParameterMappingMap(
         decodeOwnObjectForKey<WsReversingHierarchicalDictionary>(coder, "parameterMappingMap"));
-    twin->setName(coder.decodeObjectForKey("name").toString());
+    twin->setName(decodeName(coder, "name"));
     twin->setDisabled(coder.decodeBoolForKey("disabled"));
     return twin;
 }

@@ -259,6 +259,48 @@ TEST_F(NodeArchives, noObjectEndsTheProgramByLyingInAnother)
     EXPECT_GT(numRefused, 100);
 }
 
+// They hold in the node what its twin holds now.
+TEST_F(NodeArchives, readOlderNodesUnlessTheyShareTheirSettings)
+{
+    addPatch("Lead", *addSet("Songs"));
+    for (const auto& node : concert->allNodes()) {
+        node->engineNode()->dictForIdentity(fader)->setObjectForKey("Volume", "label");
+        node->engineNode()->setName(QString(largest::name + 1, 'x'));
+    }
+    for (const bool areShared : {false, true}) {
+        auto archive = readPropertyList(plain(concert)).toMap();
+        auto objects = archive["$objects"].toList();
+        QVariant settings;
+        for (qsizetype i = 0; i < objects.size(); ++i) {
+            auto fields = objects[i].toMap();
+            const auto twin = fields.take("engineNode");
+            if (!twin.isValid())
+                continue;
+            const auto ofTwin = objects[twin.value<ArchiveUid>().index].toMap();
+            for (const auto* key : {"name", "uiPluginDataDict", "parameterMappingMap"})
+                fields[key] = ofTwin[key];
+            if (!settings.isValid())
+                settings = fields["uiPluginDataDict"];
+            if (areShared)
+                fields["uiPluginDataDict"] = settings;
+            objects[i] = fields;
+        }
+        archive["$objects"] = objects;
+        const auto data = writePropertyList(archive, PropertyListFormat::Binary);
+        if (areShared) {
+            EXPECT_THROW(readPlain(data), ArchiveError) << "each would inherit from itself";
+            continue;
+        }
+        const auto copy = readPlain(data);
+        ASSERT_TRUE(copy);
+        ASSERT_EQ(copy->allNodes().size(), 3);
+        for (const auto& node : copy->allNodes()) {
+            EXPECT_EQ(node->engineNode()->dictForIdentity(fader)->objectForKey("label"), "Volume");
+            EXPECT_EQ(node->name().size(), largest::name);
+        }
+    }
+}
+
 TEST_F(NodeArchives, readAChannelOnceHoweverOftenItIsNamed)
 {
     const auto strip = variantOf(mixer->strip(WsChannelType::Audio));
