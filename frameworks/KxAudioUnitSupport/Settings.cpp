@@ -168,7 +168,8 @@ static int64_t memoryFor(const std::filesystem::path& path)
     } else if (kind == "fLaC") {
         const auto format = bytes::loadBig<uint64_t>(head.data() + 18);
         const auto channels = int64_t(format >> 41 & 7) + 1, frames = int64_t(format & 0xF'FFFF'FFFF);
-        memory = frames * channels * int64_t(sizeof(float));
+        // Without a length, as in files that were written into a pipe, plug-ins get the largest number, and crash.
+        memory = (frames > 0 ? frames : longest) * channels * int64_t(sizeof(float));
     } else if (kind == "OggS") {
         const int64_t channels = std::max({uint8_t(head[37]), uint8_t(head[39]), uint8_t(1)});  // of Opus, of Vorbis
         memory = std::min(framesInOgg(file), longest) * channels * int64_t(sizeof(float));

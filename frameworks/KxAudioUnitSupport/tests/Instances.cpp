@@ -165,10 +165,11 @@ TEST(FilesOfInstances, areFilesAndFolders)
     std::filesystem::resize_file(sample, 700 << 20);
     EXPECT_FALSE(findFile({sample, {}}, {})) << "a plug-in would load it whole";
 
-    // Two hours of silence in one channel, which take a megabyte.
-    for (const std::string& head :
-        {std::string("fLaC\0\0\0\x22\x10\0\x10\0\0\0\0\0\0\0\x0B\xB8\0\x70\x14\x99\x70\0", 26),
-            std::string("OggS\0\x04\0\x70\x99\x14\0\0\0\0", 14)}) {
+    // Two hours of silence in one channel, which take a megabyte; and a sound without a length, which ends some
+    // plug-ins.
+    for (const std::string& head : {std::string("fLaC\0\0\0\x22\x10\0\x10\0\0\0\0\0\0\0\x0B\xB8\0\x70\0\0\0\0", 26),
+             std::string("fLaC\0\0\0\x22\x10\0\x10\0\0\0\0\0\0\0\x0B\xB8\0\x70\x14\x99\x70\0", 26),
+             std::string("OggS\0\x04\0\x70\x99\x14\0\0\0\0", 14)}) {
         folder.write("ir.wav", head + std::string(100, 0));
         EXPECT_FALSE(findFile({sample, {}}, {}));
         folder.write("ir.wav", std::string("ID3\4\0\0\0\0\0\5title", 15) + head + std::string(100, 0));
