@@ -148,8 +148,9 @@ static int64_t framesInOgg(const Descriptor& file)
 static int64_t memoryFor(const std::filesystem::path& path)
 {
     constexpr int64_t mostUnasked = 256 << 20;
-    constexpr int64_t growth = 4;         // 8 bits become floats
-    constexpr int64_t growthOfMP3 = 100;  // at its lowest rate
+    constexpr int64_t growth = 4;           // 8 bits become floats
+    constexpr int64_t growthOfMP3 = 100;    // at its lowest rate
+    constexpr int64_t growthOfALAC = 1000;  // of silence
     constexpr int64_t longest = int64_t(1) << 40;
     struct stat status {};
     const Descriptor file(openFile(path, O_RDONLY, status));
@@ -162,8 +163,9 @@ static int64_t memoryFor(const std::filesystem::path& path)
         start += 10 + ((head[6] & 127) << 21 | (head[7] & 127) << 14 | (head[8] & 127) << 7 | (head[9] & 127));
     } while (kind.starts_with("ID3"));  // tags, which can stand before any sound
     const bool isMP3 = uint8_t(head[0]) == 0xFF && (uint8_t(head[1]) & 0xE0) == 0xE0;
-    int64_t memory = (isMP3 ? growthOfMP3 : growth) * status.st_size;
-    if (std::string_view(head.data() + 8, 4) == "sfbk") {  // a SoundFont stays as it is
+    const bool isALAC = kind == "caff" && std::string_view(head.data() + 28, 4) == "alac";
+    int64_t memory = (isMP3 ? growthOfMP3 : isALAC ? growthOfALAC : growth) * status.st_size;
+    if (kind == "RIFF" && std::string_view(head.data() + 8, 4) == "sfbk") {  // a SoundFont stays as it is
         memory = status.st_size;
     } else if (kind == "fLaC") {
         const auto format = bytes::loadBig<uint64_t>(head.data() + 18);

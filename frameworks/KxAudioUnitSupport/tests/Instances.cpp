@@ -175,9 +175,12 @@ TEST(FilesOfInstances, areFilesAndFolders)
         folder.write("ir.wav", std::string("ID3\4\0\0\0\0\0\5title", 15) + head + std::string(100, 0));
         EXPECT_FALSE(findFile({sample, {}}, {})) << "behind a tag";
     }
-    folder.write("ir.wav", "\xFF\xF3" + std::string(100, 0));
+    folder.write("ir.wav", "\xFF\xF3      sfbk" + std::string(100, 0));
     std::filesystem::resize_file(sample, 4 << 20);
     EXPECT_FALSE(findFile({sample, {}}, {})) << "an MP3";
+    folder.write("ir.wav", "caff        " + std::string(16, 0) + "alac" + std::string(100, 0));
+    std::filesystem::resize_file(sample, 1 << 20);
+    EXPECT_FALSE(findFile({sample, {}}, {})) << "ALAC";
 }
 
 }  // namespace
