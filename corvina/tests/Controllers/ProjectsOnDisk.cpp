@@ -167,12 +167,12 @@ TEST_F(ProjectsOnDisk, areMadeByConsolidating)
     EXPECT_TRUE(files.hasNext());
 }
 
-struct ExchangedMeanwhile : ProjectsOnDisk, testing::WithParamInterface<bool> {};
-INSTANTIATE_TEST_SUITE_P(ProjectsOnDisk, ExchangedMeanwhile, testing::Values(true, false),
+struct ConcertsExchangedMeanwhile : ProjectsOnDisk, testing::WithParamInterface<bool> {};
+INSTANTIATE_TEST_SUITE_P(ProjectsOnDisk, ConcertsExchangedMeanwhile, testing::Values(true, false),
     [](const auto& test) { return test.param ? "forALink" : "forAFolder"; });
 
 // The old concert is thrown away at the end. In a shared folder, something else may be in its place by then.
-TEST_P(ExchangedMeanwhile, theOldConcertLeavesWhatIsInItsPlace)
+TEST_P(ConcertsExchangedMeanwhile, theOldConcertLeavesWhatIsInItsPlace)
 {
     ASSERT_TRUE(save("Show.concert"));
     const auto place = pathOf("Show.concert");

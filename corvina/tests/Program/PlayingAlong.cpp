@@ -35,7 +35,9 @@ struct PlayingAlong : testing::Test {
         QString read;
         const bool isShown = eventually([&] {
             const auto picture = program.pictureOf({"Workspace", "waveform"});
-            read = controls::readText(picture.scaledToWidth(4 * picture.width(), Qt::SmoothTransformation));
+            const int height = picture.height();
+            const auto names = picture.copy(0, height / 5, picture.width(), height / 4);  // below the times
+            read = controls::readText(names.scaledToWidth(4 * names.width(), Qt::SmoothTransformation));
             return read.contains(part);
         });
         return isShown ? testing::AssertionSuccess() : testing::AssertionFailure() << "it says " << read.toStdString();
