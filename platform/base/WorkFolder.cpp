@@ -32,10 +32,14 @@ const std::string prefixOfAll = ".corvina-saving-";
 constexpr const char* listOfMoves = "moves";
 
 // Of an item on its disk.
+// With the time when it was created, as disks soon give the number of a deleted item to another one.
 std::string numberOf(const Descriptor& item)
 {
-    struct stat found {};
-    return ::fstat(item.get(), &found) == 0 ? std::to_string(found.st_ino) : std::string();
+    struct statx found {};
+    if (::statx(item.get(), "", AT_EMPTY_PATH, STATX_INO | STATX_BTIME, &found) != 0)
+        return {};
+    return std::to_string(found.stx_ino) + ' ' + std::to_string(found.stx_btime.tv_sec) + ' '
+        + std::to_string(found.stx_btime.tv_nsec);
 }
 
 std::string numberOf(const std::string& text) { return std::to_string(uint32_t(std::hash<std::string>()(text))); }
