@@ -55,6 +55,17 @@ struct BusyPart : JackPart {
     std::atomic<bool> isBusy = false, mayGoOn = false;
 };
 
+// Can keep the client from looking at its ports again, as a busy machine does.
+struct HoldingPart : CountingPart {
+    void portsChanged() override
+    {
+        isHeld = holds.load();
+        while (holds)
+            sleepMicroseconds(1'000);
+    }
+    std::atomic<bool> holds = false, isHeld = false;
+};
+
 // Another program with one port, which can disappear and return.
 class Program {
 public:
@@ -266,6 +277,8 @@ TEST(JackClient, leavesToOtherProgramsWhatTheyConnect)
         for (const char* number : {"1", "2"})
             ports.push_back(client.addPort(std::to_string(int(kind)) + " " + number, kind));
     }
+    HoldingPart part;
+    client.add(part);
     Program other(server.name(), "other");
     for (const auto& [kind, direction, type] :
         {std::tuple {JackPortKind::AudioOutput, JackPortIsInput, JACK_DEFAULT_AUDIO_TYPE},
@@ -274,14 +287,20 @@ TEST(JackClient, leavesToOtherProgramsWhatTheyConnect)
         for (const char* number : {"1", "2"}) {
             const std::string chosen = "Corvina:" + std::to_string(int(kind)) + " " + number;
             SCOPED_TRACE(chosen);
+            // The client sees the port first without and then with its connection, however slowly the program makes it.
+            part.isHeld = false;
+            part.holds = true;
             other.open("track", direction, type);
+            EXPECT_TRUE(eventually([&] { return part.isHeld.load(); }));
             other.connect(chosen);
+            part.holds = false;
             EXPECT_TRUE(staysTrue(
                 [&] { return other.connections() == std::set {chosen}; }, longerThanAProgramHasToConnectItself));
             other.close();
             EXPECT_TRUE(eventually([&] { return std::ranges::none_of(ports, &JackPort::isConnected); }));
         }
     }
+    client.remove(part);
 }
 
 // Such as one that first loads a large session.
@@ -436,19 +455,10 @@ TEST(JackClient, knowsWhetherItsServerHangs)
 // JACK's library shares among the clients of a program what it knows of a server.
 TEST(JackClient, severalInOneProgramPlayOnWhenTheirServerIsReplaced)
 {
-    struct SlowPart : CountingPart {
-        void portsChanged() override
-        {
-            isHeld = holds.load();
-            while (holds)
-                sleepMicroseconds(1'000);
-        }
-        std::atomic<bool> holds = false, isHeld = false;
-    };
     JackServer server;
     JackClient quick("Quick", server.name()), slow("Slow", server.name());
     CountingPart quickPart;
-    SlowPart slowPart;
+    HoldingPart slowPart;
     quick.add(quickPart);
     slow.add(slowPart);
     slowPart.holds = true;
