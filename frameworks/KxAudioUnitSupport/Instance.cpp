@@ -512,7 +512,7 @@ private:
         auto& self = *static_cast<Paths*>(paths);
         const auto file = std::ranges::find(self.files, path, &UsedFile::path);
         const auto found = findFile(file == self.files.end() ? UsedFile {path, {}} : *file, self.m_folder);
-        if (found) {
+        if (found && hasMemoryFor(*found)) {
             expectLoading(*found);
             return strdup(found->c_str());
         }

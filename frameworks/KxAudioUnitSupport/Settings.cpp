@@ -1,16 +1,16 @@
 #include "frameworks/KxAudioUnitSupport/Settings.h"
 
-#include <fcntl.h>
 #include <lv2/atom/atom.h>
 #include <lv2/presets/presets.h>
 #include <lv2/state/state.h>
-#include <unistd.h>
+#include <sys/stat.h>
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cmath>
+#include <map>
 #include <mutex>
-#include <string_view>
 #include <vector>
 
 #include "frameworks/KxAudioUnitSupport/PlugInDescription.h"
@@ -19,7 +19,6 @@
 #include "platform/base/Clock.h"
 #include "platform/base/Machine.h"
 #include "platform/base/MovedFiles.h"
-#include "platform/base/OpenFile.h"
 #include "platform/base/SpareMemory.h"
 
 namespace lv2 {
@@ -128,55 +127,34 @@ UsedFile usedFile(const std::string& path, const std::filesystem::path& concertF
     return {path, relative.string()};
 }
 
-// The largest position in the pages of an Ogg file.
-static int64_t framesInOgg(const Descriptor& file)
-{
-    constexpr std::string_view beginOfPage("OggS\0", 5);
-    constexpr ssize_t header = 14;  // up to the end of the position
-    int64_t frames = 0;
-    std::vector<char> part(1 << 20);
-    ssize_t size = 0;
-    for (off_t at = 0; (size = ::pread(file.get(), part.data(), part.size(), at)) >= header; at += size - header + 1) {
-        const std::string_view text(part.data(), size_t(size - header) + beginOfPage.size());
-        for (auto page = text.find(beginOfPage); page != text.npos; page = text.find(beginOfPage, page + 1))
-            frames = std::max(frames, bytes::loadLittle<int64_t>(text.data() + page + 6));
-    }
-    return frames;
-}
+static std::atomic<SizeInMemory> g_sizeInMemory = nullptr;
 
-// A stranger's archive of some kilobytes can hold a sound of gigabytes, which a plug-in loads whole.
+void setSizeInMemory(SizeInMemory sizeOf) { g_sizeInMemory = sizeOf; }
+
+// Small files count as nothing. Looks into each file once, and again when it has changed.
 static int64_t memoryFor(const std::filesystem::path& path)
 {
+    using Version = std::array<int64_t, 5>;
     constexpr int64_t mostUnasked = 256 << 20;
-    constexpr int64_t growth = 4;           // 8 bits become floats
-    constexpr int64_t growthOfMP3 = 100;    // at its lowest rate
-    constexpr int64_t growthOfALAC = 1000;  // of silence
-    constexpr int64_t longest = int64_t(1) << 40;
+    constexpr size_t mostRemembered = 10'000;
+    static std::mutex mutex;
+    static std::map<Version, int64_t> known;
     struct stat status {};
-    const Descriptor file(openFile(path, O_RDONLY, status));
-    std::array<char, 40> head {};
-    const std::string_view kind(head.data(), 4);
-    off_t start = 0;
-    do {
-        if (!file.isOpen() || ::pread(file.get(), head.data(), head.size(), start) != ssize_t(head.size()))
-            return 0;
-        start += 10 + ((head[6] & 127) << 21 | (head[7] & 127) << 14 | (head[8] & 127) << 7 | (head[9] & 127));
-    } while (kind.starts_with("ID3"));  // tags, which can stand before any sound
-    const bool isMP3 = uint8_t(head[0]) == 0xFF && (uint8_t(head[1]) & 0xE0) == 0xE0;
-    const bool isALAC = kind == "caff" && std::string_view(head.data() + 28, 4) == "alac";
-    int64_t memory = (isMP3 ? growthOfMP3 : isALAC ? growthOfALAC : growth) * status.st_size;
-    if (kind == "RIFF" && std::string_view(head.data() + 8, 4) == "sfbk") {  // a SoundFont stays as it is
-        memory = status.st_size;
-    } else if (kind == "fLaC") {
-        const auto format = bytes::loadBig<uint64_t>(head.data() + 18);
-        const auto channels = int64_t(format >> 41 & 7) + 1, frames = int64_t(format & 0xF'FFFF'FFFF);
-        // Without a length, as in files that were written into a pipe, plug-ins get the largest number, and crash.
-        memory = (frames > 0 ? frames : longest) * channels * int64_t(sizeof(float));
-    } else if (kind == "OggS") {
-        const int64_t channels = std::max({uint8_t(head[37]), uint8_t(head[39]), uint8_t(1)});  // of Opus, of Vorbis
-        memory = std::min(framesInOgg(file), longest) * channels * int64_t(sizeof(float));
+    const auto sizeOf = g_sizeInMemory.load();
+    if (!sizeOf || ::stat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode))
+        return 0;
+    const Version version {
+        int64_t(status.st_dev), int64_t(status.st_ino), status.st_size, status.st_mtim.tv_sec, status.st_mtim.tv_nsec};
+    {
+        const std::scoped_lock lock(mutex);
+        if (const auto found = known.find(version); found != known.end())
+            return found->second;
     }
-    return memory > mostUnasked ? memory : 0;
+    const auto size = sizeOf(path);
+    const std::scoped_lock lock(mutex);
+    if (known.size() >= mostRemembered)
+        known.clear();
+    return known[version] = size > mostUnasked ? size : 0;
 }
 
 // The memory that plug-ins still need for the files that they have got: they load them beside each other.
@@ -197,6 +175,12 @@ static int64_t memoryExpected(int64_t more = 0)
     return std::max<int64_t>(0, given - (used - usedBefore));
 }
 
+bool hasMemoryFor(const std::string& file)
+{
+    const auto memory = memoryFor(file);
+    return memory == 0 || hasSpareMemory(memoryExpected() + memory);
+}
+
 void expectLoading(const std::string& file)
 {
     if (const auto memory = memoryFor(file); memory > 0)
@@ -208,10 +192,8 @@ std::optional<std::string> findFile(const UsedFile& file, const std::filesystem:
     // A plug-in would wait for a pipe for ever.
     const auto isThere = [](const std::filesystem::path& path) {
         std::error_code error;
-        if (!std::filesystem::is_regular_file(path, error))
-            return std::filesystem::is_directory(path, error);
-        const auto memory = memoryFor(path);
-        return memory == 0 || hasSpareMemory(memoryExpected() + memory);
+        const auto type = std::filesystem::status(path, error).type();
+        return type == std::filesystem::file_type::regular || type == std::filesystem::file_type::directory;
     };
     const auto fromConcert = [&](const std::filesystem::path& relative) -> std::optional<std::string> {
         const auto place = (concertFolder / relative).lexically_normal();

@@ -42,9 +42,15 @@ constexpr size_t kSettingsHeaderSize = 8;
 bool areSettingsOf(const void* settings, const std::string& uri);
 
 // Finds the file: relative to the concert's folder, otherwise at its old absolute path, otherwise beside the concert,
-// where users put it for another computer. Returns nullopt if it is missing, or if there is not enough memory for it.
+// where users put it for another computer. Returns nullopt if it is missing.
 std::optional<std::string> findFile(const UsedFile& file, const std::filesystem::path& concertFolder);
-// Call it when a plug-in gets such a file, so that findFile() leaves memory for that.
+
+// Plug-ins load sounds whole, and a few kilobytes can hold hours of silence. So ask this before a plug-in gets a file,
+// and then call expectLoading(), which leaves the memory to it: plug-ins load their files beside each other.
+bool hasMemoryFor(const std::string& file);
 void expectLoading(const std::string& file);
+// How many bytes a file takes once it is loaded; any thread may ask. Without this, there is memory for all files.
+using SizeInMemory = int64_t (*)(const std::filesystem::path& file);
+void setSizeInMemory(SizeInMemory sizeOf);
 
 }  // namespace lv2

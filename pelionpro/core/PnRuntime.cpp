@@ -1,5 +1,7 @@
 #include "pelionpro/core/PnRuntime.h"
 
+#include "frameworks/KxAudioUnitSupport/Settings.h"
+#include "kxfiles/Source/SoundInMemory.h"
 #include "pelionpro/core/Project/PnProject.h"
 
 using namespace pelion;
@@ -16,6 +18,7 @@ PnRuntime::PnRuntime() : audio(makeClient())
     CMDPelionInterface::SetCSongGetTempoCB(
         [this] { return float(activeProject ? activeProject->song.tempo : SongData().tempo); });
     CMDPelionInterface::SetGetLocalizedStringForkTxMonoCB([] { return "Mono"; });  // an option of the Gainer
+    lv2::setSizeInMemory(&sizeOfSoundInMemory);
 }
 
 const Transport* PnRuntime::transport() const { return activeProject ? &activeProject->transport : nullptr; }

@@ -151,36 +151,32 @@ TEST(FilesOfInstances, areFilesAndFolders)
     std::filesystem::remove(sample);
     folder.write("ir.wav", "sound");
     EXPECT_EQ(findFile({sample, {}}, {}), sample);
+}
 
-    std::filesystem::resize_file(sample, 70 << 20);  // takes no room on the disk
-    for (int i = 0; i < 1000; ++i)
-        ASSERT_TRUE(findFile({sample, {}}, {})) << "only to look for it takes no memory, either: " << i;
-    std::ofstream(sample) << "RIFF    sfbk" + std::string(100, ' ');
-    std::filesystem::resize_file(sample, availableMemory() / 2);
-    EXPECT_TRUE(findFile({sample, {}}, {})) << "a SoundFont stays as it is";
-    std::filesystem::resize_file(sample, 5);
-
-    const NoSpareMemory none;
-    EXPECT_EQ(findFile({sample, {}}, {}), sample);
-    std::filesystem::resize_file(sample, 700 << 20);
-    EXPECT_FALSE(findFile({sample, {}}, {})) << "a plug-in would load it whole";
-
-    // Two hours of silence in one channel, which take a megabyte; and a sound without a length, which ends some
-    // plug-ins.
-    for (const std::string& head : {std::string("fLaC\0\0\0\x22\x10\0\x10\0\0\0\0\0\0\0\x0B\xB8\0\x70\0\0\0\0", 26),
-             std::string("fLaC\0\0\0\x22\x10\0\x10\0\0\0\0\0\0\0\x0B\xB8\0\x70\x14\x99\x70\0", 26),
-             std::string("OggS\0\x04\0\x70\x99\x14\0\0\0\0", 14)}) {
-        folder.write("ir.wav", head + std::string(100, 0));
-        EXPECT_FALSE(findFile({sample, {}}, {}));
-        folder.write("ir.wav", std::string("ID3\4\0\0\0\0\0\5title", 15) + head + std::string(100, 0));
-        EXPECT_FALSE(findFile({sample, {}}, {})) << "behind a tag";
+TEST(FilesOfInstances, waitUntilThereIsMemoryForThem)
+{
+    static std::atomic<int> numAsked;
+    setSizeInMemory([](const std::filesystem::path& file) {
+        ++numAsked;
+        return int64_t(std::filesystem::file_size(file)) << 20;
+    });
+    const TemporaryFolder folder;
+    const auto sample = folder.path() / "ir.wav";
+    folder.write("ir.wav", std::string(300, ' '));
+    EXPECT_TRUE(hasMemoryFor(sample));
+    {
+        const NoSpareMemory none;
+        EXPECT_FALSE(hasMemoryFor(sample));
+        EXPECT_FALSE(hasMemoryFor(sample));
+        EXPECT_EQ(numAsked, 1) << "it is still the same file";
+        folder.write("ir.wav", std::string(10, ' '));
+        EXPECT_TRUE(hasMemoryFor(sample)) << "small files always have room";
     }
-    folder.write("ir.wav", "\xFF\xF3      sfbk" + std::string(100, 0));
-    std::filesystem::resize_file(sample, 4 << 20);
-    EXPECT_FALSE(findFile({sample, {}}, {})) << "an MP3";
-    folder.write("ir.wav", "caff        " + std::string(16, 0) + "alac" + std::string(100, 0));
-    std::filesystem::resize_file(sample, 1 << 20);
-    EXPECT_FALSE(findFile({sample, {}}, {})) << "ALAC";
+    const auto free = availableMemory() >> 20;
+    folder.write("ir.wav", std::string(free / 4, ' '));
+    for (int i = 0; i < 100; ++i)
+        ASSERT_TRUE(hasMemoryFor(sample)) << "only to look for it takes no memory: " << i;
+    setSizeInMemory(nullptr);
 }
 
 }  // namespace

@@ -136,7 +136,7 @@ void WaitingSettings::expectStoredFile(const lv2::Settings& stored, const std::f
         const std::string path(property->value.begin(), std::ranges::find(property->value, 0));
         const auto used = std::ranges::find(stored.files, path, &lv2::UsedFile::path);
         const auto found = used == stored.files.end() ? std::nullopt : lv2::findFile(*used, concertFolder);
-        if (found)
+        if (found && lv2::hasMemoryFor(*found))
             m_expectedFile = {file.uri, *found, microsecondsNow(), ExpectedFile::Way::Message};
     }
 }
@@ -241,6 +241,7 @@ void WaitingSettings::loadFilesThatAreBack(const std::filesystem::path& concertF
         return;
     m_lastSearch = microsecondsNow();
     uintmax_t size = 0;
+    std::vector<std::string> files;
     for (const auto& missing : m_missingFiles) {
         const bool canLook = doesDiskAnswer(missing.file.path) && doesDiskAnswer(concertFolder);
         const auto found = canLook ? lv2::findFile(missing.file, concertFolder) : std::nullopt;
@@ -251,8 +252,10 @@ void WaitingSettings::loadFilesThatAreBack(const std::filesystem::path& concertF
             return;
         }
         size += bytes;
+        files.push_back(*found);
     }
-    if (std::exchange(m_sizeFound, size) != size || size == m_sizeTried)
+    if (std::exchange(m_sizeFound, size) != size || size == m_sizeTried
+        || !std::ranges::all_of(files, lv2::hasMemoryFor))
         return;
     const auto wanted = current(concertFolder, false);
     const auto isWanted = [&](const MissingFile& missing) {

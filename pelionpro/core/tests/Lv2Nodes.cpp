@@ -309,6 +309,36 @@ TEST_F(Lv2Nodes, convolveWithTheChosenFileAlsoAfterReopening)
     }
 }
 
+// It would take memory for all that the file says.
+TEST_F(Lv2Nodes, getNoSoundThatClaimsToBeEndless)
+{
+    bundles.addInstalled("convo.lv2");
+    const auto file = folder.path() / "Room.mp3";
+    outputOf("ffmpeg -f lavfi -i sine=d=0.1 " + file.string() + " 2>&1");
+    constexpr const char* uri = "http://gareus.org/oss/lv2/convoLV2#Stereo";
+    const auto node = make(uri, 2, 2);
+    load();
+    ASSERT_TRUE(node->playFile(0, file));
+    const auto settings = settingsOf(*node);
+    std::fstream mp3(file);
+    std::string content(std::istreambuf_iterator(mp3), {});
+    const auto header = std::min(content.find("Info"), content.find("Xing"));
+    ASSERT_NE(header, content.npos);
+    mp3.seekp(std::streamoff(header) + 8).write("\x7F\xFF\xFF\xFF", 4).flush();
+
+    std::string alert;
+    PnApplicationSetAlertHandler([&](const PnAlert& shown) {
+        alert = shown.text;
+        return false;
+    });
+    const auto again = make(uri, 2, 2);
+    load();
+    again->SetSettings(settings.data(), Long(settings.size()), 0);
+    PnApplicationSetAlertHandler(nullptr);
+    EXPECT_TRUE(alert.starts_with("There is not enough memory for the file")) << alert;
+    play(*again, noise(4096));
+}
+
 TEST_F(Lv2Nodes, playNotesAtTheirFramesAlsoInBlocksThatAreCut)
 {
     bundles.add("notes", TestBundles::Midi);
