@@ -18,6 +18,7 @@
 #include "corvina/Source/Controllers/ConnectionWatch.h"
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
 #include "corvina/Source/Controllers/Document/MissingThings.h"
+#include "corvina/Source/Controllers/Document/SaveTarget.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/Scripts/KorvanScript.h"
@@ -331,6 +332,35 @@ TEST_F(Concerts, areNotTakenForAPrivateOneToWhichALinkLeadsRightAfterASave)
     EXPECT_TRUE(concert.saveToURLForSaveOperation(path, SaveOperation::Save));
     EXPECT_FALSE(fs::is_symlink(place));
     EXPECT_FALSE(fs::exists(own / "Nodes/1 Newer"));
+}
+
+// Whoever can write to the folder can move the user's own link there, which is followed.
+TEST_F(Concerts, doNotReplaceAnotherToWhichAnOwnLinkInTheirPlaceLeads)
+{
+    auto& concert = savedConcert();
+    const fs::path place = path.toStdString(), own = folder.path() / "Private.concert";
+    ASSERT_TRUE(concert.saveToURLForSaveOperation(QString::fromStdString(own), SaveOperation::SaveTo));
+    std::ofstream(own / "mixer.plist") << "mine";
+    fs::rename(place, folder.path() / "former");
+    fs::create_directory_symlink(own, place);
+    const AlertAnswer answer("Cancel");  // nothing offers to replace it
+    concert.saveDocument();
+    EXPECT_EQ(answer.messages(), QStringList("Another concert is now in the place of \"Live.concert\"."));
+}
+
+// It has the same version, but can hold files of the user that a save would not take along.
+TEST_F(Concerts, doNotReplaceABackupThatTakesTheirPlaceMeanwhile)
+{
+    savedConcert();
+    const fs::path place = path.toStdString(), backup = folder.path() / "Backup.concert";
+    auto opened = ConcertPlace::of(path);
+    std::error_code error;
+    opened.version = ConcertVersion(*concertPackage::read(path, error));
+    SaveTarget target(opened, path, path);
+    fs::copy(place, backup, fs::copy_options::recursive);
+    EXPECT_EQ(target.conflict(), SaveTarget::Conflict::None);
+    EXPECT_TRUE(target.isStill(HeldFolder(place)));
+    EXPECT_FALSE(target.isStill(HeldFolder(backup)));
 }
 
 // However it got there: not even the user's own folders are taken for a concert.

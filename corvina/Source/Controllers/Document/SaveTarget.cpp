@@ -75,10 +75,11 @@ void SaveTarget::findConflict(const QString& path)
         return;
     }
     m_versionThere = isSame ? m_concert.version : m_others ? ConcertVersion(*m_others) : ConcertVersion();
-    m_conflict = !m_original.isOpen()           ? Conflict::Gone
-        : isSame                                ? Conflict::None
-        : former.isEmpty() || m_place == former ? Conflict::Changed
-                                                : Conflict::LeadsElsewhere;
+    m_conflict = !m_original.isOpen()                           ? Conflict::Gone
+        : isSame                                                ? Conflict::None
+        : m_concert.path.isEmpty() || m_place == m_concert.path ? Conflict::Changed
+        : former == m_concert.path                              ? Conflict::LeadsElsewhere
+                                                                : Conflict::Displaced;
 }
 
 bool SaveTarget::isInItsPlace() const
@@ -93,9 +94,8 @@ bool SaveTarget::isStill(const HeldFolder& former)
 {
     if (!m_replaced.isOpen() || !former.isOpen())
         return m_replaced.isOpen() == former.isOpen();
-    const auto items = itemsIn(former);
-    const bool isSameFolder = former.isSameAs(m_replaced);
     const auto numberAndPath = [](const ItemOnDisk& item) { return std::tie(item.state.number, item.path); };
-    return (m_versionThere.isKnown() ? m_versionThere.isIn(former, items) : isSameFolder)
-        && (!isSameFolder || std::ranges::equal(items, m_itemsThere, {}, numberAndPath, numberAndPath));
+    const auto items = itemsIn(former);
+    return former.isSameAs(m_replaced) && std::ranges::equal(items, m_itemsThere, {}, numberAndPath, numberAndPath)
+        && (!m_versionThere.isKnown() || m_versionThere.isIn(former, items));
 }

@@ -14,8 +14,9 @@ class FileWrapper;
 
 class SaveTarget {
 public:
-    // What a save would replace or miss without the user's knowledge.
-    enum class Conflict { None, Gone, Changed, LeadsElsewhere };
+    // What a save would replace or miss without the user's knowledge. With the last two, a link leads to another
+    // concert: the user's own lies where it was, or was moved.
+    enum class Conflict { None, Gone, Changed, LeadsElsewhere, Displaced };
 
     // `concert` is at `concertPath`, as the user knows it, and is to be saved to `path`.
     SaveTarget(ConcertPlace concert, const QString& concertPath, const QString& path);
@@ -42,8 +43,8 @@ public:
     // What somebody else has saved in that folder; null if it is as this program left it.
     const std::shared_ptr<FileWrapper>& others() const { return m_others; }
 
-    // Whether `former`, which a save is about to replace, is still what was found here, with the same files of the
-    // user.
+    // Whether `former`, which a save is about to replace, is still the very folder that was found here, with the same
+    // items in it. Another one can have other files of the user, also if it is the same version.
     bool isStill(const HeldFolder& former);
     // The same for the folder that is in the place now, without a look into it.
     bool isInItsPlace() const;

@@ -116,6 +116,10 @@ bool WsDocument::settle(const std::shared_ptr<SaveTarget>& target)
             concertsDidMove();
         }
         break;
+    case Conflict::Displaced:
+        answer = ask(tr("Another concert is now in the place of \"%1\"."),
+            tr("A link leads there, and yours was moved. Save it under another name."), {saveAsOther, cancel});
+        break;
     }
     if (answer == saveAsOther)
         return saveAs(makeUniquePath(filePath()));
