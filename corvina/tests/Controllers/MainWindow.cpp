@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <QAccessible>
 #include <QAction>
 #include <QCloseEvent>
 #include <QLabel>
@@ -17,6 +18,7 @@
 #include "corvina/Source/Controllers/WsWindow.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Commands/NewChannelSheet.h"
+#include "corvina/Source/Mixer/Views/WsMixerView.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
@@ -255,6 +257,28 @@ TEST_F(MainWindow, givesEachPaneTheKeyboardByKey)
     EXPECT_EQ(steps(Qt::ShiftModifier), QStringList({forwards[2], forwards[1], forwards[3], forwards[2]}));
 }
 
+TEST_F(MainWindow, saysToWhoComesByKeysThatSeveralThingsAreSelected)
+{
+    const auto nameAfterF6 = [&] {
+        settle();
+        QTest::keyClick(controller->window()->windowHandle(), Qt::Key_F6);
+        settle();
+        return QAccessible::queryAccessibleInterface(QApplication::focusWidget())->text(QAccessible::Name);
+    };
+    concert.add(WsChannelType::Instrument, concert.patch);
+    concert.add(WsChannelType::Instrument, concert.patch);
+    auto* mixer = controller->mixerViewController();
+    mixer->view()->setFocus();
+    mixer->setSelectedChannels(concert.patch->channels());
+    EXPECT_EQ(nameAfterF6(), "Multiple channel strips are currently selected.");
+
+    const auto organ = concert.addPatch("Organ");
+    concert.document.corvinaEngine()->mainThreadDeliverInDocument(&concert.document);
+    controller->outlineController()->takeFocus();
+    controller->outlineController()->selectItemsByExtendingSelection({organ, concert.patch}, false);
+    EXPECT_EQ(nameAfterF6(), "Multiple patches are currently selected.");
+}
+
 TEST_F(MainWindow, returnsTheKeyboardFromAHiddenInspectorToThePaneWhoseSelectionItShows)
 {
     auto& focus = controller->focusController();
@@ -388,9 +412,8 @@ TEST_F(MainWindow, saysInTheInspectorThatNothingIsSelectedAnyMore)
     patchList->takeFocus();
     settle();
     const auto isSaid = [this] {
-        return std::ranges::any_of(controller->window()->findChildren<QLabel*>(), [](const auto* label) {
-            return label->isVisible() && label->text() == "Nothing Selected";
-        });
+        return std::ranges::any_of(controller->window()->findChildren<QLabel*>(),
+            [](const auto* label) { return label->isVisible() && label->text().startsWith("Nothing Selected"); });
     };
     EXPECT_FALSE(isSaid());
     patchList->deselectSelection();

@@ -1,8 +1,6 @@
 #include "corvina/Source/Controllers/Focus/WsFocusController.h"
 
 #include <QApplication>
-#include <QLabel>
-#include <QVBoxLayout>
 #include <algorithm>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
@@ -105,18 +103,9 @@ void WsFocusController::setCurrentController(const WsInspectorOwner* owner)
 InspectorPane* WsFocusController::newInspectorPane()
 {
     m_inspectorPane = new InspectorPane;
-    auto message = std::make_unique<QWidget>();
-    auto* lines = new QVBoxLayout(message.get());
-    lines->addStretch();
-    for (const auto& text : {tr("Nothing Selected"), tr("What you click shows its settings here.")}) {
-        auto* line = new QLabel(text);
-        line->setAlignment(Qt::AlignCenter);
-        line->setWordWrap(true);
-        line->setEnabled(false);
-        lines->addWidget(line);
-    }
-    lines->addStretch();
-    m_emptySelectionTab = WsTabbedViewObject::tabWithViewTitle(tabContent(std::move(message)), tr("Nothing Selected"));
+    m_emptySelectionTab = WsTabbedViewObject::tabWithViewTitle(
+        messageTabContent(tr("Nothing Selected") + '\n' + tr("What you click shows its settings here.")),
+        tr("Nothing Selected"));
     connect(inspectorView(), &WsPaneTabView::didEndDragging, this, [this] {
         if (std::exchange(m_waitsForDrag, false))
             reloadData();

@@ -1,5 +1,6 @@
 #include "corvina/Source/Controllers/Focus/WsTabbedViewObject.h"
 
+#include <QLabel>
 #include <QScrollArea>
 
 #include "corvina/Source/Controllers/Focus/WsPaneTabViewTabView.h"
@@ -22,6 +23,18 @@ std::shared_ptr<QWidget> scrolledTabContent(std::unique_ptr<QWidget> view)
     scrolled->setFocusPolicy(Qt::NoFocus);
     scrolled->setWidget(view.release());
     return tabContent(std::move(scrolled));
+}
+
+std::shared_ptr<QWidget> messageTabContent(const QString& message)
+{
+    auto label = std::make_unique<QLabel>(message);
+    label->setAlignment(Qt::AlignCenter);
+    label->setWordWrap(true);
+    label->setFocusPolicy(Qt::TabFocus);
+    auto colors = label->palette();  // a disabled label would be as dim, but gets no focus
+    colors.setColor(QPalette::WindowText, colors.color(QPalette::Disabled, QPalette::WindowText));
+    label->setPalette(colors);
+    return tabContent(std::move(label));
 }
 
 WsTabbedViewObject::WsTabbedViewObject(std::shared_ptr<QWidget> view, const QString& title)

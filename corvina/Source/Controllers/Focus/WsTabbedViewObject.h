@@ -23,6 +23,9 @@ class WsPaneTabViewTabView;
 std::shared_ptr<QWidget> tabContent(std::unique_ptr<QWidget> view);
 // The same for a form that may be higher than the pane: it has the pane's width, and scrolls vertically.
 std::shared_ptr<QWidget> scrolledTabContent(std::unique_ptr<QWidget> view);
+// A text in the middle of the pane, for a selection without settings. It can have the keyboard focus, so that screen
+// readers read it.
+std::shared_ptr<QWidget> messageTabContent(const QString& message);
 
 class WsTabbedViewObject {
 public:

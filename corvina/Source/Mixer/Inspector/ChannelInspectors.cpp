@@ -44,6 +44,8 @@ void ChannelInspectors::loadInspectors()
     m_libraryTab =
         WsTabbedViewObject::tabWithViewTitle(tabContent(withSong(m_channelController, std::move(library))), {});
     m_libraryTab->setPadding(0);
+    m_multipleTab = WsTabbedViewObject::tabWithViewTitle(
+        messageTabContent(tr("Multiple channel strips are currently selected.")), {});
     m_attributesTab = WsTabbedViewObject::tabWithViewTitle(
         scrolledTabContent(withSong(m_channelController, newAttributesView(m_channelController))), tr("Attributes"));
     m_midiInputTab = WsTabbedViewObject::tabWithViewTitle(
@@ -77,11 +79,11 @@ std::optional<WsChannelType> ChannelInspectors::selectedType() const
 ChannelInspectors::Tabs ChannelInspectors::inspectors()
 {
     const auto selected = selectedChannels();
+    loadInspectors();
     if (selected.size() != 1) {
         WsGraphPanelController::sharedInstance().closeGraphPanel();
-        return {};
+        return {m_multipleTab};
     }
-    loadInspectors();
     updateLibraryTitle();
     updateLayersTab();
     m_splitPointView->calculateNewFrame();

@@ -77,6 +77,7 @@ private:
     const std::shared_ptr<WsChannelController> m_channelController;
     WsSplitPointView* m_splitPointView = nullptr;  // owned by its tab
     Tab m_libraryTab;
+    Tab m_multipleTab;  // for several selected strips
     Tab m_attributesTab;
     Tab m_midiInputTab;
     Tab m_layersTab;

@@ -267,10 +267,8 @@ void PatchListInspectors::makeTabs()
     addTimeSignatureRows(*concertForm);
     m_concertTab = tabWithForms({concertForm, newConcertForm(m_attributes)}, m_attributes, attributes);
 
-    auto message = std::make_unique<QLabel>(tr("Multiple patches are currently selected."));
-    message->setAlignment(Qt::AlignCenter);
-    message->setEnabled(false);
-    m_multipleTab = WsTabbedViewObject::tabWithViewTitle(tabContent(std::move(message)), {});
+    m_multipleTab =
+        WsTabbedViewObject::tabWithViewTitle(messageTabContent(tr("Multiple patches are currently selected.")), {});
 
     m_tuningTab = tabWithForms(
         {newTuningForm(m_tuning), newOffsetsForm(0), newOffsetsForm(NodeTuning::octave / 2)}, m_tuning, tr("Tuning"));

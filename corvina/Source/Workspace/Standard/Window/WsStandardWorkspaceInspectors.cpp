@@ -1,5 +1,4 @@
 // The inspectors of the selected screen controls, and the tabs of their mappings.
-#include <QLabel>
 #include <algorithm>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
@@ -21,14 +20,6 @@
 #include "platform/model/application/UserSettings.h"
 
 namespace {
-
-std::shared_ptr<QWidget> messageView(const QString& message)
-{
-    auto label = std::make_unique<QLabel>(message);
-    label->setAlignment(Qt::AlignCenter);
-    label->setEnabled(false);
-    return tabContent(std::move(label));
-}
 
 std::shared_ptr<QWidget> contentOf(std::unique_ptr<QWidget> view)
 {
@@ -64,7 +55,7 @@ void WsStandardWorkspaceController::loadInspector(const QList<QVariantMap>& type
             views.attributes = contentOf(m_multipleSelectionController->newView());
         }
         if (!views.attributes)
-            views.attributes = messageView(tr("Multiple Screen Controls Selected"));
+            views.attributes = messageTabContent(tr("Multiple Screen Controls Selected"));
         return;
     }
     const auto controller = m_lastSelectedControllers.value(0);
@@ -74,7 +65,7 @@ void WsStandardWorkspaceController::loadInspector(const QList<QVariantMap>& type
     if (windowMode() == WsWindowMode::Layout) {
         views.attributes = contentOf(controller->layoutInspectorView());
     } else if (document()->patchlistHasMultipleSelection()) {
-        views.attributes = messageView(tr("Multiple Patches Selected"));
+        views.attributes = messageTabContent(tr("Multiple Patches Selected"));
     } else {
         auto made = controller->editInspectorViews();
         views = {contentOf(std::move(made.attributes)), contentOf(std::move(made.mappingTable)),
