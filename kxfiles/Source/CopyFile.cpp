@@ -41,10 +41,8 @@ int32_t copyResources(const std::string& to, const std::string& from)
     if (resourceForkSize(to) == 0)  // somebody has just put another file in its place
         unlink(copy.c_str());
     // Where others can write, somebody may have given a closed file of this user the name of a sidecar.
-    auto limits = HeldFolder(std::filesystem::path(from).parent_path()).limitsIfShared();
-    if (!limits.empty())
-        limits.push_back(sidecar.original);
+    const auto limits = HeldFolder(std::filesystem::path(from).parent_path()).limitsIfShared();
     if (const auto permissions = Permissions::of(std::filesystem::path(to)))
-        permissions->asClosedAs(limits).giveTo(sidecar.copy);
+        permissions->ofCopy(sidecar.original, limits).giveTo(sidecar.copy);
     return kFileOk;
 }

@@ -12,11 +12,12 @@
 #include <string>
 #include <utility>
 
-#include "kxfiles/Source/CopyFile.h"
 #include "kxfiles/Source/FileStatus.h"
 #include "pelionloopbrowser/LBResourceProvider.h"
 #include "pelionloopbrowser/Library/LoopFiles.h"
-#include "platform/base/HeldFolder.h"
+#include "platform/base/CopyFile.h"
+#include "platform/base/Links.h"
+#include "platform/base/OthersAccess.h"
 #include "platform/model/files/FileNameLength.h"
 #include "platform/ui/Alert.h"
 
@@ -25,8 +26,9 @@ namespace {
 const auto localized = &LBResourceProvider::localizedString;
 
 constexpr qint64 roomToLeave = 128 << 20;  // on the library's disk
-constexpr int folderModeForAll = 0777;
-constexpr int fileModeForAll = 0666;
+constexpr mode_t folderModeForAll = 0777;
+constexpr mode_t fileModeForAll = 0666;
+constexpr mode_t ofOwner = 0700;
 
 // Thrown to end the copy of a long file.
 struct Canceled {};
@@ -39,7 +41,7 @@ bool isThere(const QString& path)
 
 bool isLoop(const QString& path) { return DfCopyFilesController::hasLoopExtension(path) || DfIsLoopAudioFile(path); }
 
-std::string bytesOf(const QString& path) { return QFile::encodeName(path).toStdString(); }
+std::filesystem::path bytesOf(const QString& path) { return QFile::encodeName(path).toStdString(); }
 
 void makeFolder(const QString& path, bool isForAllUsers)
 {
@@ -175,7 +177,8 @@ QString DfCopyFilesController::getNonDuplicateNameFromName(const QString& path) 
 DfCopyFilesController::DfCopyFilesController(Panel panel, Request request)
     : m_panel(std::move(panel)),
       m_request(std::move(request)),
-      m_libraryPlace((QDir().mkpath(m_request.destination), DfResolveAliasPath(m_request.destination)))
+      m_libraryPlace((QDir().mkpath(m_request.destination), DfResolveAliasPath(m_request.destination))),
+      m_readers(readersIn(HeldFolder(bytesOf(m_libraryPlace))))
 {
 }
 
@@ -359,9 +362,8 @@ void DfCopyFilesController::copyItem(Item& item)
             return;
         auto copy = staged;
         if (item.isFolder) {
-            copy = inFolder(staged, loop.path);
-            makeFolder(QFileInfo(copy).path(), m_request.isForAllUsers);
-            copy = getNonDuplicateNameFromName(copy);
+            makeFolders(item, staged, loop.path);
+            copy = getNonDuplicateNameFromName(inFolder(staged, loop.path));
         }
         loop.isCopied = copyLoop(item, loop, copy);
     }
@@ -370,32 +372,63 @@ void DfCopyFilesController::copyItem(Item& item)
     item.isStaged = item.replaces ? size_t(copied) == item.loops.size() : copied > 0;
 }
 
+// Makes the folders of a copy in which the loop is to lie.
+void DfCopyFilesController::makeFolders(const Item& item, const QString& copy, const QString& loop) const
+{
+    const auto make = [&](const std::filesystem::path& inside) {
+        const auto folder = bytesOf(copy) / inside;
+        const auto original = item.folder.folder(inside);
+        const auto permissions = Permissions::of(original.item("."));
+        if (::mkdir(folder.c_str(), folderModeForAll) == 0 && permissions)
+            allow(folder, *permissions, original);
+    };
+    make({});
+    std::filesystem::path inside;
+    for (const auto& name : bytesOf(loop).parent_path())
+        make(inside /= name);
+}
+
+// Whoever shares a folder with the user can put a closed folder of his into it, without having access to that. `folder`
+// is the original itself, or contains it.
+void DfCopyFilesController::allow(
+    const std::filesystem::path& copy, const Permissions& original, const HeldFolder& folder) const
+{
+    const auto forAll = original.isFolder ? folderModeForAll : fileModeForAll;
+    const bool isOpen = original.ofOthers || original.mostOfAnyMember();
+    const bool staysClosed = m_request.isForAllUsers ? !isOpen && !folder.limitsIfShared().empty()
+                                                     : !canAllRead(m_readers, {folder.folder({}), "."});
+    if (staysClosed || m_request.isForAllUsers)
+        ::chmod(copy.c_str(), staysClosed ? forAll & ofOwner : forAll);
+}
+
 bool DfCopyFilesController::copyLoop(const Item& item, Loop& loop, const QString& to)
 {
-    const auto place = item.placeOf(loop);
+    auto place = item.placeOf(loop);
     loop.state = place.folder.fileAt(place.name);
+    if (item.isLink && !item.isFolder)
+        place = placeWithoutLinks(realPathToRead(bytesOf(item.source)).value_or(""));
     const auto size = loop.size;
-    const auto showPart = [&](int percent) {
+    const auto showPart = [&](const std::filesystem::path&, int percent) {
         if (m_panel.isCanceled())
             throw Canceled();
         showProgress(double(m_copiedSize) + double(size) * percent / 100);
     };
-    int32_t status = kFileUserCancelled;
+    CopiedFile copied;
+    std::error_code error;
     try {
-        const bool isLinkedFile = item.isLink && !item.isFolder;
-        status = copyFileData(bytesOf(to), isLinkedFile ? bytesOf(item.source) : place.path().string(), showPart);
+        error = ::copyItem(
+            place.path(), bytesOf(to), {.isFile = true, .unlocks = true, .copied = &copied, .progress = showPart});
     } catch (const Canceled&) {
         return false;  // the partial copy is deleted with the work folder
     }
     m_copiedSize += size;
     showProgress(double(m_copiedSize));
-    if (status != kFileOk) {
-        m_isDiskFull |= status == kFileDiskFull || status == kFileQuotaExceeded;
+    if (error) {
+        m_isDiskFull |= error == std::errc::no_space_on_device || error.value() == EDQUOT;
         m_failedFiles.append(item.pathOf(loop));
         return false;
     }
-    if (m_request.isForAllUsers)
-        chmod(bytesOf(to).c_str(), fileModeForAll);
+    allow(bytesOf(to), copied.original, place.folder);
     return true;
 }
 

@@ -1,15 +1,19 @@
 // Copies loops into the library: folders as they are, single files into a folder of their own. The library is only
-// changed after everything has been copied, so that a full disk or cancelling leaves it unchanged. Runs on any thread.
+// changed after everything has been copied, so that a full disk or cancelling leaves it unchanged. What others could
+// not read before, they cannot read in the library either. Runs on any thread.
 //
 //     const auto result = DfCopyFilesController(panel, {.files = paths, .destination = library}).copyFiles();
 //     index(result.copied);
 #pragma once
 
 #include <QStringList>
+#include <filesystem>
 #include <functional>
 #include <map>
 #include <vector>
 
+#include "platform/base/HeldFolder.h"
+#include "platform/base/Permissions.h"
 #include "platform/base/WorkFolder.h"
 #include "platform/ui/Alert.h"
 
@@ -72,6 +76,8 @@ private:
     bool isTaken(const QString& path) const;
     void copyItem(Item& item);
     bool copyLoop(const Item& item, Loop& loop, const QString& to);
+    void makeFolders(const Item& item, const QString& copy, const QString& loop) const;
+    void allow(const std::filesystem::path& copy, const Permissions& original, const HeldFolder& folder) const;
     void showProgress(double copiedSize);
     WorkFolder& workFolderBeside(const QString& path);
     bool flushDisks();
@@ -82,6 +88,7 @@ private:
     const Panel m_panel;
     const Request m_request;
     const QString m_libraryPlace;  // without symbolic links
+    const Permissions m_readers;   // others who can read what is copied there
     std::vector<Item> m_items;
     std::map<QString, WorkFolder> m_workFolders;  // by parent folder
     qint64 m_totalSize = 0;

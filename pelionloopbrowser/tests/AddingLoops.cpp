@@ -45,8 +45,10 @@ struct Copying : testing::Test {
                     return answer;
                 }};
         questions.clear();
-        auto copied =
-            DfCopyFilesController(panel, {.files = files, .destination = loops, .moves = moves}).copyFiles().copied;
+        auto copied = DfCopyFilesController(
+            panel, {.files = files, .destination = loops, .moves = moves, .isForAllUsers = isForAllUsers})
+                          .copyFiles()
+                          .copied;
         for (auto& path : copied)
             path.remove(0, loops.size() + 1);
         return copied;
@@ -75,6 +77,7 @@ struct Copying : testing::Test {
     const LoopLibrary library;
     const QString loops = LBPreferences::sharedPreferences().userLoopLibraryFolder();
     Alert::Answer answer = Alert::Default;
+    bool isForAllUsers = false;
     std::function<bool()> isCanceled;
     QStringList questions;
     int progress = 0;
@@ -247,6 +250,37 @@ TEST_F(Copying, LeavesWhatALinkLeadsToThatTakesAFoldersPlace)
     copy({home.filePath("Drums")}, true);
     EXPECT_TRUE(QFileInfo(home.filePath("Drums/A")).isSymLink());
     EXPECT_EQ(QDir(home.filePath("Takes")).entryList(QDir::Files).size(), 2);
+}
+
+// Whoever shares a folder with the user can put a closed folder of his among its loops.
+TEST_F(Copying, KeepsClosedWhatOthersCannotRead)
+{
+    const auto permissionsOf = [&](const std::filesystem::path& item) {
+        return std::filesystem::status(item).permissions();
+    };
+    const std::filesystem::path home = library.home.user().toStdString();
+    for (const auto* name : {"Drums/a.wav", "Drums/Ann/Takes/1.wav", "Private/Kick.wav", "Snare.wav"})
+        write(name);
+    for (const auto& [name, mode] :
+        {std::pair("..", 0755), {"Drums", 0777}, {"Drums/Ann/Takes", 0700}, {"Private", 0700}})
+        std::filesystem::permissions(home / name, std::filesystem::perms(mode));
+    const auto files = {home / "Drums", home / "Private/Kick.wav", home / "Snare.wav"};
+    for (const bool isForAll : {false, true}) {
+        isForAllUsers = isForAll;
+        QStringList paths;
+        for (const auto& file : files)
+            paths.append(QString::fromStdString(file));
+        copy(paths);
+        const struct {
+            const char* name;
+            int own, forAll;
+        } copies[] {{"Drums", 0755, 0777}, {"Drums/a.wav", 0644, 0666}, {"Drums/Ann", 0755, 0777},
+            {"Drums/Ann/Takes", 0700, 0700}, {"SingleFiles/Kick.wav", 0600, 0666},
+            {"SingleFiles/Snare.wav", 0644, 0666}};
+        for (const auto& [name, own, forAll] : copies)
+            EXPECT_EQ(permissionsOf(loops.toStdString() + '/' + name), std::filesystem::perms(isForAll ? forAll : own))
+                << name << (isForAll ? " for all users" : "");
+    }
 }
 
 TEST_F(Copying, LeavesWhatAMovedLinkLeadsTo)

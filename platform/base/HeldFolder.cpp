@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <utility>
 
@@ -145,18 +146,26 @@ bool HeldFolder::isEmpty() const
     return members(error).empty() && !error;
 }
 
+// Goes up from the folder that is held: by its path, it could be another one by now.
+std::vector<Permissions> HeldFolder::permissions() const
+{
+    std::vector<Permissions> all;
+    for (auto part = folder({}); part.isOpen();) {
+        if (auto found = Permissions::of(part.m_folder))
+            all.push_back(std::move(*found));
+        HeldFolder above(Descriptor(::openat(part.m_folder.get(), "..", asFolder)));
+        part = above.isSameAs(part) ? HeldFolder() : std::move(above);
+    }
+    return all;
+}
+
 std::vector<Permissions> HeldFolder::limitsIfShared() const
 {
-    std::vector<Permissions> limits;
-    bool isShared = false;
-    for (auto part = place(); !part.empty(); part = part.has_relative_path() ? part.parent_path() : fs::path()) {
-        const auto found = Permissions::of(part);
-        if (!found)
-            continue;
-        isShared = isShared || isOfOthers(*found) || (canOthersWrite(*found) && !(found->special & S_ISVTX));
-        limits.push_back(*found);
-    }
-    return isShared ? limits : std::vector<Permissions>();
+    auto limits = permissions();
+    const bool isShared = std::ranges::any_of(limits, [](const Permissions& part) {
+        return isOfOthers(part) || (canOthersWrite(part) && !(part.special & S_ISVTX));
+    });
+    return isShared ? std::move(limits) : std::vector<Permissions>();
 }
 
 bool HeldFolder::isOwn() const

@@ -59,8 +59,10 @@ public:
     std::vector<std::filesystem::path> members(std::error_code& error) const;
     bool isEmpty() const;
 
-    // The permissions of this folder and of all above it, if somebody else but the administrator could have given one
-    // of them, or what is in this one, the name of another. Else empty. What they close to him stays closed in a copy.
+    // Those of this folder and of all above it.
+    std::vector<Permissions> permissions() const;
+    // The same if somebody else but the administrator could have given one of them, or what is in this one, the name of
+    // another. Else empty. What they close to him stays closed in a copy: see Permissions::ofCopy().
     std::vector<Permissions> limitsIfShared() const;
     // True if this user has created the folder. On a disk that does not know its users, such as some network folders
     // and USB sticks, true if it looks like one that this user has created.

@@ -14,6 +14,7 @@
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
+#include <memory>
 #include <mutex>
 #include <string>
 #include <string_view>
@@ -86,10 +87,10 @@ Groups readGroupsOf(uid_t user)
 }
 
 // Remembers the groups for a moment: a concert has thousands of files, and a server may have to be asked.
-Groups groupsOf(uid_t user)
+std::shared_ptr<const Groups> groupsOf(uid_t user)
 {
     struct Known {
-        Groups groups;
+        std::shared_ptr<const Groups> groups;
         uint64_t time = 0;
     };
     constexpr uint64_t moment = 5'000'000;
@@ -98,7 +99,7 @@ Groups groupsOf(uid_t user)
     const std::scoped_lock lock(mutex);
     auto& [groups, time] = known[user];
     if (const auto now = microsecondsNow(); time == 0 || now > time + moment) {
-        groups = readGroupsOf(user);
+        groups = std::make_shared<const Groups>(readGroupsOf(user));
         time = now;
     }
     return groups;
@@ -106,8 +107,8 @@ Groups groupsOf(uid_t user)
 
 bool isMember(uid_t user, gid_t group)
 {
-    const auto groups = groupsOf(user).all;
-    return std::ranges::find(groups, group) != groups.end();
+    const auto groups = groupsOf(user);
+    return std::ranges::find(groups->all, group) != groups->all.end();
 }
 
 // The umask. The call of that name would change it for a moment, also for other threads.
@@ -222,7 +223,7 @@ Permissions Permissions::ofFileInside() const
 Permissions Permissions::ofOtherPeople() const
 {
     auto next = *this;
-    if (const auto own = groupsOf(::geteuid()).own) {
+    if (const auto own = groupsOf(::geteuid())->own) {
         next.ofGroup = group == *own ? 0 : ofGroup;
         next.groups.erase(*own);
     }
@@ -246,11 +247,11 @@ Permissions Permissions::asClosedAs(const Permissions& original, Right right) co
     return next;
 }
 
-Permissions Permissions::asClosedAs(const std::vector<Permissions>& all) const
+Permissions Permissions::ofCopy(const Permissions& original, const std::vector<Permissions>& folders) const
 {
-    auto next = *this;
-    for (const auto& one : all)
-        next = next.asClosedAs(one, one.isFolder ? Reach : Read);
+    auto next = folders.empty() ? *this : asClosedAs(original);
+    for (const auto& folder : folders)
+        next = next.asClosedAs(folder, Reach);
     return next;
 }
 

@@ -47,8 +47,9 @@ struct Permissions {
     Permissions ofOtherPeople() const;
     // Without all to whom `original` does not give that right.
     Permissions asClosedAs(const Permissions& original, Right right = Read) const;
-    // Without all who cannot read a file, given its permissions and those of the folders above it.
-    Permissions asClosedAs(const std::vector<Permissions>& all) const;
+    // For the copy of a file: without all who could not read the original in folders with these permissions. If there
+    // are none (HeldFolder::limitsIfShared()), nobody is left out: the disk or the user's mask may have closed it.
+    Permissions ofCopy(const Permissions& original, const std::vector<Permissions>& folders) const;
 
     // The rights as a mode, without the list.
     mode_t mode() const { return special | mode_t(ofOwner << 6 | ofGroup << 3 | ofOthers); }

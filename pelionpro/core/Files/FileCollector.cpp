@@ -13,11 +13,11 @@
 #include "kxfiles/Source/CopyFile.h"
 #include "kxfiles/Source/FileStatus.h"
 #include "kxfiles/Source/ResourceFork.h"
-#include "pelionpro/core/Files/OthersAccess.h"
 #include "platform/base/CopyFile.h"
 #include "platform/base/HangingDisks.h"
 #include "platform/base/Links.h"
 #include "platform/base/MovedFiles.h"
+#include "platform/base/OthersAccess.h"
 
 namespace fs = std::filesystem;
 
@@ -48,15 +48,12 @@ void removeWithResources(const fs::path& file)
     ::unlink(sidecarPath(file).c_str());
 }
 
-// Whoever may open the project's folder can use what is copied into it, whatever this user's mask closes. But not
-// what `limits` keep from them.
-void openLike(const HeldFolder& folder, const Descriptor& fresh, const std::vector<Permissions>& limits = {})
+// Whoever may open the project's folder can use what is copied into it, whatever this user's mask closes. Nullopt if
+// everybody has his own items there.
+std::optional<Permissions> permissionsForAll(const HeldFolder& folder)
 {
-    const auto around = Permissions::of(folder.item("."));
-    const auto made = Permissions::of(fresh);
-    if (!around || !made || (around->special & S_ISVTX))  // there, everybody has his own items
-        return;
-    (made->isFolder ? *around : around->ofFileInside()).asClosedAs(limits).giveToSuccessor(fresh);
+    auto around = Permissions::of(folder.item("."));
+    return around && !(around->special & S_ISVTX) ? std::move(around) : std::nullopt;
 }
 
 // Earlier versions copied files without their resources.
@@ -170,21 +167,30 @@ bool FileCollector::isClosed(const fs::path& source, bool isChosen)
 {
     if (!chosen || isShared(source, source))
         return false;
-    const auto [known, isNew] = m_isShared.try_emplace(source.parent_path());
-    if (isNew)
-        known->second = !HeldFolder(source.parent_path()).limitsIfShared().empty();
     // Where others can write, it may be another file by now.
     const auto copy = copies.find(source);
     const bool isTrusted = isChosen || copy != copies.end();
-    if (isTrusted && (!known->second || (copy != copies.end() && isSameState(stateOf(source, {}), copy->second))))
+    if (isTrusted
+        && (!canOthersExchangeIn(source.parent_path())
+            || (copy != copies.end() && isSameState(stateOf(source, {}), copy->second))))
         return false;
-    std::error_code error;
-    const auto folder = fs::exists(m_folder.path, error) ? m_folder.path : m_folder.path.parent_path();
-    if (!canMoreRead(source, folder))
+    HeldFolder project(m_folder.path);
+    if (!project.isOpen())
+        project = HeldFolder(m_folder.path.parent_path());
+    const auto place = hold(source);
+    if (canAllRead(readersIn(project), place))
         return false;
-    if (const auto file = HeldFolder(source.parent_path()).fileAt(source.filename()))
+    if (const auto file = place.folder.fileAt(place.name))
         closed[source] = *file;
     return true;
+}
+
+bool FileCollector::canOthersExchangeIn(const fs::path& folder)
+{
+    const auto [known, isNew] = m_canOthersExchange.try_emplace(folder);
+    if (isNew)
+        known->second = !HeldFolder(folder).limitsIfShared().empty();
+    return known->second;
 }
 
 bool FileCollector::isShared(const fs::path& file, const fs::path& source) const
@@ -228,9 +234,9 @@ int32_t FileCollector::takeInstrument(const std::string& path)
     m_shareOfCopy /= 1 + double(instrument.all<CSamplerFile>().size());
     auto& search = m_searches.try_emplace(source->parent_path(), reference(*source)).first->second;
     search.beginInstrument();
-    const bool isWrittenByOthers = !HeldFolder(source->parent_path()).limitsIfShared().empty();
+    const bool areSamplesChosen = isChosen && !canOthersExchangeIn(source->parent_path());
     for (CSamplerFile& sample : instrument.all<CSamplerFile>()) {
-        isChanged = takeSample(search, sample, isChosen && !isWrittenByOthers, status) || isChanged;
+        isChanged = takeSample(search, sample, areSamplesChosen, status) || isChanged;
         if (status != kFileOk)
             return status;
     }
@@ -272,8 +278,12 @@ fs::path FileCollector::saveInstrument(
     const auto file = reference(written);
     status = instrument.Save(&file);
     auto name = status == kFileOk ? findCopy(written, place, folder, sameName.filename()) : fs::path();
-    if (status == kFileOk && name.empty())
-        name = publish(written, place, folder, limitsOf(hold(source), Permissions::of(source)), status);
+    if (status == kFileOk && name.empty()) {
+        const auto held = hold(source);
+        openCopy(Descriptor(::open(written.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC)), place, held,
+            Permissions::of(held.folder.item(held.name)));
+        name = publish(written, place, folder, status);
+    }
     removeWithResources(written);
     if (status == kFileOk)
         return folder / name;
@@ -332,8 +342,10 @@ HeldFolder FileCollector::openFolder(const fs::path& folder, int32_t& status)
         std::error_code error;
         if (held.make(name)) {
             // Somebody may have put another folder in its place, to which he has no access yet.
-            if (const auto fresh = held.folder(name); fresh.isEmpty())
-                openLike(held, fresh.item("."));
+            if (const auto fresh = held.folder(name); fresh.isEmpty()) {
+                if (const auto forAll = permissionsForAll(held))
+                    forAll->giveToSuccessor(fresh.item("."));
+            }
         } else if (errno != EEXIST) {
             status = PosixErrorToOSErr();
             return {};
@@ -461,14 +473,15 @@ fs::path FileCollector::writeCopy(
                               const fs::path&, int percent) { m_share = done + m_shareOfCopy * percent / 100; };
     CopiedFile copied;
     const auto error = copyItem(source.path(), written, {.isFile = true, .copied = &copied, .progress = showPart});
+    if (!error)
+        openCopy(copied.copy, place, source, copied.original);
     status = error ? fileStatusFromErrno(error.value()) : copyResources(written, source.path());
     // Where the original lies, somebody may have put another item in its place since it was looked at. Nobody can do so
     // where the copy is.
     if (error == std::errc::not_supported || error == std::errc::too_many_symbolic_link_levels
         || (status == kFileOk && !isKind(written)))
         status = kFileBadFormat;
-    const auto name =
-        status == kFileOk ? publish(written, place, folder, limitsOf(source, copied.original), status) : fs::path();
+    const auto name = status == kFileOk ? publish(written, place, folder, status) : fs::path();
     removeWithResources(written);
     return name;
 }
@@ -487,26 +500,26 @@ fs::path FileCollector::pathOfUnfinished(const fs::path& name, int32_t& status)
 
 // Where others can write, somebody may have given a closed file or folder of this user another name. What is in it
 // stays as closed. Elsewhere, the disk or the user's mask may have closed it, and he wants to share it.
-std::vector<Permissions> FileCollector::limitsOf(
-    const HeldPlace& source, const std::optional<Permissions>& original) const
+void FileCollector::openCopy(const Descriptor& copy, const HeldFolder& place, const HeldPlace& source,
+    const std::optional<Permissions>& original) const
 {
-    auto limits = isShared(source.path(), source.folder.place() / source.name) ? std::vector<Permissions>()
-                                                                               : source.folder.limitsIfShared();
-    if (!limits.empty() && original)
-        limits.push_back(*original);
-    return limits;
+    const auto forAll = permissionsForAll(place);
+    if (!forAll || !original)
+        return;
+    const bool isAgreed = isShared(source.path(), source.folder.place() / source.name);
+    const auto limits = isAgreed ? std::vector<Permissions>() : source.folder.limitsIfShared();
+    forAll->ofFileInside().ofCopy(*original, limits).giveToSuccessor(copy);
 }
 
 // Gives a completely written copy its final name, which it returns.
-fs::path FileCollector::publish(const fs::path& written, const HeldFolder& place, const fs::path& folder,
-    const std::vector<Permissions>& limits, int32_t& status)
+fs::path FileCollector::publish(
+    const fs::path& written, const HeldFolder& place, const fs::path& folder, int32_t& status)
 {
     const auto name = written.filename();
     if (m_isLeft) {
         status = kFileUserCancelled;
         return {};
     }
-    openLike(place, Descriptor(::open(written.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC)), limits);
     do {
         const auto freeName = numbered(name, int(namesakesOf(place, folder, name).size()) + 1);
         status = moveItem(written, place.path() / freeName);

@@ -106,11 +106,14 @@ private:
     std::filesystem::path pathOfUnfinished(const std::filesystem::path& name, int32_t& status);
     // Whether `file`, which lies at `source`, is the very one that the user wants to share.
     bool isShared(const std::filesystem::path& file, const std::filesystem::path& source) const;
-    // What the copy of a file must keep closed.
-    std::vector<Permissions> limitsOf(const HeldPlace& source, const std::optional<Permissions>& original) const;
+    // Opens a copy to all for whom the project's folder is, except for what must stay closed.
+    void openCopy(const Descriptor& copy, const HeldFolder& place, const HeldPlace& source,
+        const std::optional<Permissions>& original) const;
     std::filesystem::path publish(const std::filesystem::path& written, const HeldFolder& place,
-        const std::filesystem::path& folder, const std::vector<Permissions>& limits, int32_t& status);
+        const std::filesystem::path& folder, int32_t& status);
     bool isInside(const std::filesystem::path& file);
+    // Whether others can give a file in that folder the name of another one: see HeldFolder::limitsIfShared().
+    bool canOthersExchangeIn(const std::filesystem::path& folder);
     // Whether a copy would give the file to somebody who cannot read it, and the user may not know that.
     bool isClosed(const std::filesystem::path& source, bool isChosen);
     // Opens one of the project's folders, and creates it if necessary. Not open if it is a link or the status is an
@@ -140,7 +143,7 @@ private:
     bool m_hasTakenSample = false;
     bool m_hasNewCopy = false;
     std::map<std::filesystem::path, SampleSearch> m_searches;  // of each folder with instruments
-    std::map<std::filesystem::path, bool> m_isShared;          // of each folder: see HeldFolder::limitsIfShared()
+    std::map<std::filesystem::path, bool> m_canOthersExchange;  // in each folder
     std::map<std::filesystem::path, bool> m_foldersInside;  // whether each folder is inside the project's folder
     std::atomic<double> m_share = 0;
     double m_shareOfCopy = 0;  // progress share of each file in the current step: an instrument has several

@@ -8,7 +8,6 @@
 #include "kxfiles/Source/CFileUtil.h"
 #include "kxfiles/Source/FileStatus.h"
 #include "pelionpro/core/Files/FileCopies.h"
-#include "pelionpro/core/Files/OthersAccess.h"
 #include "pelionpro/core/Files/PnProjectFiles.h"
 #include "pelionpro/core/Files/ProjectFolder.h"
 #include "pelionpro/core/Files/UsedFiles.h"
@@ -23,6 +22,7 @@
 #include "platform/base/Links.h"
 #include "platform/base/Log.h"
 #include "platform/base/MovedFiles.h"
+#include "platform/base/OthersAccess.h"
 
 namespace fs = std::filesystem;
 
@@ -159,8 +159,10 @@ int32_t PnDocumentConsolidateProject(
             || isOfInstallation(original) || isOfConcert(real, fs::path(document->path).extension()))
             continue;
         // Somebody else may have named a private file of the user in the concert, or in an instrument.
-        const auto folderOfCopy = fs::path(copy->second.path).parent_path();
-        if (!chosen.contains(original) && (canMoreRead(real, folderOfCopy) || canMoreDelete(real, folderOfCopy))) {
+        const HeldFolder folderOfCopy(fs::path(copy->second.path).parent_path());
+        const HeldPlace held {place.folder({}), name};
+        if (!chosen.contains(original)
+            && (!canAllRead(readersIn(folderOfCopy), held) || canMoreDelete(held, folderOfCopy))) {
             kept.push_back(original);
             continue;
         }
