@@ -19,6 +19,7 @@
 #include "platform/base/HeldFolder.h"
 #include "platform/base/LargestSizes.h"
 #include "platform/base/MovedFiles.h"
+#include "platform/base/OthersAccess.h"
 #include "platform/base/ReadFile.h"
 #include "platform/base/WorkFolder.h"
 
@@ -144,11 +145,9 @@ public:
     {
         if (!findKept(open))
             return;
-        for (const auto& copies : m_project.ofCopies()) {
-            const auto name = copies.filename();
-            if (const auto inner = m_folder.folder(name); inner.isOpen())
-                addUnused(inner, name);
-        }
+        m_readers = readersIn(m_folder);
+        for (const auto& copies : m_project.ofCopies())
+            addUnused(m_folder, copies.filename(), copies == m_project.samples() ? 1 : 0);
         if (m_unused.empty())
             m_project.removeEmptyFolders(m_folder);
     }
@@ -207,24 +206,34 @@ private:
         return isSure;
     }
 
-    // Adds the copies in the folder that are not in use, without their sidecars. Follows no links.
-    void addUnused(const HeldFolder& folder, const fs::path& path, int depth = 0)
+    // Adds the copies in that folder that are not in use, without their sidecars. Follows no links. The program makes
+    // no folders below `levels`.
+    void addUnused(const HeldFolder& above, const fs::path& path, int levels)
     {
         std::error_code error;
+        const auto folder = above.folder(path.filename());
+        if (!isForAll(folder.item(".")))
+            return;
         const auto place = folder.place();
         for (const auto& name : folder.members(error)) {
             if (m_isLeft)
                 return;
-            if (const auto inner = folder.folder(name); inner.isOpen()) {
-                if (depth < deepestFolder)
-                    addUnused(inner, path / name, depth + 1);
-                continue;
-            }
             const auto state = folder.fileAt(name);
             const auto file = folder.path() / name;
-            if (state && !m_kept.contains(place / name) && !isSidecar(file) && canBeCopy(file))
+            if (!state && levels > 0)
+                addUnused(folder, path / name, levels - 1);
+            else if (state && !m_kept.contains(place / name) && !isSidecar(file) && isForAll(folder.item(name))
+                && canBeCopy(file))
                 m_unused.push_back({path / name, *state});
         }
+    }
+
+    // Copies are for all who can read the project. Something more closed may be the user's own: whoever shares the
+    // folder with him can have moved it there.
+    bool isForAll(const Descriptor& item) const
+    {
+        const auto permissions = Permissions::of(item);
+        return permissions && m_readers.asClosedAs(*permissions) == m_readers;
     }
 
     const ProjectFolder m_project;
@@ -232,6 +241,7 @@ private:
     const fs::path m_library;
     const PlugInCatalogue m_catalogue;
     HeldFolder m_folder;
+    Permissions m_readers;  // others who can read the project
     KeptFiles m_kept;
     std::vector<UnusedCopy> m_unused;
     int32_t m_status = 1;

@@ -648,15 +648,18 @@ TEST_F(ProjectFolders, areNotCleanedUpWhileAMateSaves)
 // The owner's disk, and his mask, may close files to the others who play the project.
 TEST_F(ProjectFolders, haveCopiesForAllWhoMayReadTheFolder)
 {
-    const fs::path song = makeSound(stage.folder, "library/Intro.wav", "synth 0.1 sine 330");
+    const fs::path song = library / "Intro.sd2";
+    makeSong(song);
     fs::permissions(song, fs::perms(0600));
+    fs::permissions(sidecarPath(song), fs::perms(0600));
     fs::create_directories(show);
     fs::permissions(show, fs::perms(0755));
     const mode_t usual = ::umask(0077);
     pelion::FileCollector collector(pelion::ProjectFolder(concert), {true, true, true}, {});
     EXPECT_EQ(collector.run({.sounds = {song}}), kFileOk);
     ::umask(usual);
-    EXPECT_EQ(fs::status(show / "Audio Files/Intro.wav").permissions(), fs::perms(0644));
+    for (const auto* name : {"Intro.sd2", "._Intro.sd2"})
+        EXPECT_EQ(fs::status(show / "Audio Files" / name).permissions(), fs::perms(0644)) << name;
     EXPECT_EQ(fs::status(show / "Audio Files").permissions(), fs::perms(0755));
 }
 
@@ -1176,6 +1179,25 @@ TEST_F(ProjectFolders, areCleanedOfWhatNothingUses)
     EXPECT_TRUE(fs::exists(show / "mine.txt"));
     open(concert);
     EXPECT_NEAR(listen(piano).frequency, kSquareFrequency, 0.2);
+}
+
+// Whoever shares the folder with the user can move closed files of his among the copies.
+TEST_F(ProjectFolders, areCleanedOfNothingThatOnlyTheUserCanRead)
+{
+    ASSERT_TRUE(save(concert));
+    const Files own {"Audio Files/Mine.wav", "Samples/Takes/Mine.wav", "Samples/Kit/Ann/Mine.wav"};
+    const Files unused {"Audio Files/Old.wav", "Samples/Kit/Old.wav"};
+    for (const auto& files : {own, unused}) {
+        for (const auto& name : files) {
+            fs::create_directories((show / name).parent_path());
+            makeSound(stage.folder, "gigs/Show/" + name, "synth 0.1 sine 330");
+        }
+    }
+    fs::permissions(stage.folder.path(), fs::perms(0755));
+    fs::permissions(show / "Audio Files/Mine.wav", fs::perms(0600));
+    fs::permissions(show / "Samples/Takes", fs::perms(0700));
+    EXPECT_EQ(PnDocumentCleanUpProject(stage.document), 1);
+    EXPECT_EQ(filesIn(show), own);
 }
 
 TEST_F(ProjectFolders, keepWhatOthersChangeWhileTheUserIsAskedWhatToCleanUp)
