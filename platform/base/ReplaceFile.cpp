@@ -82,12 +82,14 @@ void flushFolderOf(const fs::path& path)
 
 }  // namespace
 
-std::error_code replaceFile(const fs::path& path, std::span<const uint8_t> data)
+std::error_code replaceFile(const fs::path& path, std::span<const uint8_t> data, NewFile kind)
 {
-    return replaceFileByWriting(path, [data](int file) { return writeAll(file, data); });
+    return replaceFileByWriting(
+        path, [data](int file) { return writeAll(file, data); }, kind);
 }
 
-std::error_code replaceFileByWriting(const fs::path& path, const std::function<std::error_code(int descriptor)>& write)
+std::error_code replaceFileByWriting(
+    const fs::path& path, const std::function<std::error_code(int descriptor)>& write, NewFile kind)
 {
     std::error_code error;
     const auto place = behindLinks(path, error);
@@ -98,14 +100,15 @@ std::error_code replaceFileByWriting(const fs::path& path, const std::function<s
 
     constexpr mode_t onlyOwner = 0600;  // until the old file's permissions hold
     constexpr mode_t asUsual = 0666;    // less what the user's mask takes away
-    FileBeside beside(file, old ? onlyOwner : asUsual);
+    const bool isClosed = kind == NewFile::OnlyForThisUser;
+    FileBeside beside(file, old || isClosed ? onlyOwner : asUsual);
     if (!beside.file().isOpen())
         return lastError();
     if ((error = write(beside.file().get())))
         return error;
-    if (old)
+    if (old && !isClosed)
         old->giveToSuccessor(beside.file());
-    else if (const auto around = Permissions::of(place.folder.item(".")))
+    else if (const auto around = Permissions::of(place.folder.item(".")); around && !isClosed)
         around->shareItem(beside.file());
     if (!beside.takePlaceOf(file))
         return lastError();
@@ -113,7 +116,7 @@ std::error_code replaceFileByWriting(const fs::path& path, const std::function<s
     return {};
 }
 
-std::error_code replaceFile(const fs::path& path, std::string_view text)
+std::error_code replaceFile(const fs::path& path, std::string_view text, NewFile kind)
 {
-    return replaceFile(path, std::span(reinterpret_cast<const uint8_t*>(text.data()), text.size()));
+    return replaceFile(path, std::span(reinterpret_cast<const uint8_t*>(text.data()), text.size()), kind);
 }

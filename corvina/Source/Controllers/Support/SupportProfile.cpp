@@ -10,12 +10,7 @@
 #include <QStandardPaths>
 #include <QTemporaryDir>
 #include <QTimer>
-#include <fcntl.h>
-#include <filesystem>
 #include <list>
-#include <string_view>
-#include <sys/stat.h>
-#include <unistd.h>
 
 #include "corvina/Source/Controllers/Document/presentError.h"
 #include "corvina/Source/Controllers/WsApplication.h"
@@ -23,9 +18,7 @@
 #include "frameworks/KxAudioUnitSupport/PlugInScanner.h"
 #include "frameworks/KxCore/ui/ProgressBarManager.h"
 #include "frameworks/Tessel/theme.h"
-#include "platform/base/Descriptor.h"
-#include "platform/base/HeldFolder.h"
-#include "platform/base/WorkFolder.h"
+#include "platform/base/ReplaceFile.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/archives/PropertyList.h"
 #include "platform/ui/FilePanels.h"
@@ -134,25 +127,6 @@ void writeFiles(const QString& folder)
     write(folder + "/info.txt", writePropertyList(info, PropertyListFormat::Xml));
 }
 
-// Nobody else can read the file, whatever had its name: somebody can have put an open one there meanwhile.
-std::error_code writeClosedFile(const std::filesystem::path& path, std::string_view data)
-{
-    const auto name = path.filename();
-    WorkFolder work(path.parent_path());
-    if (!work.isOpen())
-        return lastError();
-    const Descriptor file(
-        ::open(work.newPath(name).c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR));
-    if (!file.isOpen())
-        return lastError();
-    if (const auto error = writeAll(file.get(), {reinterpret_cast<const uint8_t*>(data.data()), data.size()}))
-        return error;
-    if (::fsync(file.get()) != 0)
-        return lastError();
-    const auto isNoFolder = [](const HeldFolder& former) { return !former.isOpen(); };
-    return work.putInPlace(name, HeldFolder(path.parent_path()).item(name), isNoFolder);
-}
-
 }  // namespace
 
 std::error_code writeSupportProfile(const QString& path)
@@ -175,7 +149,8 @@ std::error_code writeSupportProfile(const QString& path)
     if (!finish(archiver, QDeadlineTimer(kLongestWait)))
         return std::make_error_code(std::errc::io_error);
     const auto archive = archiver.readAllStandardOutput();
-    return writeClosedFile(path.toStdString(), {archive.constData(), size_t(archive.size())});
+    return replaceFile(
+        path.toStdString(), std::string_view(archive.constData(), size_t(archive.size())), NewFile::OnlyForThisUser);
 }
 
 void WsApplication::createSupportProfile(QObject*)
