@@ -128,6 +128,7 @@ struct DfCopyFilesController::Loop {
     QString path;  // within the folder; empty for a single file
     qint64 size = 0;
     bool isCopied = false;
+    bool mayBeMoved = false;
     std::optional<FileState> state = {};  // of the copied file; none of a link
 };
 
@@ -388,17 +389,22 @@ void DfCopyFilesController::makeFolders(const Item& item, const QString& copy, c
         make(inside /= name);
 }
 
-// Whoever shares a folder with the user can put a closed folder of his into it, without having access to that. `folder`
-// is the original itself, or contains it.
-void DfCopyFilesController::allow(
+// Sets the permissions of a copy. `folder` is the original itself, or contains it. Returns false if others may have put
+// the original there: whoever shares a folder with the user can move closed items of his into it.
+bool DfCopyFilesController::allow(
     const std::filesystem::path& copy, const Permissions& original, const HeldFolder& folder) const
 {
+    const auto isForNobody = [](const Permissions& item) { return !item.ofOthers && !item.mostOfAnyMember(); };
+    const auto around = Permissions::of(folder.item("."));
+    const bool isClosed = m_request.isForAllUsers
+        ? isForNobody(original) || (around && isForNobody(*around))
+        : m_readers.asClosedAs(original) != m_readers || !canAllRead(m_readers, {folder.folder({}), "."});
+    const bool mayBePutThere = isClosed && !folder.limitsIfShared().empty();
+    const bool staysClosed = m_request.isForAllUsers ? mayBePutThere : isClosed;
     const auto forAll = original.isFolder ? folderModeForAll : fileModeForAll;
-    const bool isOpen = original.ofOthers || original.mostOfAnyMember();
-    const bool staysClosed = m_request.isForAllUsers ? !isOpen && !folder.limitsIfShared().empty()
-                                                     : !canAllRead(m_readers, {folder.folder({}), "."});
     if (staysClosed || m_request.isForAllUsers)
         ::chmod(copy.c_str(), staysClosed ? forAll & ofOwner : forAll);
+    return !mayBePutThere;
 }
 
 bool DfCopyFilesController::copyLoop(const Item& item, Loop& loop, const QString& to)
@@ -428,7 +434,7 @@ bool DfCopyFilesController::copyLoop(const Item& item, Loop& loop, const QString
         m_failedFiles.append(item.pathOf(loop));
         return false;
     }
-    allow(bytesOf(to), copied.original, place.folder);
+    loop.mayBeMoved = allow(bytesOf(to), copied.original, place.folder);
     return true;
 }
 
@@ -446,7 +452,7 @@ void DfCopyFilesController::deleteSources()
     for (const auto& item : m_items) {
         for (const auto& loop : item.loops) {
             const auto place = item.placeOf(loop);
-            if (item.isStaged && loop.isCopied && !(item.isFolder && item.isLink)
+            if (item.isStaged && loop.isCopied && loop.mayBeMoved && !(item.isFolder && item.isLink)
                 && place.folder.fileAt(place.name) == loop.state)
                 unlink(place.path().c_str());
         }

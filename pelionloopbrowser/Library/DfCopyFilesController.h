@@ -77,7 +77,7 @@ private:
     void copyItem(Item& item);
     bool copyLoop(const Item& item, Loop& loop, const QString& to);
     void makeFolders(const Item& item, const QString& copy, const QString& loop) const;
-    void allow(const std::filesystem::path& copy, const Permissions& original, const HeldFolder& folder) const;
+    bool allow(const std::filesystem::path& copy, const Permissions& original, const HeldFolder& folder) const;
     void showProgress(double copiedSize);
     WorkFolder& workFolderBeside(const QString& path);
     bool flushDisks();

@@ -259,18 +259,17 @@ TEST_F(Copying, KeepsClosedWhatOthersCannotRead)
         return std::filesystem::status(item).permissions();
     };
     const std::filesystem::path home = library.home.user().toStdString();
-    for (const auto* name : {"Drums/a.wav", "Drums/Ann/Takes/1.wav", "Private/Kick.wav", "Snare.wav"})
-        write(name);
-    for (const auto& [name, mode] :
-        {std::pair("..", 0755), {"Drums", 0777}, {"Drums/Ann/Takes", 0700}, {"Private", 0700}})
-        std::filesystem::permissions(home / name, std::filesystem::perms(mode));
-    const auto files = {home / "Drums", home / "Private/Kick.wav", home / "Snare.wav"};
     for (const bool isForAll : {false, true}) {
         isForAllUsers = isForAll;
+        for (const auto* name : {"Drums/a.wav", "Drums/Ann/Takes/1.wav", "Private/Kick.wav", "Snare.wav"})
+            write(name);
+        for (const auto& [name, mode] :
+            {std::pair("..", 0755), {"Drums", 0777}, {"Drums/Ann/Takes", 0700}, {"Private", 0700}})
+            std::filesystem::permissions(home / name, std::filesystem::perms(mode));
         QStringList paths;
-        for (const auto& file : files)
-            paths.append(QString::fromStdString(file));
-        copy(paths);
+        for (const auto* name : {"Drums", "Private/Kick.wav", "Snare.wav"})
+            paths.append(QString::fromStdString(home / name));
+        copy(paths, true);
         const struct {
             const char* name;
             int own, forAll;
@@ -280,6 +279,9 @@ TEST_F(Copying, KeepsClosedWhatOthersCannotRead)
         for (const auto& [name, own, forAll] : copies)
             EXPECT_EQ(permissionsOf(loops.toStdString() + '/' + name), std::filesystem::perms(isForAll ? forAll : own))
                 << name << (isForAll ? " for all users" : "");
+        for (const auto* moved : {"Drums/a.wav", "Private/Kick.wav"})
+            EXPECT_FALSE(std::filesystem::exists(home / moved)) << moved;
+        EXPECT_TRUE(std::filesystem::exists(home / "Drums/Ann/Takes/1.wav")) << "somebody else has put it there";
     }
 }
 
