@@ -90,7 +90,7 @@ int32_t CFileIO::Create(const CFileRef& file, uint16_t permissions, uint32_t typ
     m_file = ::open(wanted.GetPath(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode_t(permissions));
     if (m_file < 0)
         return fileStatusFromErrno(errno);
-    ::unlink(sidecarPath(wanted.GetPath()).c_str());  // left over from an earlier file of that name
+    removeSidecar(wanted.GetPath());  // left over from an earlier file of that name
     if (creator != 0 || type != 0)
         writeFinderInfo(pathOf(m_file), {type, creator, 0});
     m_openMode = kReadWrite;

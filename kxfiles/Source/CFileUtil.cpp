@@ -75,9 +75,9 @@ int32_t moveToOtherVolume(const std::string& from, const std::string& to)
         error = copyItem(work.takenPath(name), to, {.replacesOriginal = true});
     if (error)
         return fileStatusFromErrno(error.value());
-    unlink(sidecarPath(to).c_str());
-    const bool hasSidecar = filesystem::itemAt(sidecarPath(from)).has_value();
-    if (hasSidecar)
+    removeSidecar(to);
+    const bool hasResources = hasSidecar(from);
+    if (hasResources)
         error = copyItem(sidecarPath(from), sidecarPath(to), {.replacesOriginal = true});
     // Flush the copy to disk before deleting the original.
     if (const Descriptor folder(open(filesystem::parentPath(to).c_str(), O_RDONLY | O_CLOEXEC));
@@ -87,8 +87,8 @@ int32_t moveToOtherVolume(const std::string& from, const std::string& to)
         error = work.deleteTaken(name);
     if (error)
         removeItem(to);
-    else if (hasSidecar)
-        unlink(sidecarPath(from).c_str());
+    else if (hasResources)
+        removeSidecar(from);
     return fileStatusFromErrno(error.value());
 }
 
@@ -221,7 +221,7 @@ int32_t CFileUtilDelete(const CFileRef& file, const std::function<int16_t(const 
     const auto held = place.path();
     if (!place.folder.isOpen() || (file.IsFolder() ? rmdir(held.c_str()) : unlink(held.c_str())) != 0)
         return fileStatusFromErrno(errno);
-    unlink(sidecarPath(held).c_str());
+    removeSidecar(held);
     if (wasDeleted)
         wasDeleted(file);
     return kFileOk;
@@ -269,19 +269,16 @@ int32_t CFileUtilCopyFolder(const CFileRef& destination, const CFileRef& source)
 
 int32_t moveItem(const std::string& from, const std::string& to)
 {
-    const auto status = renameWithoutReplacing(from, to);
+    const bool hasResources = hasSidecar(from);
+    auto status = renameWithoutReplacing(from, to);
     if (status == kFileOtherVolume)
         return moveToOtherVolume(from, to);
     if (status != kFileOk)
         return status;
-    if (!filesystem::itemAt(sidecarPath(from))) {
-        unlink(sidecarPath(to).c_str());  // left over from an earlier file of that name
-    } else if (rename(sidecarPath(from).c_str(), sidecarPath(to).c_str()) != 0) {
-        const auto failure = PosixErrorToOSErr();
+    removeSidecar(to);  // left over from an earlier file of that name
+    if (hasResources && (status = renameWithoutReplacing(sidecarPath(from), sidecarPath(to))) != kFileOk)
         renameWithoutReplacing(to, from);  // a file and its resources stay together
-        return failure;
-    }
-    return kFileOk;
+    return status;
 }
 
 int32_t CFileUtilRename(const CFileRef& item, const std::string& name)

@@ -31,10 +31,10 @@ int32_t copyFileWithResources(const std::string& to, const std::string& from, co
 
 int32_t copyResources(const std::string& to, const std::string& from)
 {
-    if (resourceForkSize(from) == 0)
+    if (!hasSidecar(from) || resourceForkSize(from) == 0)
         return kFileOk;
     const auto copy = sidecarPath(to);
-    unlink(copy.c_str());
+    removeSidecar(to);
     CopiedFile sidecar;
     if (const auto error = copyItem(sidecarPath(from), copy, {.isFile = true, .unlocks = true, .copied = &sidecar}))
         return fileStatusFromErrno(error.value());

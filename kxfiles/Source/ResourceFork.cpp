@@ -1,8 +1,10 @@
 #include "kxfiles/Source/ResourceFork.h"
 
 #include <fcntl.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <cerrno>
 #include <filesystem>
 
@@ -10,6 +12,7 @@
 #include "kxfiles/Source/FileSystem.h"
 #include "platform/base/Bytes.h"
 #include "platform/base/Descriptor.h"
+#include "platform/base/FileRemoval.h"
 #include "platform/base/OpenFile.h"
 #include "platform/base/ReadFile.h"
 #include "platform/base/ReplaceFile.h"
@@ -280,6 +283,38 @@ bool isSidecar(const std::string& path)
 {
     const auto name = filesystem::lastComponent(path);
     return name.starts_with("._") && filesystem::itemAt(filesystem::join(filesystem::parentPath(path), name.substr(2)));
+}
+
+namespace {
+
+// Looks at the first bytes: a container, or the places of data and map in a bare resource fork. Or it is empty.
+bool isSidecarByContents(const std::string& path)
+{
+    struct stat status {};
+    std::array<uint8_t, 16> start {};
+    const Descriptor file(openFile(path, O_RDONLY | O_NOFOLLOW, status));
+    const auto length = file.isOpen() ? ::pread(file.get(), start.data(), start.size(), 0) : -1;
+    ByteReader reader(std::span(start).first(size_t(std::max<ssize_t>(0, length))));
+    const uint64_t dataAt = reader.read<uint32_t>(), mapAt = reader.read<uint32_t>();
+    const uint64_t dataSize = reader.read<uint32_t>(), mapSize = reader.read<uint32_t>();
+    const auto size = uint64_t(status.st_size);
+    const bool isBare = !reader.failed() && dataAt >= start.size() && dataAt + dataSize <= size
+        && mapSize >= kMapHeaderSize && mapAt + mapSize <= size;
+    return length == 0 || dataAt == kSidecarMagic || isBare;
+}
+
+}  // namespace
+
+bool hasSidecar(const std::string& path) { return isSidecarByContents(sidecarPath(path)); }
+
+void removeSidecar(const std::string& path)
+{
+    if (!hasSidecar(path))
+        return;
+    const std::filesystem::path sidecar = sidecarPath(path);
+    FileRemoval(HeldFolder(sidecar.parent_path())).remove(sidecar.filename(), [](const HeldPlace& item) {
+        return isSidecarByContents(item.path());
+    });
 }
 
 int64_t resourceForkSize(const std::string& path)

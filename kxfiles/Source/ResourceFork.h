@@ -56,6 +56,11 @@ private:
 std::string sidecarPath(const std::string& path);
 // True for the sidecar of a file that exists: what moves or deletes that file does the same to it.
 bool isSidecar(const std::string& path);
+// Whether the file has a sidecar. Where several people can write, somebody may have given that name to another file of
+// the user, which must not be copied, replaced or deleted with this one.
+bool hasSidecar(const std::string& path);
+// Deletes the file's sidecar, if it is one.
+void removeSidecar(const std::string& path);
 // The length of the resource fork in the file's sidecar; 0 when it has none.
 int64_t resourceForkSize(const std::string& path);
 // Gives the file a sidecar with an empty resource fork. False when it has a sidecar already, or none can be written.

@@ -31,7 +31,13 @@ protected:
     void make(const Names& names) const
     {
         for (const auto& name : names)
-            folder.write(name, name);
+            folder.write(name, contentsFor(name));
+    }
+    // Sidecars are known by their first bytes.
+    static std::string contentsFor(const fs::path& name)
+    {
+        using namespace std::string_literals;
+        return (name.filename().native().starts_with("._") ? "\0\5\x16\7"s : "") + name.string();
     }
     Names allFiles() const
     {
@@ -69,6 +75,23 @@ TEST_F(MovingAndFinding, movingAndRenamingNeverWriteOver)
     EXPECT_EQ(count, 3U);
     EXPECT_EQ(CFileUtilDelete(at("in/d.aif")), kFileOk);
     EXPECT_FALSE(at("in/._d.aif").Exists());
+}
+
+// Where several people can write, somebody may have given a letter of the user that name.
+TEST_F(MovingAndFinding, aFileThatIsOnlyNamedLikeResourcesStays)
+{
+    const Names letters {"._a.aif", "._b.aif", "._c.aif", "._d.aif"};
+    make({"a.aif", "c.aif", "e.aif", "._e.aif"});
+    for (const auto& letter : letters)
+        folder.write(letter, "Dear Ann, this is long enough to be read as something else.");
+    EXPECT_EQ(CFileUtilRename(at("a.aif"), "b.aif"), kFileOk);
+    EXPECT_EQ(CFileUtilDelete(at("b.aif")), kFileOk);
+    EXPECT_EQ(CFileUtilMoveToTrash(at("c.aif")), kFileOk);
+    EXPECT_EQ(CFileUtilCreate(at("c.aif"), 0, 0, 0644), kFileOk);
+    EXPECT_EQ(CFileUtilRename(at("e.aif"), "d.aif"), kFileExists);
+    for (const auto& letter : letters)
+        EXPECT_TRUE(read(letter).starts_with("Dear")) << letter;
+    EXPECT_TRUE(at("e.aif").Exists() && at("._e.aif").Exists());
 }
 
 TEST_F(MovingAndFinding, itemsCrossVolumes)
@@ -127,8 +150,8 @@ TEST_F(MovingAndFinding, theTrashKeepsAllAndTheirPlaces)
     make({"one/._a.sd2", "two/a.sd2", "two/._a.sd2"});
     EXPECT_EQ(CFileUtilMoveToTrash(at("one/._a.sd2")), kFileOk);
     EXPECT_EQ(CFileUtilMoveToTrash(at("two/a.sd2")), kFileOk);
-    EXPECT_EQ(read("data/Trash/files/._a.sd2"), "one/._a.sd2");
-    EXPECT_EQ(read("data/Trash/files/._a 2.sd2"), "two/._a.sd2");
+    EXPECT_EQ(read("data/Trash/files/._a.sd2"), contentsFor("one/._a.sd2"));
+    EXPECT_EQ(read("data/Trash/files/._a 2.sd2"), contentsFor("two/._a.sd2"));
 
     const std::string sign = "\u00e9", most(NAME_MAX - 5, 'a');  // the note's name is longer than the item's
     for (const auto& name : {most + sign + ".sd", "a." + most + sign}) {

@@ -16,6 +16,7 @@
 #include "pelionloopbrowser/LBResourceProvider.h"
 #include "pelionloopbrowser/Library/LoopFiles.h"
 #include "platform/base/CopyFile.h"
+#include "platform/base/FileRemoval.h"
 #include "platform/base/Links.h"
 #include "platform/base/OthersAccess.h"
 #include "platform/model/files/FileNameLength.h"
@@ -450,11 +451,24 @@ void DfCopyFilesController::showProgress(double copiedSize)
 void DfCopyFilesController::deleteSources()
 {
     for (const auto& item : m_items) {
+        std::optional<FileRemoval> removal;
+        std::filesystem::path folder;  // that of the last loop
         for (const auto& loop : item.loops) {
+            if (!item.isStaged || !loop.isCopied || !loop.mayBeMoved || (item.isFolder && item.isLink))
+                continue;
             const auto place = item.placeOf(loop);
-            if (item.isStaged && loop.isCopied && loop.mayBeMoved && !(item.isFolder && item.isLink)
-                && place.folder.fileAt(place.name) == loop.state)
-                unlink(place.path().c_str());
+            if (const auto inside = bytesOf(loop.path).parent_path(); !removal || folder != inside) {
+                removal.reset();
+                removal.emplace(place.folder);
+                folder = inside;
+            }
+            if (loop.state)
+                removal->remove(place.name, *loop.state);
+            else
+                removal->remove(place.name, [](const HeldPlace& link) {
+                    std::error_code error;
+                    return std::filesystem::is_symlink(link.path(), error);
+                });
         }
     }
 }

@@ -426,7 +426,7 @@ std::vector<FileCollector::Namesake>& FileCollector::namesakesOf(
     auto& namesakes = m_namesakes[folder / name];
     for (;;) {
         const auto next = numbered(name, int(namesakes.size()) + 1);
-        if (!place.has(next))
+        if (!place.has(next) && !place.has(sidecarPath(next)))
             return namesakes;
         const auto file = place.fileAt(next);
         namesakes.push_back({next, file ? file->size : -1, {}});

@@ -7,6 +7,7 @@
 
 #include "kxfiles/Source/CFileUtil.h"
 #include "kxfiles/Source/FileStatus.h"
+#include "kxfiles/Source/ResourceFork.h"
 #include "pelionpro/core/Files/FileCopies.h"
 #include "pelionpro/core/Files/PnProjectFiles.h"
 #include "pelionpro/core/Files/ProjectFolder.h"
@@ -16,6 +17,7 @@
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Project/PnProject.h"
 #include "platform/base/Descriptor.h"
+#include "platform/base/FileRemoval.h"
 #include "platform/base/Folders.h"
 #include "platform/base/HangingDisks.h"
 #include "platform/base/HeldFolder.h"
@@ -88,10 +90,12 @@ bool removeOriginal(const fs::path& real, FileCopy copy, const ProjectFolder& pr
         logMessage("%s stays, as its copy is another one.", real.c_str());
         return false;
     }
-    const int32_t status = CFileUtilDelete(CFileRef(original.path().c_str()));
-    if (status != kFileOk)
-        logMessage("%s cannot be removed (%d).", real.c_str(), status);
-    return status == kFileOk;
+    if (!FileRemoval(original.folder).remove(original.name, *state)) {
+        logMessage("%s cannot be removed (%s).", real.c_str(), lastError().message().c_str());
+        return false;
+    }
+    removeSidecar(original.path());
+    return true;
 }
 
 // Copies must be on the disk before the originals are deleted.

@@ -684,9 +684,38 @@ TEST_F(ProjectFolders, openNothingThatIsClosedInASharedFolder)
     pelion::FileCollector collector(pelion::ProjectFolder(concert), {true, true, true}, {});
     EXPECT_EQ(collector.run({.sounds = {song, closed, take}}), kFileOk);
     const auto copies = show / "Audio Files";
-    for (const auto& [name, permissions] :
-        {std::pair("Intro.wav", 0666), {"Own.wav", 0600}, {"._Intro.wav", 0600}, {"Take.wav", 0600}})
+    for (const auto& [name, permissions] : {std::pair("Intro.wav", 0666), {"Own.wav", 0600}, {"Take.wav", 0600}})
         EXPECT_EQ(fs::status(copies / name).permissions(), fs::perms(permissions)) << name;
+    EXPECT_FALSE(fs::exists(copies / "._Intro.wav"));
+}
+
+// There, a mate can also give another file of the user the name of a song's resources.
+TEST_F(ProjectFolders, deleteNoFileThatIsOnlyNamedLikeResources)
+{
+    constexpr const char* diary = "Dear diary, this is long enough to be read as something else.";
+    const auto songs = show / "Audio Files";
+    fs::create_directories(songs);
+    const fs::path song = makeSound(stage.folder, "library/Intro.wav", "synth 0.1 sine 330");
+    const fs::path other = library / "Intro.sd2";
+    makeSong(other);
+    for (const auto& file : {song, other})
+        std::ofstream(songs / ("._" + file.filename().string())) << diary;
+    pelion::FileCollector collector(pelion::ProjectFolder(concert), {true, true, true}, {});
+    EXPECT_EQ(collector.run({.sounds = {song, other}}), kFileOk);
+    for (const auto& file : {song, other}) {
+        const auto text = readFile(songs / ("._" + file.filename().string()));
+        EXPECT_EQ(text ? std::string(text->begin(), text->end()) : "gone", diary) << file;
+        EXPECT_TRUE(fs::exists(collector.copies[file].path)) << file;
+    }
+    EXPECT_TRUE(fs::exists(sidecarPath(collector.copies[other].path)));
+
+    std::ofstream(sidecarPath(song)) << diary;
+    ASSERT_TRUE(save(concert));
+    load(stage.addPlugIn(kPnPlayback), song);
+    const PnConsolidation move {.loops = kPnMoveFiles};
+    EXPECT_EQ(PnDocumentConsolidateProject(stage.document, move, [&] { return save(concert); }), 1);
+    EXPECT_FALSE(fs::exists(song));
+    EXPECT_TRUE(fs::exists(sidecarPath(song)));
 }
 
 // As after a stay on a Mac, which stores the accent of a letter by itself.
