@@ -105,7 +105,7 @@ JackClient::~JackClient()
 void JackClient::watch()
 {
     while (!m_ends) {
-        if (m_isServerGone)
+        if (m_isServerGone && !isFalseAlarm())
             close();
         if (hasOnlyStandIn()) {
             const auto* preferred = JackLibrary::forRunningServer(m_server);
@@ -120,6 +120,27 @@ void JackClient::watch()
         if (!m_isServerGone && !m_ends)
             lookAtPorts();
     }
+}
+
+// PipeWire's library also reports that the server has gone when the server refuses one of its requests, such as one for
+// a port that has just disappeared. Only a request that the library waits for shows which of the two it was.
+bool JackClient::isFalseAlarm()
+{
+    if (m_library->isJack2)
+        return false;
+    m_isServerGone = false;  // it can still go
+    std::lock_guard lock(m_mutex);
+    for (int i = 0; i < 20; ++i) {
+        if (auto* port =
+                m_library->port_register(m_client, "connection test", JACK_DEFAULT_AUDIO_TYPE, JackPortIsOutput, 0)) {
+            m_library->port_unregister(m_client, port);
+            return true;
+        }
+        if (!JackLibrary::forRunningServer(m_server))
+            return false;
+        sleepMicroseconds(5'000);  // another refusal ends this request, too
+    }
+    return false;
 }
 
 // jack_client_close() cancels JACK's threads at any point. If the process thread were cancelled in the middle of a

@@ -127,6 +127,7 @@ private:
     static void wake(void* self) { static_cast<JackClient*>(self)->m_wake.post(); }
     void watch();
     void waitForChanges();
+    bool isFalseAlarm();
     void waitForThreads();
     bool hasOnlyStandIn() const;
     std::vector<std::string> hardwareInOrder() const;

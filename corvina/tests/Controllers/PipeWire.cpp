@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <QCoreApplication>
+#include <csignal>
 
 #include "corvina/tests/Program/PipeWireServer.h"
 #include "platform/base/Folders.h"
@@ -49,6 +50,28 @@ TEST_F(PipeWire, isFollowedToTheOutputThatTheUserChooses)
         server.chooseOutput(output);
         EXPECT_TRUE(server.reaches(output));
     }
+}
+
+// As on a busy machine. PipeWire's library then reports that the server has gone.
+TEST_F(PipeWire, isKeptWhenAnOutputGoesBeforeTheProgramHasSeenIt)
+{
+    startServer();
+    startProgram();
+    ASSERT_TRUE(server.reaches("speakers"));
+    // A number that no later client gets.
+    const auto client = [&] {
+        return server.run({"pw-cli", "info", "Corvina"}).section("object.serial", 1, 1).left(10);
+    };
+    const auto before = client();
+    ASSERT_FALSE(before.isEmpty());
+    for (int i = 0; i < 3; ++i) {
+        kill(pid_t(program->processId()), SIGSTOP);
+        server.addOutput("headphones");
+        server.removeOutput("headphones");
+        kill(pid_t(program->processId()), SIGCONT);
+        EXPECT_TRUE(staysTrue([&] { return client() == before; }, std::chrono::seconds(1)));
+    }
+    EXPECT_TRUE(server.reaches("speakers"));
 }
 
 TEST_F(PipeWire, thatPlaysNoSoundGivesWayToJack)
