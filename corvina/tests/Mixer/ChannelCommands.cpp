@@ -532,17 +532,19 @@ TEST_F(ChannelCommands, importedAudioFilesBecomeStripsOrTellWhatIsWrong)
     EXPECT_TRUE(audioFileProblem(at("gone.wav")).contains("read"));
 }
 
-TEST_F(ChannelCommands, anAudioFileThatCannotBeImportedLeavesTheSelection)
+TEST_F(ChannelCommands, anAudioFileThatCannotBeImportedLeavesTheSelectionAndTheConcertUnchanged)
 {
     const TemporaryFolder folder;
     folder.write("noise.wav", "no sound");
     const auto piano = addNamed("Piano", patch);
     selectStrips({piano});
+    document.updateChangeCount(Document::ChangeKind::Cleared);
     const AlertAnswer answer("OK");
     EXPECT_FALSE(
         pane.importAudioFilePathsAtIndexInNode({QString::fromStdString(folder.path() / "noise.wav")}, 0, patch));
     settle();
     EXPECT_EQ(pane.selectedChannels(), WsChannels {piano});
+    EXPECT_FALSE(document.isDocumentEdited());
 }
 
 TEST_F(ChannelCommands, anotherBackingTrackNamesItsStripUnlessTheUserHas)

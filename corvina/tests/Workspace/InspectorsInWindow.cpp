@@ -300,14 +300,26 @@ TEST_F(InspectorsInWindow, saysWhoseTextItIsAndWhetherItFits)
     }
     EXPECT_THAT(notes(), testing::HasSubstr("lines are missing"));
 
-    select(document.concert());
-    settle();
+    const auto showFor = [&](const std::shared_ptr<WsAbstractNode>& node) {
+        select(node);
+        inspect(*keyboard);
+        inspect(*text);
+    };
+    showFor(document.concert());
+    EXPECT_THAT(notes(), testing::HasSubstr("Each patch shows its own text"));
     text->setText(lines(1));
-    select(patch);
-    inspect(*keyboard);
-    inspect(*text);
+    showFor(document.concert());
+    EXPECT_THAT(notes(), testing::HasSubstr("show this text, except where “Override Concert Setting” is ticked"));
+    showFor(patch);
     EXPECT_THAT(notes(), testing::HasSubstr("For a text of its own, tick “Override Concert Setting”"));
     EXPECT_TRUE(checkBox());
+
+    workspace().pluginController()->setOverrideParent(true);
+    showFor(document.concert());
+    text->setText({});
+    showFor(patch);
+    EXPECT_THAT(notes(), testing::HasSubstr("Only “Waltz” shows this text"));
+    EXPECT_FALSE(checkBox()) << "it is ticked, but there is nothing left to override";
 }
 
 TEST_F(InspectorsInWindow, tabLeavesTheLibraryWhileOnlyOneOfItsColumnsIsFilled)

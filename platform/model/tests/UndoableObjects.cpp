@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "platform/model/undo/AllOrNothing.h"
 #include "platform/model/undo/UndoManager.h"
 #include "platform/model/undo/UndoableObject.h"
 #include "platform/model/values/Guarded.h"
@@ -87,6 +88,19 @@ TEST_F(UndoableObjects, aValueStoredInAnotherObjectIsRestoredThere)
     EXPECT_EQ(channel->twin.value, 5);
     context.undo.undo();
     EXPECT_EQ(channel->twin.value, 0);
+}
+
+TEST_F(UndoableObjects, aCancelledActionLeavesNoMark)
+{
+    channel->scope.rule = UndoRule::RegisterOrMark;
+    userAction([&] {
+        allOrNothing(context.undo, [&] {
+            channel->setName("Organ");
+            return false;
+        });
+    });
+    EXPECT_EQ(channel->name.get(), "Piano");
+    EXPECT_FALSE(context.isMarked);
 }
 
 TEST_F(UndoableObjects, theRuleDecidesBetweenAStepAndAMark)

@@ -8,6 +8,8 @@ void UndoableObject::registerUndo(std::function<void()> step, const QString& act
     if (!context)
         return;
     auto& undo = *context->undoManager();
+    if (undo.isUndoing() && !undo.isUndoRegistrationEnabled())
+        return;  // a cancelled action is being taken back, such as a failed import, which leaves no change
     if (rule == UndoRule::MarkOnly || (rule == UndoRule::RegisterOrMark && !undo.isUndoRegistrationEnabled()))
         return context->markAsChanged();
     undo.registerUndo(std::move(step));

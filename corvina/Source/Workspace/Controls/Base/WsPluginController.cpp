@@ -203,18 +203,19 @@ bool WsPluginController::isOverrideParentEnabled() const
     return !isCurrentNodeConcert() && (nodeInEffect() || overrideParent());
 }
 
-// A patch or set with nothing to override would have a dead checkbox.
-bool WsPluginController::isOverrideParentShown() const { return isCurrentNodeConcert() || isOverrideParentEnabled(); }
+// A patch or set with nothing to override would have a checkbox without effect, even if it was ticked earlier.
+bool WsPluginController::isOverrideParentShown() const { return isCurrentNodeConcert() || nodeInEffect(); }
 
 bool WsPluginController::parametersActive() const { return !isOverrideParentEnabled() || overrideParent(); }
 
-QString WsPluginController::overrideSettingText() const
+QString WsPluginController::titleOfOverride(const WsAbstractNode* overridden)
 {
-    const auto node = nodeInEffect();
-    if (node && node->isConcert())
+    if (overridden && overridden->isConcert())
         return tr("Override Concert Setting");
-    return node && node->isSet() ? tr("Override Set Setting") : tr("Override Parent Setting");
+    return overridden && overridden->isSet() ? tr("Override Set Setting") : tr("Override Parent Setting");
 }
+
+QString WsPluginController::overrideSettingText() const { return titleOfOverride(nodeInEffect().get()); }
 
 QString WsPluginController::overrideSettingTooltip() const
 {

@@ -144,6 +144,8 @@ protected:
     // The node that is edited, and the one above it whose settings it would inherit. Both can be null.
     std::shared_ptr<WsAbstractNode> currentNode() const;
     std::shared_ptr<WsAbstractNode> nodeInEffect() const;
+    // The title of the checkbox with which a patch or set overrides the settings of that node.
+    static QString titleOfOverride(const WsAbstractNode* overridden);
 
     // Called before another node is played, when the controls have already taken its settings.
     virtual void startingNodeChange() {}

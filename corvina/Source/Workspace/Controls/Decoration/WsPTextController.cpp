@@ -110,7 +110,9 @@ void WsPTextController::setTextAndRefresh(const AttributedString& text)
 
 QString WsPTextController::layoutNote()
 {
-    return tr("All patches show this text. To give a patch its own, click Edit, and then the text on the stage.");
+    return tr(
+        "Patches without a text of their own show what you type here. To give a patch its own, click Edit, and then "
+        "the text on the stage.");
 }
 
 QString WsPTextController::editNote() const
@@ -123,8 +125,12 @@ QString WsPTextController::editNote() const
         return tr("“%1” shows the text of “%2”. For a text of its own, tick “%3”.")
             .arg(title, titleOf(*nodeInEffect()->engineNode()), overrideSettingText());
     }
-    const auto note = node->isPatch() ? tr("Only “%1” shows this text: each patch has its own.").arg(title)
-                                      : tr("All patches of “%1” show this text.").arg(title);
+    if (!node->isPatch() && usingDefaultString())
+        return tr("Each patch shows its own text. What you type here replaces it in all patches of “%1”.").arg(title);
+    const auto note = !node->isPatch()
+        ? tr("All patches of “%1” show this text, except where “%2” is ticked.").arg(title, titleOfOverride(node.get()))
+        : nodeInEffect() ? tr("Only “%1” shows this text.").arg(title)
+                         : tr("Only “%1” shows this text: each patch has its own.").arg(title);
     return control().hasRoomForText() ? note
                                       : note + ' '
             + tr("The arrow in its corner means that lines are missing: choose a smaller font, or click Layout and "

@@ -289,7 +289,8 @@ void WsPMappingController::addOverrideMappingRow(Form& form)
     form.checkBox(tr("Override Parent Mapping"), "overrideParent")
         .titleFrom("overrideMappingText")
         .toolTipFrom("overrideMappingTooltip")
-        .enabled("isOverrideParentEnabled");
+        .enabled("isOverrideParentEnabled")
+        .shown("isOverrideParentShown");
 }
 
 WsBrowserController* WsPMappingController::browserController() const
