@@ -995,6 +995,43 @@ TEST_F(StageInWindow, aSavedLayoutHasAPreviewThatOthersCanRead)
     EXPECT_EQ(savedPreview(), read) << "the tuner is no part of the layout";
 }
 
+// As with thousands of controls and no graphics card.
+TEST_F(StageInWindow, aSaveKeepsThePreviousPictureIfDrawingTakesTooLong)
+{
+    const auto preview = [&] { return manager.wrapperForLayout(false)->member("layoutPreview.jp2")->contents(); };
+    manager.cacheWorkspaceSnapshot();
+    const auto before = preview();
+    ASSERT_FALSE(before.isEmpty());
+    addControl<WsPTextPlugin>({20, 20, 100, 60})->setBackgroundColor(Qt::red);
+    std::promise<void> isStuck, end;
+    const auto drawing = std::async(std::launch::async, [&] {
+        stage().runOnDrawThread([&] {
+            isStuck.set_value();
+            end.get_future().wait();
+        });
+    });
+    isStuck.get_future().wait();
+    manager.cacheWorkspaceSnapshot();
+    EXPECT_EQ(preview(), before);
+    end.set_value();
+    drawing.wait();
+    stage().calculate();
+    manager.cacheWorkspaceSnapshot();
+    EXPECT_NE(preview(), before);
+}
+
+TEST(StageOfOpenedConcert, keepsItsPictureUntilItIsDrawn)
+{
+    ConcertWithLayout concert;
+    FileWrapper layout;
+    layout.add("setup.layout", std::make_shared<FileWrapper>(concert.manager.saveData()));
+    layout.add("layoutPreview.jp2", std::make_shared<FileWrapper>(QByteArray("picture")));
+    ASSERT_TRUE(concert.manager.openLayoutWithFileWrapper(layout));
+    const auto saved = concert.manager.wrapperForLayout(false)->member("layoutPreview.jp2");
+    ASSERT_TRUE(saved);
+    EXPECT_EQ(saved->contents(), "picture");
+}
+
 TEST(Zoom, keepsTheProportionsAndItsLimits)
 {
     const QSizeF layout(1680, 1050);

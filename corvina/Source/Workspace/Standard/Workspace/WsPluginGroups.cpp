@@ -23,18 +23,24 @@ bool WsPluginGroups::containsPlugin(const WsPluginFactory& control) const
     return !control.isBackgroundObject() && backgroundObjectForPlugin(control);
 }
 
+const WsPluginGroup* WsPluginGroups::find(const WsPluginFactory& control) const
+{
+    const auto found = std::ranges::find_if(m_pluginGroups,
+        [&](const auto& group) { return group.backgroundPlugin().get() == &control || group.containsObject(control); });
+    return found == m_pluginGroups.end() ? nullptr : &*found;
+}
+
 WsPluginGroups::Group WsPluginGroups::groupForPlugin(const WsPluginFactory& control) const
 {
     const std::lock_guard lock(m_lock);
-    for (const auto& group : m_pluginGroups)
-        if (group.backgroundPlugin().get() == &control || group.containsObject(control))
-            return group;
-    return std::nullopt;
+    const auto* group = find(control);
+    return group ? Group(*group) : std::nullopt;
 }
 
 WsPluginGroups::Control WsPluginGroups::backgroundObjectForPlugin(const WsPluginFactory& control) const
 {
-    const auto group = groupForPlugin(control);
+    const std::lock_guard lock(m_lock);
+    const auto* group = find(control);
     return group ? group->backgroundPlugin() : nullptr;
 }
 

@@ -57,6 +57,9 @@ public:
     void addPluginGroup(const WsPluginGroup& group);
 
 private:
+    // Call it with the lock held, which the result needs, too.
+    const WsPluginGroup* find(const WsPluginFactory& control) const;
+
     mutable std::recursive_mutex m_lock;  // no other lock is taken while it is held
     std::vector<WsPluginGroup> m_pluginGroups;
 };

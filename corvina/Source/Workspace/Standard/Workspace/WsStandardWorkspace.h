@@ -444,8 +444,9 @@ public:
     // picture shows it in place of the layout, unless it is left out.
     enum class TunerInSnapshot { Shown, LeftOut };
     QImage snapshot(TunerInSnapshot tuner = TunerInSnapshot::Shown);
-    // The same without waiting for the draw thread. A deferred future, which any thread may wait for.
-    std::future<QImage> startSnapshot(TunerInSnapshot tuner);
+    // The same without waiting for the draw thread. A deferred future, which any thread may wait for. It is null if the
+    // picture then takes longer than the timeout.
+    std::future<QImage> startSnapshot(TunerInSnapshot tuner, std::chrono::seconds timeout);
     // Recreates the buffers of glow and halo, after the proportions of the view size have changed.
     void reloadBlurImages();
 

@@ -176,6 +176,11 @@ bool WsWorkspaceManager::openLayoutWithFileWrapper(const FileWrapper& layout, QS
     }
     if (!loadData(*data, error))
         return false;
+    if (const auto preview = layout.member("layoutPreview.jp2")) {
+        std::promise<QByteArray> picture;
+        picture.set_value(preview->contents());
+        m_previewImage = picture.get_future();
+    }
     m_corvinaEngine->setCurrentNode(proxyEngineNode());
     return true;
 }
@@ -208,9 +213,14 @@ void WsWorkspaceManager::cacheWorkspaceSnapshot()
 {
     if (!m_standardWorkspace || viewState()->isInLiveState())
         return;
+    // Thousands of controls take minutes without a graphics card, and a save waits for the picture.
+    constexpr std::chrono::seconds timeout(10);
     m_previewImage = std::async(std::launch::async,
-        [picture = m_standardWorkspace->startSnapshot(WsStandardWorkspace::TunerInSnapshot::LeftOut)]() mutable {
-            return encodeLayoutPreview(picture.get());
+        [picture = m_standardWorkspace->startSnapshot(WsStandardWorkspace::TunerInSnapshot::LeftOut, timeout),
+            former = m_previewImage]() mutable {
+            const auto last = std::exchange(former, {});  // which the future would keep
+            const auto image = picture.get();
+            return image.isNull() && last.valid() ? last.get() : encodeLayoutPreview(image);
         });
 }
 

@@ -78,8 +78,8 @@ public:
     // The folder "workspace.layout" of a concert. The archive is compressed if the user's setting "compressConcert" is
     // on, and the folder contains the picture that was taken last. Autosaving does neither.
     std::shared_ptr<FileWrapper> wrapperForLayout(bool isAutosaving, bool writesPreviewImage = true) const;
-    // Takes the picture of the stage that is stored with the layout, if the stage is drawn. In full screen the previous
-    // picture is kept.
+    // Takes the picture of the stage that is stored with the layout, if the stage is drawn. In full screen, and
+    // if drawing takes several seconds, the previous picture is kept.
     void cacheWorkspaceSnapshot();
 
     // ---- The parts of the layout -----------------------------------------------------------------------------------

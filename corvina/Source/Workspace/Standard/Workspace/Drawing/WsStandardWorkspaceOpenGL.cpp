@@ -78,9 +78,12 @@ void WsStandardWorkspace::drawFromResize(bool isForced)
         runOnDrawThread([&] { frame().drawFromResize(isForced); });
 }
 
-QImage WsStandardWorkspace::snapshot(TunerInSnapshot tuner) { return startSnapshot(tuner).get(); }
+QImage WsStandardWorkspace::snapshot(TunerInSnapshot tuner)
+{
+    return startSnapshot(tuner, std::chrono::hours(1)).get();
+}
 
-std::future<QImage> WsStandardWorkspace::startSnapshot(TunerInSnapshot tuner)
+std::future<QImage> WsStandardWorkspace::startSnapshot(TunerInSnapshot tuner, std::chrono::seconds timeout)
 {
     const auto fitting = trueViewSize().scaled(viewBoundsRect().size(), Qt::KeepAspectRatio);
     const QSize size(int(fitting.width()), int(fitting.height()));
@@ -90,10 +93,9 @@ std::future<QImage> WsStandardWorkspace::startSnapshot(TunerInSnapshot tuner)
         drawn = m_threads->drawThread.run(*m_openGLContext, [this, image, size, tuner] {
             *image = frame().snapshot(size, showingHUD() && tuner == TunerInSnapshot::Shown);
         });
-    return std::async(std::launch::deferred, [image, drawn = std::move(drawn)] {
-        if (drawn.valid())
-            drawn.wait();  // if the stage closes before, there is no image
-        return *image;
+    return std::async(std::launch::deferred, [image, drawn = std::move(drawn), timeout] {
+        const bool isDrawn = drawn.valid() && drawn.wait_for(timeout) == std::future_status::ready;
+        return isDrawn ? *image : QImage();  // if the stage closes before, there is no image either
     });
 }
 
