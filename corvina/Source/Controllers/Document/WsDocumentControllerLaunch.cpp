@@ -82,7 +82,6 @@ void WsDocumentController::reopenLastConcert()
         showInStartupMode(*document);
     else
         presentError(error);
-    m_delayed.perform("endTrial", secondsOfTrial, [this] { endTrial(); });
 }
 
 void WsDocumentController::endTrial()

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <set>
 
 #include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
 #include "corvina/Source/Mixer/Models/WsChannelAlias.h"
@@ -412,8 +413,9 @@ void WsMixerModel::encodeWithCoder(Coder& coder) const
 
 std::shared_ptr<Object> WsMixerModel::initWithCoder(Coder& coder)
 {
+    std::set<const WsAbstractChannel*> known;
     for (const auto& channel : objectsIn<WsAbstractChannel>(coder.decodeExternalCollectionForKey("channels"))) {
-        if (channelForUUID(channel->UUID()) == channel)
+        if (!known.insert(channel.get()).second)
             continue;  // damaged archives can name it a million times
         m_channels.append(channel);
         m_channelsByInstID[instanceOf(*channel->channelID())] = channel;
