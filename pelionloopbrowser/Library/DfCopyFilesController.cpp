@@ -20,6 +20,7 @@
 #include "platform/base/Links.h"
 #include "platform/base/OthersAccess.h"
 #include "platform/model/files/FileNameLength.h"
+#include "platform/model/values/InOneLine.h"
 #include "platform/ui/Alert.h"
 
 namespace {
@@ -66,7 +67,12 @@ QString freeName(const QString& path, const std::function<bool(const QString&)>&
     return candidate;
 }
 
-QString listOfPaths(const QStringList& paths) { return shortList(paths, 5).join('\n'); }
+QString listOfPaths(const QStringList& paths)
+{
+    auto lines = shortList(paths, 5);
+    std::ranges::transform(lines, lines.begin(), qOverload<const QString&>(inOneLine));
+    return lines.join('\n');
+}
 
 // ---- Questions
 
@@ -88,7 +94,7 @@ Question loopIsThere(const QString& path)
 {
     return {.title = localized("Loop name already exists"),
         .message = localized("A loop with the name %@ is already in your loop library. What do you want to do?")
-                       .replace("%@", QFileInfo(path).fileName()),
+                       .replace("%@", fileNameInText(path)),
         .defaultButton = localized("Replace original with new loop"),
         .alternateButton = localized("Do not add this loop"),
         .otherButton = localized("Add loop using a new name")};
@@ -119,7 +125,7 @@ Question DfCopyFilesController::folderIsThere(const QString& path)
 {
     return {.title = localized("Folder was already added"),
         .message = localized("A folder with the name %@ is already used in your loop library. What do you want to do?")
-                       .replace("%@", QFileInfo(path).fileName()),
+                       .replace("%@", fileNameInText(path)),
         .defaultButton = localized("Replace original with new folder"),
         .alternateButton = localized("Do not add this folder"),
         .otherButton = localized("Add folder using a new name")};

@@ -118,6 +118,12 @@ TEST_F(Copying, AsksWhatToDoWithATakenName)
     EXPECT_EQ(read("SingleFiles/Kick.wav"), "new");
     EXPECT_EQ(contents(), QStringList({"SingleFiles", "SingleFiles/Kick 2.wav", "SingleFiles/Kick.wav"}));
 
+    const auto lines = [](const QString& name) {
+        return DfCopyFilesController::folderIsThere(name).message.count('\n')
+            + DfCopyFilesController::noLoops({name}).message.count('\n');
+    };
+    EXPECT_EQ(lines("Two\nnames"), lines("Two names")) << "somebody else may have chosen it";
+
     answer = Alert::Other;
     copy({write("Funk%3A Slow.wav")});  // as some downloads are named
     EXPECT_EQ(copy({write("other/Funk%3A Slow.wav")}), QStringList("SingleFiles/Funk%3A Slow 2.wav"));

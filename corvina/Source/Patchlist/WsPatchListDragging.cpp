@@ -1,7 +1,9 @@
 // Dragging from the patch list, and dropping onto it.
 #include <QFileInfo>
 #include <algorithm>
+#include <memory>
 
+#include "corvina/Source/Controllers/Document/DiskWaiting.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Mixer/Commands/WsNewChannelController.h"
@@ -27,6 +29,15 @@ DroppedFile kindOfDroppedFile(const QString& path, const WsAbstractNode& node)
         return DroppedFile::PatchFile;
     const QFileInfo info(path);
     return info.isDir() && info.suffix().isEmpty() ? DroppedFile::Folder : DroppedFile::Other;
+}
+
+// The patch files in a folder that was dropped. Somebody may have filled it with any number of other folders: if the
+// user does not want to wait, there are none.
+QStringList patchesIn(const QString& folder, QWidget* window)
+{
+    const auto paths = std::make_shared<QStringList>();
+    const DiskWork work([=] { *paths = patchFile::findIn(folder); });
+    return work.hasEnded(diskTimeout) || waitForAnswer(work, folder, window) ? *paths : QStringList();
 }
 
 }  // namespace
@@ -143,7 +154,8 @@ bool WsPatchListController::acceptFileDrop(const QStringList& paths, const Patch
     for (const auto& path : paths) {
         const auto kind = kindOfDroppedFile(path, node);
         if (kind != DroppedFile::Setting) {
-            for (const auto& file : kind == DroppedFile::Folder ? patchFile::findIn(path) : QStringList(path))
+            for (const auto& file :
+                kind == DroppedFile::Folder ? patchesIn(path, m_outlineView->window()) : QStringList(path))
                 hasAdded |= !addPatchSetWithURL(file, place, false).isEmpty();
         } else if (target.index != PatchListDropTarget::onto) {
             hasAdded |= addPatchForCSTPath(path, place) != nullptr;

@@ -265,7 +265,8 @@ bool WsDocument::cleanUpProject(DocumentError* error)
     bool isAgreed = false;
     const auto isAllowed = [&](const std::vector<std::string>& files) {
         QStringList names;
-        std::ranges::transform(files, std::back_inserter(names), &QString::fromStdString);
+        for (const auto& file : files)
+            names.append(inOneLine(QString::fromStdString(file)));
         names.sort(Qt::CaseInsensitive);
         Alert question(Alert::Warning, tr("Do you want to move these files to the trash? No concert uses them."),
             shortList(names, 20).join('\n'));
