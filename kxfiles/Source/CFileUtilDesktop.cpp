@@ -86,11 +86,17 @@ int32_t writeNote(const fs::path& note, const std::string& text)
 // `path` is where the user knows the item, `item` leads to it.
 int32_t throwAway(const std::string& path, const std::string& item)
 {
-    const auto volume = filesystem::volumeOfPath(path);
+    auto volume = filesystem::volumeOfPath(path);
     if (!filesystem::itemAt(item))
         return kFileNotFound;
     Trash trash;
-    if (const auto status = openTrash(volume, trash); status != kFileOk)
+    auto status = openTrash(volume, trash);
+    // Only an administrator may be able to write to the top of the disk, or somebody else has taken the name there.
+    if (status != kFileOk && volume.root != "/") {
+        volume = filesystem::volumeOfPath("/");
+        status = openTrash(volume, trash);
+    }
+    if (status != kFileOk)
         return status;
     const fs::path name = filesystem::lastComponent(path);
     for (int number = 1;; ++number) {
@@ -99,7 +105,7 @@ int32_t throwAway(const std::string& path, const std::string& item)
         if (filesystem::itemAt(sidecarPath(place)))  // an item of its own, which the new one's would replace
             continue;
         const auto note = trash.info.path() / (freeName + std::string(noteExtension));
-        auto status = writeNote(note, trashNote(volume.root == "/" ? path : path.substr(volume.root.size() + 1)));
+        status = writeNote(note, trashNote(volume.root == "/" ? path : path.substr(volume.root.size() + 1)));
         if (status == kFileOk && (status = moveItem(item, place)) != kFileOk)
             unlink(note.c_str());
         if (status != kFileExists)

@@ -178,11 +178,13 @@ int misusesOfTheTrash()
     const CFileRef song((disk / "Song.wav").c_str());
     fs::create_directory(trash);
     const bool isStrange = chmod(trash.c_str(), 0777) == 0 && chown(trash.c_str(), stranger, stranger) == 0;
-    const bool isKept = CFileUtilMoveToTrash(song) != kFileOk && song.Exists();
+    const auto atHome = fs::path(std::getenv("XDG_DATA_HOME")) / "Trash/files/Song.wav";
+    const bool isAtHome = CFileUtilMoveToTrash(song) == kFileOk && contentsOf(atHome) == "song" && fs::is_empty(trash);
+    std::ofstream(disk / "Song.wav") << "song";
     const bool isOwn = chown(trash.c_str(), getuid(), getgid()) == 0;
     const bool isThrownAway = CFileUtilMoveToTrash(song) == kFileOk && contentsOf(trash / "files/Song.wav") == "song";
     const bool isClosed = fs::status(trash).permissions() == fs::perms::owner_all;
-    return !isStrange + !isKept + !isOwn + !isThrownAway + !isClosed;
+    return !isStrange + !isAtHome + !isOwn + !isThrownAway + !isClosed;
 }
 
 TEST_F(MovingAndFinding, theTrashOfSomebodyElseGetsNothing)
