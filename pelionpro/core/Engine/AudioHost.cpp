@@ -178,7 +178,6 @@ int32_t AudioHost::launch()
         m_engine->SetSampleRate(rate);
     m_devices = devices();
     m_wantsRelaunch = false;
-    m_lastSound = microsecondsNow();
     m_playedSilence = 0;
     m_position = m_engine->DrvGetInfo(kDrvPosition);
     m_client.didStart();
@@ -319,7 +318,7 @@ void AudioHost::idle()
         watchStarts();
 }
 
-bool AudioHost::isSilent() const { return microsecondsNow() - m_lastSound > kLongSilence; }
+bool AudioHost::isSilent() const { return m_playedSilence > kLongSilence; }
 
 void AudioHost::watchSilence()
 {
@@ -329,14 +328,12 @@ void AudioHost::watchSilence()
     m_playedSilence += std::min(frames * kSecond / uint64_t(m_engine->GetSampleRate()), kGlance);
     const Long outputs = m_engine->DrvGetInfo(kDrvNumOutputs);
     for (short output = 0; output < outputs; ++output) {
-        if (uint32_t(m_engine->GetMeter(kOutputStream, output, 0)) > uint32_t(kSilentMeter)) {
-            m_lastSound = microsecondsNow();
+        if (uint32_t(m_engine->GetMeter(kOutputStream, output, 0)) > uint32_t(kSilentMeter))
             m_playedSilence = 0;
-        }
     }
 }
 
-bool AudioHost::isPlaying() const { return m_playedSilence <= kLongSilence || m_client.isPlaying(); }
+bool AudioHost::isPlaying() const { return !isSilent() || m_client.isPlaying(); }
 
 // After some device changes, the engine restarts by itself.
 void AudioHost::watchStarts()

@@ -59,7 +59,8 @@ public:
     // Lets the next use() change the block size even if the audio server shares it with other programs.
     void requestBlock() { m_requestsBlock = true; }
 
-    // True if the outputs have been silent for two seconds. Updated by idle().
+    // True if the engine has played two seconds of silence. Updated by idle(). Time without it does not count, as while
+    // the audio server is away: held notes sound on when it is back.
     bool isSilent() const;
 
     // Processes reports of the engine's threads and devices. May restart the engine, so engine() can change.
@@ -88,7 +89,6 @@ private:
     // sound server.
     bool hasOtherFormat() const;
     bool wantedDriverIsBack() const;
-    // Also while the audio server is away: held notes sound on when it is back.
     bool isPlaying() const;
     std::array<Long, 2> devices() const;
     void tellMoves();
@@ -113,8 +113,7 @@ private:
 
     std::array<Long, 2> m_devices {};  // ids when they were last told
     Long m_numStarts = 0;              // the engine's count of starts at the last check
-    uint64_t m_lastSound = 0;          // microseconds
-    uint64_t m_playedSilence = 0;      // microseconds that the engine has played since then
+    uint64_t m_playedSilence = 0;      // microseconds that the engine has played since the last sound
     Long m_position = 0;               // the engine's, at the last look
     uint64_t m_lastCheck = 0;
     int m_numHangs = 0;  // consecutive checks that found a hanging plug-in
