@@ -22,7 +22,6 @@ using bytes::fourCC;
 namespace {
 
 constexpr int64_t kSampleSize = sizeof(float);
-constexpr int64_t kEndless = int64_t(1) << 40;
 
 // How many times larger compressed sound can become.
 constexpr int64_t kGrowth = 4;  // of samples with 8 bits
@@ -58,7 +57,7 @@ int64_t samplesInFLAC(const OpenSound& sound)
 {
     const auto format = bytes::loadBig<uint64_t>(&sound.head[18]);
     const auto channels = int64_t(format >> 41 & 7) + 1, frames = int64_t(format & 0xF'FFFF'FFFF);
-    return (frames > 0 ? frames : kEndless) * channels;
+    return (frames > 0 ? frames : kEndlessSound) * channels;
 }
 
 // The position after the stream's last page, which is in the last 64 KB unless other data follow.
@@ -80,9 +79,9 @@ int64_t samplesInOgg(const OpenSound& sound)
                 frames = std::max(frames, bytes::loadLittle<int64_t>(&text[page + positionAt]));
         }
         if (frames >= 0)
-            return std::min(frames, kEndless) * channels;
+            return std::min(frames, kEndlessSound) * channels;
     }
-    return kEndless;
+    return kEndlessSound;
 }
 
 // Nullopt for sound that the program itself does not read.
@@ -104,8 +103,11 @@ std::optional<int64_t> samplesInStream(const OpenSound& sound, bool isMP3)
     XStreamClose(stream);
     if (format.channelsPerFrame == 0 || format.framesPerPacket == 0)
         return std::nullopt;
-    frames = std::max(frames, std::min(std::max(packets, statedPackets), kEndless) * format.framesPerPacket);
-    return std::min(frames, kEndless) * format.channelsPerFrame;
+    // A damaged file can state any numbers.
+    const int64_t framesPerPacket = std::min(format.framesPerPacket, 1U << 20);
+    const int64_t channels = std::min(format.channelsPerFrame, 1U << 10);
+    frames = std::max(frames, std::min(std::max(packets, statedPackets), kEndlessSound) * framesPerPacket);
+    return std::min(frames, kEndlessSound) * channels;
 }
 
 int64_t growthOf(const OpenSound& sound, const std::filesystem::path& path, bool isMP3)
@@ -130,7 +132,7 @@ int64_t sizeOfSoundInMemory(const std::filesystem::path& path)
     if (!sound.file.isOpen())
         return 0;
     if (!sound.readStart())
-        return kEndless;
+        return kEndlessSound;
     const auto start = sound.text();
     if (start.starts_with("RIFF") && start.substr(8, 4) == "sfbk")
         return sound.status.st_size;

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "kxfiles/Source/SoundInMemory.h"
 #include "pelionpro/core/PlugIns/Lv2PlugIns.h"
 #include "pelionpro/core/PnAlert.h"
 #include "platform/base/Clock.h"
@@ -207,10 +208,12 @@ bool WaitingSettings::loadNow(const lv2::Settings& stored, const std::filesystem
         expectStoredFile(stored, concertFolder);
     for (const auto& file : missing) {
         std::error_code error;
-        showAlert(std::filesystem::is_regular_file(file, error)
-                ? "There is not enough memory for the file \"%@\" of the plug-in \"%@\"."
-                : "The file \"%@\" of the plug-in \"%@\" is missing.",
-            {file, m_plugIn.about->name});
+        const char* text = "The file \"%@\" of the plug-in \"%@\" is missing.";
+        if (std::filesystem::is_regular_file(file, error))
+            text = sizeOfSoundInMemory(file) >= kEndlessSound
+                ? "The file \"%@\" does not say how long its sound is, so the plug-in \"%@\" cannot load it."
+                : "There is not enough memory for the file \"%@\" of the plug-in \"%@\".";
+        showAlert(text, {file, m_plugIn.about->name});
     }
     return true;
 }

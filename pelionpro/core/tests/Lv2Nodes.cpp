@@ -335,7 +335,7 @@ TEST_F(Lv2Nodes, getNoSoundThatClaimsToBeEndless)
     load();
     again->SetSettings(settings.data(), Long(settings.size()), 0);
     PnApplicationSetAlertHandler(nullptr);
-    EXPECT_TRUE(alert.starts_with("There is not enough memory for the file")) << alert;
+    EXPECT_NE(alert.find("does not say how long its sound is"), std::string::npos) << alert;
     play(*again, noise(4096));
 }
 
