@@ -355,9 +355,33 @@ bool WsPatchListController::outlineViewKeyDown(const QKeyEvent& event)
         return false;
     m_quickSearchString += event.text();
     m_deferredQuickSearchEvent.reset(event.clone());
-    m_delayed.cancel("quickSearch");
-    m_delayed.perform("quickSearch", 0.5, [this, chosen = chosenNode()] { processQuickSearchString(chosen); });
+    searchSoon();
     return true;
+}
+
+bool WsPatchListController::takesForQuickSearch(int key)
+{
+    const bool isReturn = key == Qt::Key_Return || key == Qt::Key_Enter;
+    if (m_quickSearchEnd.hasExpired() || !(isReturn || key == Qt::Key_Backspace || key == Qt::Key_Delete))
+        return false;
+    if (m_quickSearchString.isEmpty())
+        return true;
+    if (key == Qt::Key_Backspace) {
+        m_quickSearchString.chop(1);
+        searchSoon();
+    } else if (isReturn) {
+        m_delayed.cancel("quickSearch");
+        processQuickSearchString(chosenNode());
+    }
+    return true;
+}
+
+void WsPatchListController::searchSoon()
+{
+    m_quickSearchEnd.setRemainingTime(2000);
+    m_delayed.cancel("quickSearch");
+    if (!m_quickSearchString.isEmpty())
+        m_delayed.perform("quickSearch", 0.5, [this, chosen = chosenNode()] { processQuickSearchString(chosen); });
 }
 
 void WsPatchListController::processQuickSearchString(const std::shared_ptr<WsAbstractNode>& begunIn)

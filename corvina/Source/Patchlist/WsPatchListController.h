@@ -6,6 +6,8 @@
 // itself: a set that is dropped into another one is placed after it.
 #pragma once
 
+#include <QDeadlineTimer>
+
 #include "corvina/Source/Controllers/Focus/WsInspectorOwner.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "platform/model/application/DelayedCalls.h"
@@ -88,6 +90,9 @@ public:
     // Quick search: collects typed characters, and searches half a second after the last one. Returns false for a key
     // that is not for the search.
     bool outlineViewKeyDown(const QKeyEvent& event);
+    // The same for keys that edit the list otherwise: while somebody searches, Backspace corrects, and Return ends the
+    // search. Neither they nor Delete may reach a patch until two seconds after the last character.
+    bool takesForQuickSearch(int key);
     // Selects the patch with this number or else the first node whose name begins with this text. Changes nothing if
     // there is none. With `restrictsToPatches` it searches closed sets, too: a performer does not see the list.
     void processQuickSearchWithStringRestrictToPatches(const QString& text, bool restrictsToPatches);
@@ -195,6 +200,7 @@ private:
     void showItem(const std::shared_ptr<WsAbstractNode>& node);
     QModelIndex indexOf(const std::shared_ptr<WsAbstractNode>& node) const;
     void selectRow(int row);
+    void searchSoon();
     void processQuickSearchString(const std::shared_ptr<WsAbstractNode>& begunIn);
 
     // ---- Changes of the tree: WsPatchListEditing.cpp ----
@@ -262,6 +268,7 @@ private:
     std::vector<Observation> m_nodeObservations;
     DelayedCalls m_delayed;
     QString m_quickSearchString;
+    QDeadlineTimer m_quickSearchEnd;
     std::unique_ptr<QKeyEvent> m_deferredQuickSearchEvent;
     Place m_moveAgainPlace;
     std::shared_ptr<WsPatch> m_newPatch;  // a new patch that waits for its first channel

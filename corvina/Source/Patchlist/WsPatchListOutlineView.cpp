@@ -156,6 +156,8 @@ void WsPatchListOutlineView::focusInEvent(QFocusEvent* event)
 void WsPatchListOutlineView::keyPressEvent(QKeyEvent* event)
 {
     const auto key = event->key();
+    if (m_controller && m_controller->takesForQuickSearch(key))
+        return;
     if (key == Qt::Key_Delete || key == Qt::Key_Backspace)
         Commands::send("delete_", this);
     else if ((key == Qt::Key_Return || key == Qt::Key_Enter) && state() != EditingState)

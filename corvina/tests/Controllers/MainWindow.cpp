@@ -22,6 +22,7 @@
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
+#include "corvina/Source/Patchlist/WsPatchListOutlineView.h"
 #include "corvina/Source/UI/Transitions/WsTransitionWindow.h"
 #include "corvina/tests/Engine/EngineOnThisThread.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
@@ -277,6 +278,15 @@ TEST_F(MainWindow, saysToWhoComesByKeysThatSeveralThingsAreSelected)
     controller->outlineController()->takeFocus();
     controller->outlineController()->selectItemsByExtendingSelection({organ, concert.patch}, false);
     EXPECT_EQ(nameAfterF6(), "Multiple patches are currently selected.");
+}
+
+TEST_F(MainWindow, givesThePatchListTheKeyboardToFindAPatch)
+{
+    QTest::keyClick(controller->window()->windowHandle(), Qt::Key_F6);
+    auto* list = controller->window()->findChild<WsPatchListOutlineView*>();
+    ASSERT_FALSE(list->hasFocus());
+    QTest::keyClick(controller->window()->windowHandle(), Qt::Key_F, Qt::ControlModifier);
+    EXPECT_TRUE(list->hasFocus());
 }
 
 TEST_F(MainWindow, returnsTheKeyboardFromAHiddenInspectorToThePaneWhoseSelectionItShows)

@@ -1309,7 +1309,7 @@ TEST_F(MappedControllers, everyPatchBeginsWhereTheExpressionPedalStandsAlsoIfThe
         arriveAt(second);
         EXPECT_EQ(strings->expression(), value);
         arriveAt(balanced);
-        EXPECT_EQ(pad->longVolume() >> 24, 90) << "a volume begins at its saved value";
+        EXPECT_EQ(pad->longVolume() >> 24, value) << "a volume, too";
         arriveAt(sharing);
         EXPECT_EQ(flute->expression(), value) << "without a mapping";
         EXPECT_EQ(alias->expression(), value) << "without a mapping, in a shared strip";

@@ -14,6 +14,7 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "corvina/tests/Mixer/PlayedConcert.h"
+#include "platform/base/Notices.h"
 #include "platform/model/application/EngineServices.h"
 #include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
@@ -102,6 +103,24 @@ TEST_F(MappedPlugIns, followTheirControllersAlsoAfterAMoveAndAfterReopening)
     ASSERT_EQ(concert->currentNode()->activeParameterMappingsForChannel(*piano()).size(), 4);
     EXPECT_TRUE(gainer()->isBypass());
     playAllControls(false);
+}
+
+TEST_F(MappedPlugIns, areLearnedWhenASettingIsChosenButNotWhenTheirWindowCloses)
+{
+    ASSERT_TRUE(piano()->setCurrentPlugInIndexForSlot(plugIn("GAIN"), 1));
+    int touched = 0;
+    auto& center = NotificationCenter::defaultCenter();
+    const auto observation =
+        center.addObserver(WsCorvinaEngine::parameterTouchedNotification, concert->corvinaEngine(), [&] { ++touched; });
+    const auto changes = [&](const NotificationName<PnPlugInChange>& change) {
+        concert->setDirty(false);
+        notices::post(change, concert->pelionDocument(), {piano()->instID(), 1});
+        EXPECT_TRUE(eventually([&] { return concert->isDirty(); }));
+    };
+    changes(plugInWindowClosedNotification);
+    changes(plugInSettingLoadedNotification);
+    EXPECT_TRUE(eventually([&] { return touched > 0; }));
+    EXPECT_EQ(touched, 1);
 }
 
 TEST_F(MappedPlugIns, areSavedAsTheyAreWhenThePedalsComeUp)

@@ -224,6 +224,31 @@ TEST_F(PatchList, quickSearchFindsNumbersAndNamesOfRowsThatShow)
     UserSettings::standard().remove("DisableQuickSearch");
 }
 
+TEST_F(PatchList, aSearchIsCorrectedAndEndedByKeysThatEditThePatchOtherwise)
+{
+    const auto press = [&](Qt::Key key) { QTest::keyClick(&list, key); };
+    list.expand(rowOf(set));
+    click(piano);
+    QTest::keyClicks(&list, "ste");
+    press(Qt::Key_Backspace);
+    press(Qt::Key_Return);
+    EXPECT_EQ(selected(), "Strings");
+    press(Qt::Key_Return);
+    EXPECT_EQ(list.findChild<QLineEdit*>(), nullptr) << "the same key once too often";
+    for (const auto key : {Qt::Key_Backspace, Qt::Key_Backspace, Qt::Key_Delete}) {
+        QTest::keyClicks(&list, "x");
+        press(key);
+        press(key);
+    }
+    turn();
+    EXPECT_EQ(shown(), "Piano Set Organ Strings");
+    EXPECT_TRUE(eventually([&] {  // when the search is over
+        press(Qt::Key_Delete);
+        turn();
+        return shown() == "Piano Set Organ";
+    }));
+}
+
 TEST_F(PatchList, aPerformerFindsCuesThatBeginWithANumberAlsoInClosedSets)
 {
     addPatch("9A Storm", *set);

@@ -26,6 +26,9 @@ struct PnPlugInChange {
 inline constexpr NotificationName<PnPlugInChange> plugInSettingLoadedNotification {
     "com.korvan.pelion.pluginsetting_loaded"};
 inline constexpr NotificationName<PnPlugInChange> OVTInstrumentChangedNotification {"PNOVTInstrumentChanged"};
+// Posted when a plug-in's own window closes in which its settings have changed. Nobody has touched anything just then.
+inline constexpr NotificationName<PnPlugInChange> plugInWindowClosedNotification {
+    "com.korvan.pelion.pluginwindow_closed"};
 
 // ---- The catalogue
 

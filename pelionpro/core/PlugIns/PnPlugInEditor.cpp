@@ -81,7 +81,7 @@ void PnPlugInCloseOwnWindow(PNDOCUMENT document, int32_t instance, int32_t slot)
 {
     auto* editing = editingAt(document, instance, slot);
     if (editing && editing->closeWindow())
-        notices::post(plugInSettingLoadedNotification, document, {instance, slot});
+        notices::post(plugInWindowClosedNotification, document, {instance, slot});
 }
 
 std::vector<PnPlugInFile> PnPlugInFiles(PNDOCUMENT document, int32_t instance, int32_t slot)

@@ -24,6 +24,7 @@ class CPnPluginManager;
 class DiskWork;
 class FileWrapper;
 class SaveTarget;
+struct PnPlugInChange;
 struct PnProgress;
 struct PnSaveToken;
 
@@ -360,7 +361,7 @@ private:
     void transportStateChangedIsPlaying(bool isPlaying);
     void midiDeviceChanged();
     void currentNodeDidChange();
-    void plugInPresetChanged(qint32 instID, int slot, bool isInstrument);
+    void plugInSettingsChanged(const PnPlugInChange& change, bool isTouched);
 
     void playNode(const std::shared_ptr<WsNodeEngine>& twin);
     void stepPatches(int count);

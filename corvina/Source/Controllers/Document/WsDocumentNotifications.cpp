@@ -260,18 +260,21 @@ void WsDocument::observePlugIns()
 {
     auto& center = NotificationCenter::defaultCenter();
     const auto sender = NotificationSender::engineObject(m_pelionDocument);
-    m_observationsWhileActive.push_back(center.addObserver(OVTInstrumentChangedNotification, sender,
-        [this](const PnPlugInChange& change) { plugInPresetChanged(change.instID, change.slot, true); }));
-    m_observationsWhileActive.push_back(center.addObserver(plugInSettingLoadedNotification, sender,
-        [this](const PnPlugInChange& change) { plugInPresetChanged(change.instID, change.slot, false); }));
+    const auto hear = [&](const NotificationName<PnPlugInChange>& name, bool isTouched) {
+        m_observationsWhileActive.push_back(center.addObserver(name, sender,
+            [this, isTouched](const PnPlugInChange& change) { plugInSettingsChanged(change, isTouched); }));
+    };
+    hear(OVTInstrumentChangedNotification, true);
+    hear(plugInSettingLoadedNotification, true);
+    hear(plugInWindowClosedNotification, false);
 }
 
-void WsDocument::plugInPresetChanged(qint32 instID, int slot, bool isInstrument)
+void WsDocument::plugInSettingsChanged(const PnPlugInChange& change, bool isTouched)
 {
-    const auto channel = m_mixerModel ? m_mixerModel->channelForInstID(instID) : nullptr;
-    if (const auto plugIn = channel ? channel->currentPlugInForSlot(slot) : nullptr) {
-        isInstrument ? plugIn->OVTInstrumentChanged() : plugIn->settingChanged();
-        if (!channel->shouldInhibitExternalUpdates())
+    const auto channel = m_mixerModel ? m_mixerModel->channelForInstID(change.instID) : nullptr;
+    if (const auto plugIn = channel ? channel->currentPlugInForSlot(change.slot) : nullptr) {
+        plugIn->settingChanged();
+        if (isTouched && !channel->shouldInhibitExternalUpdates())
             m_corvinaController->parameterTouchedAndUpdated(presetMapping(channel, plugIn));
     }
     setDirty(true);

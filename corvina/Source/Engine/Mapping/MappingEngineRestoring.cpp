@@ -107,13 +107,13 @@ bool isStillHeld(const Table& former, const Control& control, const Record& reco
     return before && before->state == control.state && std::ranges::any_of(before->records, isSwitch);
 }
 
-// Whether an expression pedal that has moved drives the expression of a strip. The pedal stays where the foot has left
-// it.
+// Whether this is an expression pedal that has moved. It stays where the foot has left it, whether it drives an
+// instrument's expression, a guitar's volume or a wah.
 bool isMovedPedal(const Control& control, const ExpressionPedals& pedals)
 {
     return control.type() == WsController::Absolute && pedals.positionOf(*control.controller)
-        && std::ranges::any_of(
-            control.records, [](const Record& record) { return record.target.isExpressionOfStrip(); });
+        && std::ranges::any_of(control.records,
+            [](const Record& record) { return record.target.kind == Target::Kind::Parameter && !record.isBinary(); });
 }
 
 // The control's behavior on a patch change, and the node whose settings choose it; null if no node does. By default,
