@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
@@ -106,10 +107,13 @@ void WsPatchListCell::paint(QPainter* painter, const QStyleOptionViewItem& optio
         const QRectF number(text.x() - height - 23, frame.y(), 20, height);
         painter->drawText(number, Qt::AlignVCenter | Qt::TextDontClip, QString::number(patch->patchNumber()));
     }
-    painter->setFont(option.font);
+    auto font = option.font;
+    const bool isOneOfSeveral = isSelected && m_outlineView.selectionModel()->selectedIndexes().size() > 1;
+    font.setBold(isOneOfSeveral && node->document()->currentNode() == node);  // the one that is played
+    painter->setFont(font);
     painter->setPen(option.palette.color(isSelected ? QPalette::HighlightedText : QPalette::Text));
-    const auto name = option.fontMetrics.elidedText(
-        index.data().toString().simplified(), Qt::ElideRight, int(text.width()) - 4);
+    const auto name =
+        QFontMetrics(font).elidedText(index.data().toString().simplified(), Qt::ElideRight, int(text.width()) - 4);
     painter->drawText(text, Qt::AlignVCenter, name);
     painter->restore();
 }

@@ -7,8 +7,10 @@
 #include <QMenu>
 #include <QMenuBar>
 #include <QScopedValueRollback>
+#include <QToolTip>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Controllers/Window/SpokenTexts.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/NodeTitle.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
@@ -293,6 +295,7 @@ void WsPatchListController::nodeChanged()
     const auto node = m_document->currentNode();
     if (node && node != m_document->layoutProxyNode() && !selectedNodes().contains(node))
         selectItemsByExtendingSelection({node}, false);
+    m_outlineView->viewport()->update();  // of several selected patches, the one that is played looks different
     postSelectionChanged();
 }
 
@@ -424,8 +427,14 @@ void WsPatchListController::processQuickSearchWithStringRestrictToPatches(const 
     };
     // In a musical, patches are called after the numbers of the score, which are not those of the list.
     const auto isCalledSo = [&](const WsAbstractNode& node) { return plain(titleOf(node)) == plain(text); };
-    if (!isNumber || !(select(isCalledSo) || select(hasNumber)))
-        select(hasName);
+    if ((isNumber && (select(isCalledSo) || select(hasNumber))) || select(hasName))
+        return;
+    const auto message = tr("“%1” was not found.").arg(text);
+    announce(message);
+    const auto* window = m_outlineView->window();
+    constexpr int distance = 60, time = 3000;  // pixels from the lower edge, milliseconds
+    QToolTip::showText(
+        window->mapToGlobal(QPoint(window->width() / 2, window->height() - distance)), message, nullptr, {}, time);
 }
 
 // ---- Commands ------------------------------------------------------------------------------------------------------

@@ -6,6 +6,7 @@
 #include "corvina/Source/Mixer/Models/WsChannelAlias.h"
 #include "corvina/Source/Mixer/Views/Strip/WsChannelStripController.h"
 #include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
+#include "corvina/tests/Controllers/Notifications.h"
 #include "corvina/tests/Mixer/ShownMixer.h"
 #include "platform/testing/AlertAnswer.h"
 
@@ -75,6 +76,29 @@ TEST_F(SelectedStrips, haveTheFocusForScreenReaders)
     EXPECT_EQ(focused(), QList<size_t> {1});
     pane.view()->clearFocus();
     EXPECT_EQ(focused(), QList<size_t>());
+}
+
+TEST_F(SelectedStrips, areCountedForScreenReaders)
+{
+    if (!QAccessible::isActive())
+        GTEST_SKIP() << "no screen reader can listen";
+    pane.view()->setFocus();
+    const Notifications notifications;
+    pane.view()->selectAll();
+    EXPECT_EQ(notifications.texts, QStringList("3 channel strips selected"));
+}
+
+TEST_F(SelectedStrips, theMixerTellsScreenReadersHowToAddOneWhenAllAreDeletedAndUndoSelectsOne)
+{
+    auto& mixer = *pane.view();
+    mixer.setFocus();
+    const auto* shown = QAccessible::queryAccessibleInterface(&mixer);
+    EXPECT_EQ(shown->text(QAccessible::Description), "");
+    patch->deleteChannelsInteractively({first, second, third}, true);
+    settle();
+    EXPECT_TRUE(shown->text(QAccessible::Description).startsWith("Choose a sound"));
+    undo.undo();
+    EXPECT_FALSE(pane.selectedChannels().isEmpty()) << "Tab leads to the controls of the selected strip";
 }
 
 TEST_F(SelectedStrips, haveTheSameControlsForScreenReadersOutOfView)

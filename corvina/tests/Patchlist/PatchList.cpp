@@ -4,6 +4,7 @@
 #include <QLineEdit>
 #include <QPointingDevice>
 #include <QScrollBar>
+#include <QToolTip>
 
 #include "corvina/Source/Patchlist/PatchListDragData.h"
 #include "corvina/Source/Patchlist/PatchListPane.h"
@@ -267,6 +268,8 @@ TEST_F(PatchList, aPerformerFindsCuesThatBeginWithANumberAlsoInClosedSets)
         {"9C", "Piano"}, {"99", "Piano"}, {"second", "Piano"}};
     for (const auto& [text, found] : cases)
         EXPECT_EQ(find(text), found) << text.toStdString();
+    find("9C");
+    EXPECT_EQ(QToolTip::text(), "“9C” was not found.");
     organ->setName("7");
     EXPECT_EQ(find("7"), "7") << "the cue, not the seventh patch";
     piano->setName("25 Finale");

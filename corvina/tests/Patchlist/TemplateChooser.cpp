@@ -18,6 +18,7 @@
 #include "corvina/Source/Patchlist/Templates/WsImageBrowserSubtitleView.h"
 #include "corvina/Source/Patchlist/Templates/WsImageBrowserView.h"
 #include "corvina/Source/Patchlist/Templates/WsImageFlowView.h"
+#include "corvina/tests/Controllers/Notifications.h"
 #include "frameworks/Tessel/SegmentedControl.h"
 #include "platform/base/Folders.h"
 #include "platform/model/application/UserSettings.h"
@@ -189,6 +190,18 @@ TEST_F(TemplateChooserWindow, doesNotReloadTheCategoriesInWhichTheUserMoves)
     press(Qt::Key_Down);
     EXPECT_EQ(categories.currentIndex().row(), 1);
     EXPECT_EQ(reloads.size(), 0);
+}
+
+TEST_F(TemplateChooserWindow, readsOutTheCategoryThatIsChosenWhileTheConcertsHaveTheKeys)
+{
+    if (!QAccessible::isActive())
+        GTEST_SKIP() << "no screen reader can listen";
+    makeFolders({"Gigs/A.concert", "Gigs/B.concert"});
+    show();
+    const Notifications notifications;
+    for (int i = 0; i < 20; ++i)
+        press(Qt::Key_Down);  // to the last category
+    EXPECT_EQ(notifications.texts.value(notifications.texts.size() - 1), "Gigs, 2 to choose from");
 }
 
 TEST_F(TemplateChooserWindow, choosesWithTheKeyboardAndRemembersIt)

@@ -15,6 +15,7 @@
 #include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
+#include "corvina/tests/Controllers/Notifications.h"
 #include "corvina/tests/Workspace/Mixer/MixerStage.h"
 #include "corvina/tests/Workspace/RecordingControl.h"
 #include "platform/testing/Benchmark.h"
@@ -55,26 +56,6 @@ protected:
     std::shared_ptr<WsAbstractChannel> piano = add(WsChannelType::Instrument, patch);
     MixerControl knob = addMixerControl(stage(), "Round Knob", {20, 40, 12, 20});
     MixerControl free = addMixerControl(stage(), "Button", {60, 40, 12, 20});
-};
-
-// What screen readers read out whatever has the keyboard focus.
-class Notifications {
-public:
-    Notifications()
-    {
-        texts.clear();
-        m_former = QAccessible::installUpdateHandler([](QAccessibleEvent* event) {
-            if (event->type() == QAccessible::ObjectShow
-                && event->accessibleInterface()->role() == QAccessible::Notification)
-                texts.append(event->accessibleInterface()->text(QAccessible::Name));
-        });
-    }
-    ~Notifications() { QAccessible::installUpdateHandler(m_former); }
-
-    static inline QStringList texts;
-
-private:
-    QAccessible::UpdateHandler m_former;
 };
 
 }  // namespace
@@ -153,6 +134,28 @@ TEST_F(StageAccessibility, readsOutThePatchThatIsChosenWhilePerforming)
     document.mainWindowController()->setWindowMode(Perform);
     select(next);
     EXPECT_TRUE(eventually([&] { return read.contains("Lead"); })) << "after what was said before";
+}
+
+// Needs the same.
+TEST_F(StageAccessibility, readsOutWhichOfSeveralSelectedPatchesIsPlayedButNoneInLayout)
+{
+    if (!QAccessible::isActive())
+        GTEST_SKIP() << "no screen reader can listen";
+    const Notifications notifications;
+    const auto& read = notifications.texts;
+    const auto next = addPatch("Lead");
+    document.corvinaEngine()->mainThreadDeliverInDocument(&document);
+    auto& window = *document.mainWindowController();
+    window.outlineController()->takeFocus();
+    window.outlineController()->selectItemsByExtendingSelection({patch, next}, false);
+    select(next);  // by a pedal
+    EXPECT_EQ(window.outlineController()->selectedNodes().size(), 2);
+    EXPECT_TRUE(eventually([&] { return read.contains("Lead"); }));
+
+    Notifications::texts.clear();
+    window.setWindowMode(Layout);
+    EXPECT_TRUE(eventually([&] { return read.contains("Layout"); }));
+    EXPECT_TRUE(staysTrue([&] { return read.size() == 1; })) << read.join(", ").toStdString();
 }
 
 // Needs the same.

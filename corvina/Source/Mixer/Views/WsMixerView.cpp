@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "corvina/Source/Controllers/Window/SpokenTexts.h"
 #include "corvina/Source/Mixer/Views/ChannelStripMenu.h"
 #include "corvina/Source/Mixer/Views/Strip/PlugInDragData.h"
 #include "corvina/Source/Mixer/Views/Strip/WsChannelStripEditor.h"
@@ -48,13 +49,26 @@ private:
     WsChannelStripView* strip() const { return static_cast<WsChannelStripView*>(widget()); }
 };
 
+// Without strips, it tells how to add one, as the text in their place does.
+class AccessibleMixer : public QAccessibleWidget {
+public:
+    explicit AccessibleMixer(QWidget* view) : QAccessibleWidget(view, QAccessible::Grouping) {}
+
+    QString text(QAccessible::Text kind) const override
+    {
+        const auto* mixer = static_cast<const WsMixerView*>(widget());
+        return kind == QAccessible::Description && mixer->tiles().isEmpty() ? mixer->emptyText()
+                                                                            : QAccessibleWidget::text(kind);
+    }
+};
+
 void showStripsToScreenReaders()
 {
     QAccessible::installFactory([](const QString& className, QObject* object) -> QAccessibleInterface* {
         if (className == "WsChannelStripView")
             return new AccessibleStrip(static_cast<WsChannelStripView*>(object));
         if (className == "WsMixerView")
-            return new QAccessibleWidget(static_cast<QWidget*>(object), QAccessible::Grouping);
+            return new AccessibleMixer(static_cast<QWidget*>(object));
         return nullptr;
     });
 }
@@ -204,13 +218,15 @@ void WsMixerView::tileSelectionDidChange(QWidget* tile, bool isSelected)
 
 void WsMixerView::tellScreenReadersOfSelection()
 {
-    auto* strip = hasFocus() ? selectedChannelStripView() : nullptr;
-    if (!strip)
+    auto* strip = selectedChannelStripView();
+    if (!hasFocus() || (!strip && !tiles().isEmpty()))
         return;
-    if (const auto cell = strip->cellWithKeys())
+    if (const auto cell = strip ? strip->cellWithKeys() : nullptr)
         return strip->setCellWithKeys(cell);
-    QAccessibleEvent event(strip, QAccessible::Focus);
+    QAccessibleEvent event(strip ? static_cast<QWidget*>(strip) : this, QAccessible::Focus);
     QAccessible::updateAccessibility(&event);
+    if (const auto count = selectionIndexes().size(); count > 1)
+        announce(tr("%1 channel strips selected").arg(count));
 }
 
 void WsMixerView::updateLibraryIndicators()
@@ -249,7 +265,8 @@ void WsMixerView::focusInEvent(QFocusEvent* event)
         emit selectionWanted();
     updateAll(&WsChannelStripView::updateKeyRing);
     // After this event, Qt announces the mixer itself.
-    QMetaObject::invokeMethod(this, &WsMixerView::tellScreenReadersOfSelection, Qt::QueuedConnection);
+    if (!tiles().isEmpty())
+        QMetaObject::invokeMethod(this, &WsMixerView::tellScreenReadersOfSelection, Qt::QueuedConnection);
 }
 
 void WsMixerView::focusOutEvent(QFocusEvent* event)

@@ -24,6 +24,7 @@ public:
     void reloadData();
     // Shown while there are no strips.
     void setEmptyText(const QString& text);
+    const QString& emptyText() const { return m_emptyText; }
     std::vector<WsChannelStripView*> channelStripViews() const;
     // Null if the strip is not shown.
     WsChannelStripView* channelStripViewForDataSource(const WsChannelStripDataSource& strip) const;

@@ -184,14 +184,13 @@ void WsMixerViewController::recycleChannelStrips()
         if (!m_stripObservations.contains(strip))
             observeStrip(strip);
     // Forget the strips of channels that no other code refers to: these channels cannot come back.
-    std::erase_if(m_knownStrips, [&](const auto& strip) {
-        return strip.first.use_count() == 2 && !m_stripControllers.contains(strip.second);
-    });
-    m_view->reloadData();
+    std::erase_if(m_knownStrips,
+        [&](const auto& strip) { return strip.first.use_count() == 2 && !m_stripControllers.contains(strip.second); });
     m_view->setEmptyText(!isOpen || !hasOneNode() ? QString()
             : m_selectedNode->isPatch()
             ? tr("Choose a sound in the library below the stage, or click + for a channel strip.")
             : tr("Sounds belong to patches. What you add here with + plays in all patches below."));
+    m_view->reloadData();
     updateRuler();
     setChannelForTuning(m_selectedNode ? m_selectedNode->channelForTuning() : nullptr);
 }

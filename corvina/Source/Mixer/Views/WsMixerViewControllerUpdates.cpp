@@ -198,6 +198,8 @@ void WsMixerViewController::nodeChannelsChanged(
     const auto selected = m_view->selectionIndexes();
     const auto formerStrips = m_stripControllers;
     recycleChannelStrips();
+    if (formerStrips.isEmpty() && window()->focusWidget() == m_view)
+        emit m_view->selectionWanted();  // by undo, too: Tab leads to the controls of the selected strip
     const auto* undo = m_document->undoManager();
     if (node != m_selectedNode.get() || !change.isInteractive || undo->isUndoing() || undo->isRedoing())
         return;

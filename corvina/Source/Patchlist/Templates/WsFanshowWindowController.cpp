@@ -11,6 +11,7 @@
 #include <QTimer>
 #include <QToolButton>
 
+#include "corvina/Source/Controllers/Window/SpokenTexts.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Templates/WsFanshowTableView.h"
 #include "corvina/Source/Patchlist/Templates/WsFanshowTemplateCatalog.h"
@@ -241,8 +242,11 @@ bool WsFanshowWindowController::allowSelection() const
 void WsFanshowWindowController::selectCategory(int row)
 {
     m_catalog->setSelectedIndex(row);
-    settings().setValue(m_catalog->categories().at(row).name, categoryKey);
+    const auto& category = m_catalog->categories().at(row);
+    settings().setValue(category.name, categoryKey);
     showTemplates();  // a list of categories that is read again would be silent for screen readers
+    if (!m_categoryTable->hasFocus())
+        announce(tr("%1, %2 to choose from").arg(category.name, QString::number(category.items.size())));
 }
 
 void WsFanshowWindowController::showCategory()

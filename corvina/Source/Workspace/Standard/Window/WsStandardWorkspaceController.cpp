@@ -89,12 +89,14 @@ WsStandardWorkspaceController::WsStandardWorkspaceController(WsMainWindowControl
             if (standardWorkspace())
                 standardWorkspace()->setShowingHUD(tuner.state);
         });
-    // While the patch list or a library has the keys, it tells what the user chooses there.
+    // While the patch list or a library has the keys, it tells what the user chooses there. Of several selected
+    // patches, it does not tell which one is played. In layout mode, the node is none of the user's.
     m_nodeObservation = NotificationCenter::defaultCenter().addObserver(
         WsCorvinaEngine::currentNodeChangedNotification, document()->corvinaEngine(), [this] {
-            const bool isTold =
-                !isPerforming(windowMode()) && ancestorOfType<const QAbstractItemView>(QApplication::focusWidget());
-            const auto node = isTold ? nullptr : document()->corvinaEngine()->currentNode();
+            const bool isTold = !isPerforming(windowMode()) && !document()->patchlistHasMultipleSelection()
+                && ancestorOfType<const QAbstractItemView>(QApplication::focusWidget());
+            const bool isSilent = isTold || windowMode() == WsWindowMode::Layout;
+            const auto node = isSilent ? nullptr : document()->corvinaEngine()->currentNode();
             if (node)
                 announcePatch(titleOf(*node));
         });
