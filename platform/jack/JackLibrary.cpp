@@ -13,6 +13,7 @@
 #include <string_view>
 
 #include "platform/base/Sanitizers.h"
+#include "platform/jack/DelayedUnmapping.h"
 
 namespace {
 
@@ -116,6 +117,11 @@ const JackLibrary* JackLibrary::forRunningServer(const std::string& server)
     // It calls its own functions, which must not be those of JACK's library, to which tests are linked. Sanitizers
     // reject this flag.
     constexpr int flags = CORVINA_ADDRESS_SANITIZER || CORVINA_THREAD_SANITIZER ? 0 : RTLD_DEEPBIND;
-    static const auto pipeWire = load("/usr/$LIB/pipewire-0.3/jack/libjack.so.0", flags);
+    static const auto pipeWire = [] {
+        auto library = load("/usr/$LIB/pipewire-0.3/jack/libjack.so.0", flags);
+        if (library)
+            delayUnmapping("libpipewire-0.3.so.0");
+        return library;
+    }();
     return pipeWire ? &*pipeWire : nullptr;
 }
