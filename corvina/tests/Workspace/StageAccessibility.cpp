@@ -10,6 +10,7 @@
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/Patchlist/WsPatchListOutlineView.h"
+#include "corvina/Source/Workspace/Controls/Decoration/WsPBackgroundPlugin.h"
 #include "corvina/Source/Workspace/Controls/Tuner/SpokenPitch.h"
 #include "corvina/Source/Workspace/Standard/Window/StageAnnouncements.h"
 #include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
@@ -310,4 +311,11 @@ TEST_F(StageAccessibility, tellsWhichHardwareIsAssignedWhileTheLayoutIsEdited)
     EXPECT_EQ(child("round knob")->text(QAccessible::Name), wheel.accessibilityDescription());
     EXPECT_EQ(child("round knob")->text(QAccessible::Value), "");
     EXPECT_EQ(child("button")->text(QAccessible::Name), "");
+
+    const auto plate = addControl<WsPBackgroundPlugin>({10, 30, 90, 40});
+    stage().setActivePluginIdentity(plate->identity());
+    EXPECT_EQ(shown().focusChild(), child("background")) << "Tab leads to it, too";
+    ASSERT_TRUE(shown().focusChild());
+    document.mainWindowController()->setWindowMode(Edit);
+    EXPECT_FALSE(child("background"));
 }

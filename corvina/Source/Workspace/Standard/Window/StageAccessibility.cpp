@@ -222,12 +222,24 @@ private:
         const auto* stage = view()->standardWorkspaceController().standardWorkspace();
         for (const auto& control : stage ? stage->viewObjectsInReadingOrder() : WsStandardWorkspace::Controls())
             identities.append(control->identity());
+        for (const auto& plate : selectablePlates())
+            identities.append(plate->identity());
         return identities;
     }
     int partCount() const override
     {
         const auto* stage = view()->standardWorkspaceController().standardWorkspace();
-        return AccessibleTuner::isShown(*view()) ? 1 : stage ? int(stage->viewObjects().size()) : 0;
+        return AccessibleTuner::isShown(*view()) ? 1
+            : stage                              ? int(stage->viewObjects().size() + selectablePlates().size())
+                                                 : 0;
+    }
+    // Glass Plates, to which Tab also leads while the layout is edited.
+    WsStandardWorkspace::Controls selectablePlates() const
+    {
+        const auto& controller = view()->standardWorkspaceController();
+        const auto* stage = controller.standardWorkspace();
+        return stage && controller.windowMode() == WsWindowMode::Layout ? stage->backgroundObjects()
+                                                                        : WsStandardWorkspace::Controls();
     }
     AccessiblePart* newInterface(const Key& identity) const override
     {
