@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstdio>
 
 namespace fs = std::filesystem;
 
@@ -19,16 +20,32 @@ bool FileRemoval::remove(const fs::path& name, const std::function<bool(const He
         return fail(EBUSY);
     if (!m_isShared)
         return ::unlink(item.path().c_str()) == 0;
-    if (!m_work)
+    if (!m_work) {
         m_work.emplace(m_folder.path());
-    if (!m_work->isOpen())
+        const int error = errno;
+        m_closed = m_work->isOpen() ? HeldFolder(m_work->newPath(name).parent_path()) : HeldFolder();
+        errno = error;
+    }
+    if (!m_closed.isOpen())
         return false;
-    if (const auto error = m_work->take(name))
+    if (const auto error = m_folder.moveTo(m_closed, name))
         return fail(error.value());
-    if (!isIt({HeldFolder(m_work->takenPath(name).parent_path()), name}))
-        return fail(EBUSY);
-    const auto error = m_work->deleteTaken(name);
-    return !error || fail(error.value());
+    if (const HeldPlace taken {m_closed.folder({}), name}; isIt(taken))
+        return ::unlink(taken.path().c_str()) == 0;
+    putBack(name);
+    return fail(EBUSY);
+}
+
+// Under another name if somebody has taken that meanwhile.
+void FileRemoval::putBack(const fs::path& name) const
+{
+    constexpr int mostNames = 1000;
+    auto free = name;
+    for (int number = 2; number < mostNames && m_closed.moveTo(m_folder, free) == std::errc::file_exists; ++number) {
+        const fs::path next = name.stem().native() + ' ' + std::to_string(number) + name.extension().native();
+        if (::rename((m_closed.path() / free).c_str(), (m_closed.path() / next).c_str()) == 0)
+            free = next;
+    }
 }
 
 bool FileRemoval::remove(const fs::path& name, const FileState& state)

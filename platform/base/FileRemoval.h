@@ -14,14 +14,16 @@ class FileRemoval {
 public:
     explicit FileRemoval(const HeldFolder& folder);
 
-    // Deletes the item of that name if `isIt` returns true for it. False, with errno set, if it stays. One that was
-    // looked at in vain is back in its place when this object is destroyed.
+    // Deletes the item of that name if `isIt` returns true for it. False, with errno set, if it stays.
     bool remove(const std::filesystem::path& name, const std::function<bool(const HeldPlace& item)>& isIt);
     // The same for the file with this state.
     bool remove(const std::filesystem::path& name, const FileState& state);
 
 private:
+    void putBack(const std::filesystem::path& name) const;
+
     const HeldFolder m_folder;
     const bool m_isShared;
     std::optional<WorkFolder> m_work;
+    HeldFolder m_closed;  // inside that
 };
