@@ -751,6 +751,23 @@ TEST_F(Decorations, aStyledTextShowsOnItsPatchAndBecomesTheDefault)
     EXPECT_EQ(controls::readText(picture()), "");
 }
 
+TEST_F(Decorations, aNewTextLooksLikeTheOthersAlsoAfterTheConcertWasOpenedAgain)
+{
+    goTo(patch);
+    auto style = textDefaults::attributes();
+    style.font.setPointSize(40);
+    addControl<WsPTextPlugin>({20, 20, 100, 30})->setText(AttributedString::styled("Verse", style));
+    ASSERT_TRUE(manager.loadData(manager.saveData()));
+    const auto text = std::dynamic_pointer_cast<WsPTextPlugin>(stage().viewObjects().at(0));
+    ASSERT_TRUE(text);
+    for (const auto& node : {patch, other}) {
+        goTo(node);
+        text->reloadAttributeDictionary();
+    }
+    EXPECT_EQ(text->text().string(), "");
+    EXPECT_EQ(text->textAttributes().font.pointSize(), 40);
+}
+
 TEST_F(Decorations, anOlderBackgroundColourIsTakenOver)
 {
     const auto control = addControl<WsPTextPlugin>({20, 20, 60, 20});

@@ -137,6 +137,9 @@ void WsPTextPlugin::loadPerformanceDataDict(WsMaskedDictionary& settings)
         storeBackgroundColor(color);
         settings.removeObjectForKey(olderKey);
     }
+    // In a concert that was just opened, a patch's first text gets the style of the first one that was shown.
+    if (const auto own = text(); !own.empty() && !model().currentTextAttributes())
+        model().setCurrentTextAttributes(own.front().attributes());
     WsPSDPlugin::loadPerformanceDataDict(settings);
 }
 
