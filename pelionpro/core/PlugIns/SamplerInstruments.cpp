@@ -143,6 +143,9 @@ std::optional<Long> SamplerInstruments::indexOf(const std::string& path)
 
 bool SamplerInstruments::isExpected(const std::string& name) const
 {
+    // A project's copy can have another name than stored settings know.
+    if (restoredPath && std::ranges::count(m_onTheirWay, *restoredPath) > 0)
+        return true;
     return std::ranges::any_of(m_onTheirWay, [expected = composed(name)](const std::filesystem::path& path) {
         return composed(path.filename().string()) == expected;
     });

@@ -51,7 +51,7 @@ public:
     bool areArriving() const { return m_areArriving; }
     // The instrument's index; nullopt until it is loaded.
     std::optional<Long> indexOf(const std::string& path);
-    // Whether an instrument of that name is being loaded.
+    // Whether an instrument of that name, or the one whose settings are being restored, is being loaded.
     bool isExpected(const std::string& name) const;
     // The path of the instrument that a plug-in plays; nullopt if it is not a sampler or the instrument has no file.
     std::optional<std::string> pathPlayedBy(CPlugIn& plugIn);

@@ -183,7 +183,7 @@ bool PlugInSlot::takeSetting(const PlugInData& setting, const std::string& path)
         return false;
     if (!setting.instrumentPath.empty())
         PnRuntime::shared().instruments.open(setting.instrumentPath);
-    if (m_live && !apply(setting))
+    if (m_live && !restore(setting))
         return false;
     m_soundInstead.reset();
     m_data.settings = setting.settings;

@@ -189,6 +189,22 @@ TEST_F(MissingFiles, anInstrumentIsFoundThroughASymbolicLink)
     EXPECT_TRUE(alerts.empty());
 }
 
+TEST_F(MissingFiles, aSettingBringsItsOwnInstrumentThoughAnotherOneOfThatNamePlays)
+{
+    const auto other = writeSquareInstrument(folder.path() / "Other");
+    const auto setting = folder.path() / "Lead.pst";
+    auto& instruments = PnRuntime::shared().instruments;
+    ASSERT_TRUE(loads(other));
+    ASSERT_EQ(PnPlugInSaveFile(document, strip, 0, setting), 0);
+    ASSERT_TRUE(loads(path));
+    ASSERT_TRUE(idleUntil([&] { return !instruments.indexOf(other); })) << "it is closed";
+    ASSERT_EQ(PnPlugInLoadFile(document, strip, 0, setting), 0);
+    EXPECT_TRUE(idleUntil([&] { return instruments.progress().numWaiting == 0; }));
+    EXPECT_EQ(PnPlugInUsedFiles(document, strip, 0), std::vector {other});
+    EXPECT_EQ(whatPlays(), "the instrument");
+    EXPECT_TRUE(alerts.empty());
+}
+
 TEST_F(MissingFiles, metersAndChangesGoOnUnderAnAlert)
 {
     const int32_t sine = addSampler(1);

@@ -351,6 +351,25 @@ TEST_F(ProjectFolders, giveFilesOfOneNameTwoNamesAndCopyEachOnce)
                                  "Samples/Samples/Square.wav", "Samples/Samples/Square 2.wav"}));
 }
 
+TEST_F(ProjectFolders, findAnInstrumentWhoseCopyGotAnotherName)
+{
+    const int32_t piano = stage.addSampler(0);
+    load(piano, writeSquareInstrument(library / "A"));
+    ASSERT_TRUE(save(concert));
+    load(piano, writeSquareInstrument(library / "B", 1));
+    ASSERT_TRUE(save(concert));
+    std::vector<std::string> alerts;
+    PnApplicationSetAlertHandler([&](const PnAlert& alert) {
+        alerts.push_back(alert.text);
+        return false;
+    });
+    open(concert);
+    PnApplicationSetAlertHandler(nullptr);
+    EXPECT_EQ(alerts, std::vector<std::string>());
+    EXPECT_EQ(PnPlugInUsedFiles(stage.document, piano, 0),
+        std::vector<std::string> {show / "Sampler Instruments/Square 2.ovt"});
+}
+
 // As the recordings of a drum kit that begin with the same silence.
 TEST_F(ProjectFolders, readHundredsOfNearlyEqualFilesOnlyOnceOrTwice)
 {
