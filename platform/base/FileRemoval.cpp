@@ -48,6 +48,11 @@ void FileRemoval::putBack(const fs::path& name) const
     }
 }
 
+bool FileRemoval::remove(const fs::path& name, const Descriptor& item)
+{
+    return remove(name, [&](const HeldPlace& found) { return found.folder.has(found.name, item); });
+}
+
 bool FileRemoval::remove(const fs::path& name, const FileState& state)
 {
     if (m_folder.fileAt(name) != state)

@@ -16,6 +16,8 @@ public:
 
     // Deletes the item of that name if `isIt` returns true for it. False, with errno set, if it stays.
     bool remove(const std::filesystem::path& name, const std::function<bool(const HeldPlace& item)>& isIt);
+    // The same for the very item that is open.
+    bool remove(const std::filesystem::path& name, const Descriptor& item);
     // The same for the file with this state.
     bool remove(const std::filesystem::path& name, const FileState& state);
 

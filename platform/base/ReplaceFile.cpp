@@ -10,6 +10,7 @@
 #include <string>
 
 #include "platform/base/Descriptor.h"
+#include "platform/base/FileRemoval.h"
 #include "platform/base/HeldFolder.h"
 #include "platform/base/Permissions.h"
 
@@ -51,8 +52,10 @@ public:
     }
     ~FileBeside()
     {
-        if (m_file.isOpen())
-            ::unlink(m_path.c_str());
+        if (!m_file.isOpen())
+            return;
+        (void)::ftruncate(m_file.get(), 0);  // the disk may be full
+        FileRemoval(HeldFolder(m_path.parent_path())).remove(m_path.filename(), m_file);
     }
     FileBeside(const FileBeside&) = delete;
     FileBeside& operator=(const FileBeside&) = delete;

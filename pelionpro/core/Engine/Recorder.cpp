@@ -11,6 +11,7 @@
 #include "kxfiles/Source/CAudioFileIO.h"
 #include "platform/base/Bytes.h"
 #include "platform/base/Clock.h"
+#include "platform/base/FileRemoval.h"
 #include "platform/base/HeldFolder.h"
 #include "platform/base/OpenFile.h"
 
@@ -39,11 +40,10 @@ PnRecordError errorOf(Long status)
     }
 }
 
-// Does not follow links.
-void removeFile(const std::filesystem::path& path)
+// Nothing else that has its name by now.
+void removeFile(const std::filesystem::path& path, const Descriptor& file)
 {
-    std::error_code ignored;
-    std::filesystem::remove(HeldFolder(path.parent_path()).path() / path.filename(), ignored);
+    FileRemoval(HeldFolder(path.parent_path())).remove(path.filename(), file);
 }
 
 }  // namespace
@@ -78,7 +78,7 @@ PnRecordError Recorder::recordTo(const std::string& path, Descriptor& file)
         m_path = path;
         return error;
     }
-    removeFile(path);
+    removeFile(path, file);
     return error;
 }
 
@@ -159,7 +159,7 @@ void Recorder::removeIfEmpty() const
     std::error_code ignored;
     if (CAudioFileIO(CFileRef(held.c_str()), CFileIO::kReadOnly).info().numFrames == 0
         && std::filesystem::equivalent(m_path, held, ignored))
-        removeFile(m_path);
+        removeFile(m_path, m_held);
 }
 
 // False if it was deleted. Some disks do not count the names of a file.

@@ -6,6 +6,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -111,6 +112,24 @@ TEST(ReplaceFile, ReportsFailureAndChangesNothing)
     }
     EXPECT_EQ(contentsOf(path), "old");
     EXPECT_EQ(filesIn(folder.path()), 1U);
+}
+
+// Somebody who shares the folder can exchange the new file for another one of the user, and fill the disk.
+TEST(ReplaceFile, DeletesNoOtherFileWhenItFails)
+{
+    for (const int mode : {0700, 0777}) {
+        const TemporaryFolder folder;
+        const fs::path diary = folder.write("diary.txt", "Dear diary");
+        fs::permissions(folder.path(), fs::perms(mode));
+        const auto error = replaceFileByWriting(folder.path() / "song", [&](int file) {
+            const auto fresh = fs::read_symlink("/proc/self/fd/" + std::to_string(file));
+            EXPECT_EQ(::renameat2(AT_FDCWD, fresh.c_str(), AT_FDCWD, diary.c_str(), RENAME_EXCHANGE), 0);
+            return std::make_error_code(std::errc::no_space_on_device);
+        });
+        EXPECT_EQ(error, std::errc::no_space_on_device);
+        EXPECT_TRUE(std::ranges::any_of(fs::directory_iterator(folder.path()),
+            [](const auto& item) { return contentsOf(item.path()) == "Dear diary"; }));
+    }
 }
 
 TEST(ReplaceFile, LeavesAWholeFileWhenTheProgramIsKilled)
