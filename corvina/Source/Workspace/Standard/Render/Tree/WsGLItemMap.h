@@ -41,12 +41,14 @@ public:
     // Call this again when the item has received a new clone, because its place in the drawing order may have changed.
     void add(const std::shared_ptr<WsGLItem>& item)
     {
-        const bool isNew = m_items.emplace(item->creatorPtr(), item).second;
-        auto place = isNew ? m_order.insert(m_order.end(), item.get()) : std::ranges::find(m_order, item.get());
-        for (; place != m_order.begin() && isBefore(*place, place[-1]); --place)
-            std::iter_swap(place, place - 1);
-        for (; place + 1 != m_order.end() && isBefore(place[1], *place); ++place)
-            std::iter_swap(place, place + 1);
+        if (!m_items.emplace(item->creatorPtr(), item).second) {
+            const auto place = std::ranges::find(m_order, item.get());
+            const bool isAfterLast = place == m_order.begin() || !isBefore(*place, place[-1]);
+            if (isAfterLast && (place + 1 == m_order.end() || !isBefore(place[1], *place)))
+                return;
+            m_order.erase(place);
+        }
+        m_order.insert(std::ranges::upper_bound(m_order, item.get(), isBefore), item.get());
     }
     // Both return null when the creator has none.
     std::shared_ptr<WsGLItem> find(WsCreator creator) const
