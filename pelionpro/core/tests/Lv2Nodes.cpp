@@ -11,6 +11,7 @@
 #include "pelionpro/core/PlugIns/Lv2Node.h"
 #include "pelionpro/core/PlugIns/Lv2PlugIns.h"
 #include "pelionpro/core/PnAlert.h"
+#include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Time/Transport.h"
 #include "platform/base/Clock.h"
 #include "platform/base/Log.h"
@@ -312,6 +313,7 @@ TEST_F(Lv2Nodes, convolveWithTheChosenFileAlsoAfterReopening)
 // It would take memory for all that the file says.
 TEST_F(Lv2Nodes, getNoSoundThatClaimsToBeEndless)
 {
+    PnRuntime::shared();  // installs what measures sounds
     bundles.addInstalled("convo.lv2");
     const auto file = folder.path() / "Room.mp3";
     outputOf("ffmpeg -f lavfi -i sine=d=0.1 " + file.string() + " 2>&1");
