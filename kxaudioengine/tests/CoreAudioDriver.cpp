@@ -327,7 +327,9 @@ TEST_F(CoreAudioDriver, returnsToALostOutputWhilePlayingOnlyIfTheSystemDoesSoAtO
     EXPECT_TRUE(isOn(desk));
     host.devices.add(box);
     prefer(desk);
-    EXPECT_TRUE(staysOn(desk, milliseconds(5500)));
+    EXPECT_TRUE(staysOn(desk, milliseconds(3000)));
+    host.devices.remove(headset->id());  // other devices do not prolong that time
+    EXPECT_TRUE(staysOn(desk, milliseconds(2500)));
     prefer(box);
     EXPECT_TRUE(staysOn(desk, milliseconds(500))) << "the system did not prefer it when it came back";
     host.preferences[kPrefIsPlaying] = 0;

@@ -171,9 +171,12 @@ bool MDCoreAudioDriver::isOutputLost() const
 // The system takes a moment to prefer an output again. One that it then leaves out is like any other from then on.
 void MDCoreAudioDriver::forgetReturnedOutputs()
 {
-    if (ticksNow() - m_otherDevicesTick >= kReturnTicks)
-        std::erase_if(
-            m_lostOutputs, [](AudioDeviceId output) { return AudioDevices::current()->find(output) != nullptr; });
+    const uint32_t now = ticksNow();
+    for (auto& [output, lastMissing] : m_lostOutputs) {
+        if (!AudioDevices::current()->find(output))
+            lastMissing = now;
+    }
+    std::erase_if(m_lostOutputs, [now](const auto& lost) { return now - lost.second >= kReturnTicks; });
 }
 
 bool MDCoreAudioDriver::followSystem()

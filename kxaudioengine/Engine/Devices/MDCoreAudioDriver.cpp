@@ -183,7 +183,7 @@ bool MDCoreAudioDriver::moveToChosenDevices(Move sides)
     const auto* devices = AudioDevices::current();
     if (m_output.id != output.id && output.id != devices->nullDevice().id()) {
         if (!devices->find(output.id))
-            m_lostOutputs.insert(output.id);
+            m_lostOutputs[output.id] = ticksNow();
         else if (m_lostOutputs.erase(m_output.id) == 0)
             m_lostOutputs.clear();  // the user has chosen another one
     }

@@ -8,8 +8,8 @@
 #pragma once
 
 #include <atomic>
+#include <map>
 #include <memory>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -119,8 +119,9 @@ private:
     Side m_input;
     Relaxed<Long> m_numInputChannels = 0;  // of the device; the engine may have more streams
     bool m_canMove = false;                // one stream serves all devices of a sound server
-    // Disappeared while they were in use. When one is back and the system prefers it, it is used again at once.
-    std::set<AudioDeviceId> m_lostOutputs;
+    // Disappeared while they were in use, with the tick at which each was last missing. When one is back and the system
+    // prefers it, it is used again at once.
+    std::map<AudioDeviceId, uint32_t> m_lostOutputs;
     Long m_blockWanted = 0;
 
     // State of the device procedures.
