@@ -177,6 +177,8 @@ std::error_code copyFile(const fs::path& from, int flags, const fs::path& to, co
         ::unlink(to.c_str());
         return error;
     }
+    if (how.taken)
+        how.taken->insert(ItemNumber(source));
     return {};
 }
 
@@ -242,7 +244,9 @@ private:
             return fail(given, std::make_error_code(std::errc::not_supported));
         if (m_how.sharesContents && !S_ISDIR(item.st_mode)
             && ::linkat(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), 0) == 0)
-            return {};
+            return take(target.numberOf(name));
+        if (m_how.canBeMoved && S_ISREG(item.st_mode) && item.st_uid != ::geteuid())
+            return fail(given, std::make_error_code(std::errc::permission_denied));
         const OpenedItem opened(folder, source, item);
         if (S_ISDIR(item.st_mode))
             return fail(given, copyFolder(folder.folder(source), given, target, name, depth));
@@ -259,13 +263,22 @@ private:
         }
         const auto special = folder.item(source);  // which somebody else may exchange now
         const bool mayCopy = mayCopyLink(special, folder.path());
-        if (!mayCopy && !m_how.refusesLinks) {
+        if (!mayCopy && !m_how.canBeMoved) {
             if (const auto beside = itemBeside(special, folder.path()); !beside.empty() && mayCopyAgain(folder, beside))
                 return copy(folder, beside, given, target, name, depth + 1);
         }
-        const auto refusal = m_how.refusesLinks ? std::errc::permission_denied : std::errc::operation_not_permitted;
+        const auto refusal = m_how.canBeMoved ? std::errc::permission_denied : std::errc::operation_not_permitted;
         const auto error = mayCopy ? copySpecialItem(special, to) : std::make_error_code(refusal);
+        if (!error)
+            return take(ItemNumber(special));
         return isMissingOnDisk(error) && m_how.leavesOutLinks ? leaveOut(given) : fail(given, error);
+    }
+
+    std::error_code take(const ItemNumber& original) const
+    {
+        if (m_how.taken)
+            m_how.taken->insert(original);
+        return {};
     }
 
     // Links to folders in each other could make the copy endless.
@@ -303,7 +316,7 @@ private:
         }
         if (error)
             target.remove(name);
-        return error;
+        return error ? error : take(from.numberOf(""));
     }
 
     std::error_code leaveOut(const fs::path& item) const

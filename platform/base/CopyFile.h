@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "platform/base/Descriptor.h"
+#include "platform/base/ItemNumber.h"
 #include "platform/base/Permissions.h"
 
 // Copies a file's contents, and the permissions, dates and attributes that the target disk supports, to a path that
@@ -31,6 +32,7 @@ struct ItemCopying {
     // use hard links where the disk supports them: instant, for an original that is about to be deleted
     bool sharesContents = false;
     std::vector<std::filesystem::path>* notShared = nullptr;  // receives the files that were copied all the same
+    ItemNumbers* taken = nullptr;                             // receives the originals of all items in the copy
     // skip links and pipes if the target disk does not support them, as USB sticks, and links that mayCopyLink()
     // (Links.h) refuses. Otherwise the copying fails. In either case itemBeside() is copied in place of a refused link.
     bool leavesOutLinks = false;
@@ -42,8 +44,9 @@ struct ItemCopying {
     // Of a folder that several people may share: see Permissions::shareItem(). They could otherwise not remove a copied
     // folder.
     std::optional<Permissions> sharedIn = {};
-    // fail with permission_denied at links that mayCopyLink() refuses, so that the caller can move them
-    bool refusesLinks = false;
+    // The caller can move the item instead: fail with permission_denied at what must stay somebody else's, such as
+    // links that mayCopyLink() refuses, and at files of others whose contents cannot be shared.
+    bool canBeMoved = false;
     struct CopiedFile* copied = nullptr;  // receives the file that was copied, if it is one
     // skip what others do not let this user read
     bool leavesOutUnreadable = false;

@@ -9,8 +9,8 @@
 #include <utility>
 
 #include "platform/base/Links.h"
-#include "platform/base/Log.h"
 #include "platform/base/Permissions.h"
+#include "platform/base/WorkFolder.h"
 
 namespace fs = std::filesystem;
 
@@ -36,19 +36,7 @@ bool canOthersWrite(const Permissions& item)
     return (item.ofOtherPeople().mostOfAnyMember() | item.ofOthers) & Permissions::Write;
 }
 
-ino_t numberOf(const Descriptor& item)
-{
-    struct stat found {};
-    return ::fstat(item.get(), &found) == 0 ? found.st_ino : 0;
-}
-
 }  // namespace
-
-// What remove() leaves alone, and where that goes.
-struct HeldFolder::Sparing {
-    const std::set<ino_t>& removed;
-    const HeldFolder& refuge;
-};
 
 HeldFolder::HeldFolder(const fs::path& path)
 {
@@ -80,16 +68,22 @@ HeldFolder HeldFolder::folder(const fs::path& inner) const
     return found;
 }
 
-bool HeldFolder::make(const fs::path& name) const
+// It is made and opened to others where they cannot reach it yet: they could exchange it for a closed folder.
+HeldFolder HeldFolder::make(const fs::path& name) const
 {
-    if (::mkdirat(m_folder.get(), name.c_str(), S_IRWXU | ofOthers) != 0)
-        return false;
-    // Somebody may have put another folder in its place, to which he has no access yet.
-    const auto fresh = folder(name);
-    const auto permissions = Permissions::of(m_folder);
-    if (permissions && fresh.isEmpty())
+    if (has(name)) {
+        errno = EEXIST;
+        return {};
+    }
+    WorkFolder work(path());
+    if (!work.isOpen() || ::mkdir(work.newPath(name).c_str(), S_IRWXU | ofOthers) != 0)
+        return {};
+    HeldFolder fresh(work.newPath(name));
+    if (const auto permissions = Permissions::of(m_folder))
         permissions->shareItem(fresh.m_folder);
-    return true;
+    const auto error = work.putInPlace(name, Descriptor(-1));
+    errno = error == std::errc::operation_canceled ? EEXIST : error.value();
+    return error ? HeldFolder() : std::move(fresh);
 }
 
 bool HeldFolder::makeClosed(const fs::path& name) const
@@ -168,6 +162,12 @@ std::vector<Permissions> HeldFolder::limitsIfShared() const
     return isShared ? std::move(limits) : std::vector<Permissions>();
 }
 
+bool HeldFolder::isOpenToOthers() const
+{
+    const auto permissions = Permissions::of(item("."));
+    return permissions && (isOfOthers(*permissions) || canOthersWrite(*permissions));
+}
+
 bool HeldFolder::isOwn() const
 {
     struct stat folder {};
@@ -193,17 +193,26 @@ bool HeldFolder::closeToOthers() const
     return !(folder.st_mode & ofOthers) || isSetIfPossible(::chmod(path().c_str(), folder.st_mode & 07777 & ~ofOthers));
 }
 
-std::error_code HeldFolder::moveTo(const HeldFolder& target, const fs::path& name) const
+std::error_code HeldFolder::moveTo(const HeldFolder& target, const fs::path& name, const fs::path& nameThere) const
 {
-    if (::renameat2(m_folder.get(), name.c_str(), target.m_folder.get(), name.c_str(), RENAME_NOREPLACE) == 0)
+    const int from = m_folder.get(), to = target.m_folder.get();
+    if (::renameat2(from, name.c_str(), to, nameThere.c_str(), RENAME_NOREPLACE) == 0)
         return {};
     if (errno != EINVAL)
         return lastError();
     // Some file systems do not support RENAME_NOREPLACE.
-    if (target.has(name))
+    if (target.has(nameThere))
         return std::make_error_code(std::errc::file_exists);
-    return ::renameat(m_folder.get(), name.c_str(), target.m_folder.get(), name.c_str()) == 0 ? std::error_code()
-                                                                                              : lastError();
+    return ::renameat(from, name.c_str(), to, nameThere.c_str()) == 0 ? std::error_code() : lastError();
+}
+
+std::error_code HeldFolder::moveBeside(const HeldFolder& target, const fs::path& name) const
+{
+    constexpr int mostNames = 1000;
+    auto error = moveTo(target, name);
+    for (int number = 2; error == std::errc::file_exists && number <= mostNames; ++number)
+        error = moveTo(target, name, numbered(name, number));
+    return error;
 }
 
 bool HeldFolder::mayMove(const fs::path& name) const
@@ -243,67 +252,23 @@ bool HeldFolder::removeWithEmptyFolders(const fs::path& name) const
     return removeEmpty(name);
 }
 
-std::set<ino_t> HeldFolder::numbers() const
-{
-    std::set<ino_t> numbers;
-    addNumbers(numbers, 0);
-    return numbers;
-}
-
-void HeldFolder::addNumbers(std::set<ino_t>& numbers, int depth) const
-{
-    std::error_code error;
-    if (!isOpen() || depth > deepestFolder)
-        return;
-    for (const auto& name : members(error)) {
-        struct stat found {};
-        if (::fstatat(m_folder.get(), name.c_str(), &found, AT_SYMLINK_NOFOLLOW) != 0)
-            continue;
-        numbers.insert(found.st_ino);
-        if (S_ISDIR(found.st_mode))
-            folder(name).addNumbers(numbers, depth + 1);
-    }
-}
-
-void HeldFolder::removeOnly(const std::set<ino_t>& numbers, const fs::path& name, const HeldFolder& refuge) const
-{
-    const Sparing sparing {numbers, refuge};
-    remove(name, 0, &sparing);
-}
-
-bool HeldFolder::moveUnderFreeName(const HeldFolder& target, const fs::path& name) const
-{
-    constexpr int mostNames = 1000;
-    auto free = name;
-    for (int i = 2; i < mostNames; ++i) {
-        if (::renameat2(m_folder.get(), name.c_str(), target.m_folder.get(), free.c_str(), RENAME_NOREPLACE) == 0)
-            return true;
-        if (errno != EEXIST)
-            return !moveTo(target, name);
-        free = name.stem().native() + ' ' + std::to_string(i) + name.extension().native();
-    }
-    return false;
-}
-
-void HeldFolder::remove(const fs::path& name, int depth, const Sparing* sparing) const
+void HeldFolder::remove(const fs::path& name, int depth) const
 {
     // Held from here on: somebody else may exchange it for another one.
     const auto inner = folder(name);
-    if (sparing && depth > 0 && !sparing->removed.contains(numberOf(inner.isOpen() ? inner.item(".") : item(name)))) {
-        const auto permissions = Permissions::of(item("."));
-        if (permissions && (isOfOthers(*permissions) || canOthersWrite(*permissions))) {
-            if (moveUnderFreeName(sparing->refuge, name))
-                logMessage("%s was put into a folder that was just deleted.", (sparing->refuge.place() / name).c_str());
-            return;
-        }
-    }
     if (inner.isOpen() && depth < deepestFolder) {
         std::error_code error;
         fs::permissions(inner.path(), fs::perms::owner_all, fs::perm_options::add, error);
         for (const auto& member : inner.members(error))
-            inner.remove(member, depth + 1, sparing);
+            inner.remove(member, depth + 1);
     }
     ::unlinkat(m_folder.get(), name.c_str(), inner.isOpen() ? AT_REMOVEDIR : 0);
+}
+
+fs::path numbered(const fs::path& name, int number)
+{
+    return number == 1 ? name
+                       : fs::path(name.stem().native() + ' ' + std::to_string(number) + name.extension().native());
 }
 
 HeldPlace placeWithoutLinks(const fs::path& path)

@@ -12,13 +12,13 @@
 
 #include <filesystem>
 #include <optional>
-#include <set>
 #include <system_error>
 #include <utility>
 #include <vector>
 
 #include "platform/base/Descriptor.h"
 #include "platform/base/FileState.h"
+#include "platform/base/ItemNumber.h"
 #include "platform/base/OpenFile.h"
 #include "platform/base/Permissions.h"
 
@@ -33,10 +33,10 @@ public:
 
     // A folder inside this one, by its relative path; not open if one of the components is a link.
     HeldFolder folder(const std::filesystem::path& inner) const;
-    // Creates a folder directly inside this one, for all who may write into this one. False with errno set on failure,
-    // also if the name is taken.
-    bool make(const std::filesystem::path& name) const;
-    // The same for this user alone.
+    // Creates a folder directly inside this one, for all who may write into this one. Not open, with errno set, on
+    // failure, also if the name is taken.
+    HeldFolder make(const std::filesystem::path& name) const;
+    // The same for this user alone; false on failure.
     bool makeClosed(const std::filesystem::path& name) const;
 
     bool isOpen() const { return m_folder.isOpen(); }
@@ -55,6 +55,8 @@ public:
     Descriptor item(const std::filesystem::path& name) const;
     // True if the item of that name is this one.
     bool has(const std::filesystem::path& name, const Descriptor& item) const;
+    // Of the folder itself if the name is empty.
+    ItemNumber numberOf(const std::filesystem::path& name) const { return {m_folder.get(), name.c_str()}; }
     // The names of all items.
     std::vector<std::filesystem::path> members(std::error_code& error) const;
     bool isEmpty() const;
@@ -64,6 +66,8 @@ public:
     // The same if somebody else but the administrator could have given one of them, or what is in this one, the name of
     // another. Else empty. What they close to him stays closed in a copy: see Permissions::ofCopy().
     std::vector<Permissions> limitsIfShared() const;
+    // Whether somebody else but the administrator may put items into this folder.
+    bool isOpenToOthers() const;
     // True if this user has created the folder. On a disk that does not know its users, such as some network folders
     // and USB sticks, true if it looks like one that this user has created.
     bool isOwn() const;
@@ -72,7 +76,14 @@ public:
     HeldFolder ownFolder(const std::filesystem::path& name) const;
 
     // Moves an item into another folder on the same disk. Never replaces anything there.
-    [[nodiscard]] std::error_code moveTo(const HeldFolder& target, const std::filesystem::path& name) const;
+    [[nodiscard]] std::error_code moveTo(const HeldFolder& target, const std::filesystem::path& name) const
+    {
+        return moveTo(target, name, name);
+    }
+    [[nodiscard]] std::error_code moveTo(
+        const HeldFolder& target, const std::filesystem::path& name, const std::filesystem::path& nameThere) const;
+    // The same under the first free name.
+    [[nodiscard]] std::error_code moveBeside(const HeldFolder& target, const std::filesystem::path& name) const;
     // Whether the permissions allow this user to move an item of that name elsewhere.
     bool mayMove(const std::filesystem::path& name) const;
     // Exchanges two items of that name in one step. Many removable disks cannot do that (invalid_argument).
@@ -80,12 +91,6 @@ public:
     // Removes a file, a link, or a folder recursively, as far as permissions allow. Empties write-protected folders,
     // too.
     void remove(const std::filesystem::path& name) const;
-    // The numbers of all items in this folder, at any depth.
-    std::set<ino_t> numbers() const;
-    // The same as remove() for a folder that others may still use, although it has left its place. Removes only items
-    // with these numbers: what somebody else has moved into it since goes to `refuge`, or stays if he prevents that. It
-    // may be a closed folder of this user, which he could not have deleted himself.
-    void removeOnly(const std::set<ino_t>& numbers, const std::filesystem::path& name, const HeldFolder& refuge) const;
     // Removes a folder only if there is nothing in it. False, with errno set, on failure.
     bool removeEmpty(const std::filesystem::path& name) const;
     // The same, but there may be empty folders in it, which are removed in any case.
@@ -93,13 +98,13 @@ public:
 
 private:
     bool closeToOthers() const;
-    struct Sparing;
-    void remove(const std::filesystem::path& name, int depth, const Sparing* sparing = nullptr) const;
-    bool moveUnderFreeName(const HeldFolder& target, const std::filesystem::path& name) const;
-    void addNumbers(std::set<ino_t>& numbers, int depth) const;
+    void remove(const std::filesystem::path& name, int depth) const;
 
     Descriptor m_folder {-1};
 };
+
+// The name with that number, as "Song 2.wav"; as it is for 1.
+std::filesystem::path numbered(const std::filesystem::path& name, int number);
 
 // Folders inside each other that a package may have. Each level keeps a file open while it is copied or removed.
 constexpr int deepestFolder = 400;

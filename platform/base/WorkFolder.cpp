@@ -16,10 +16,12 @@
 #include <ctime>
 #include <mutex>
 #include <optional>
+#include <sstream>
 #include <stop_token>
 #include <string>
 #include <utility>
 
+#include "platform/base/ItemsOnDisk.h"
 #include "platform/base/Log.h"
 #include "platform/base/Permissions.h"
 #include "platform/base/ReadFile.h"
@@ -29,20 +31,9 @@ namespace fs = std::filesystem;
 namespace {
 
 const std::string prefixOfAll = ".corvina-saving-";
-constexpr const char* listOfMoves = "moves";
 
-// Of an item on its disk.
-// With the time when it was created, as disks soon give the number of a deleted item to another one.
-std::string numberOf(const Descriptor& item)
-{
-    struct statx found {};
-    if (::statx(item.get(), "", AT_EMPTY_PATH, STATX_INO | STATX_BTIME, &found) != 0)
-        return {};
-    return std::to_string(found.stx_ino) + ' ' + std::to_string(found.stx_btime.tv_sec) + ' '
-        + std::to_string(found.stx_btime.tv_nsec);
-}
-
-std::string numberOf(const std::string& text) { return std::to_string(uint32_t(std::hash<std::string>()(text))); }
+// For the names of folders.
+std::string shortHashOf(const std::string& text) { return std::to_string(uint32_t(std::hash<std::string>()(text))); }
 
 std::string contentsOf(const char* file)
 {
@@ -54,7 +45,7 @@ std::string contentsOf(const char* file)
 // How the names of the folders begin that this computer has created since it was started.
 const std::string& prefixOfThisStart()
 {
-    static const auto prefix = WorkFolder::prefix() + numberOf(contentsOf("/proc/sys/kernel/random/boot_id")) + '-';
+    static const auto prefix = WorkFolder::prefix() + shortHashOf(contentsOf("/proc/sys/kernel/random/boot_id")) + '-';
     return prefix;
 }
 
@@ -149,17 +140,39 @@ std::error_code moveItem(const HeldFolder& from, const fs::path& item, const Hel
     return from.folder(item.parent_path()).moveTo(to.folder(place.parent_path()), item.filename());
 }
 
+// On failure nothing has been moved.
+std::error_code moveItems(
+    const std::vector<MovingItem>& items, const HeldFolder& former, const HeldFolder& fresh, fs::path* failed)
+{
+    for (auto next = items.begin(); next != items.end(); ++next) {
+        const auto error = moveItem(former, next->item, fresh, next->place);
+        if (!error)
+            continue;
+        if (failed)
+            *failed = next->item;
+        while (next != items.begin()) {
+            --next;
+            (void)moveItem(fresh, next->place, former, next->item);
+        }
+        return error;
+    }
+    return {};
+}
+
+// Who must not move the original cannot delete it either.
+void replaceCopy(const MovingItem& copied, const HeldFolder& former, const HeldFolder& fresh)
+{
+    const auto& [item, place] = copied;
+    const auto folder = former.folder(item.parent_path()), newFolder = fresh.folder(place.parent_path());
+    const auto original = folder.fileAt(item.filename()), copy = newFolder.fileAt(place.filename());
+    if (!original || !copy)
+        return;
+    const auto from = folder.path() / item.filename(), to = newFolder.path() / place.filename();
+    if (::rename(from.c_str(), to.c_str()) != 0 && original->size != copy->size)
+        logMessage("What was added to %s could not be taken along: %s", item.c_str(), lastError().message().c_str());
+}
+
 }  // namespace
-
-std::error_code MovingItem::move(const HeldFolder& former, const HeldFolder& fresh) const
-{
-    return moveItem(former, item, fresh, place);
-}
-
-std::error_code MovingItem::moveBack(const HeldFolder& former, const HeldFolder& fresh) const
-{
-    return moveItem(fresh, place, former, item);
-}
 
 // Other computers can have the same users, and the locks of folders are not seen through a network.
 const std::string& WorkFolder::prefix()
@@ -167,7 +180,7 @@ const std::string& WorkFolder::prefix()
     static const std::string prefix = [] {
         std::array<char, HOST_NAME_MAX + 1> computer {};
         ::gethostname(computer.data(), computer.size() - 1);
-        return prefixOfAll + numberOf(contentsOf("/etc/machine-id") + computer.data()) + '-';
+        return prefixOfAll + shortHashOf(contentsOf("/etc/machine-id") + computer.data()) + '-';
     }();
     return prefix;
 }
@@ -206,7 +219,7 @@ WorkFolder::WorkFolder(const fs::path& parent)
     const auto mark = m_folder.path() / WorkFolder::mark;
     const bool isMarked =
         Descriptor(::open(mark.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR)).isOpen();
-    if (isMarked && m_folder.make("new") && m_folder.make("old") && openInside())
+    if (isMarked && m_folder.makeClosed("new") && m_folder.makeClosed("old") && openInside())
         return;
     const int error = errno;
     m_folder.remove(WorkFolder::mark);
@@ -221,27 +234,80 @@ WorkFolder::WorkFolder(WorkFolder&& other) noexcept = default;
 
 WorkFolder::~WorkFolder()
 {
-    if (isOpen() && putBack())
+    if (isOpen())
         clear();
 }
 
 // Another folder may have got this one's name, so what is in this one is removed first.
 void WorkFolder::clear() const
 {
-    for (const auto& [name, contents] : m_contents)
-        m_new.removeOnly(contents, name, m_parent);
-    if (std::ranges::none_of(m_contents, [this](const auto& replaced) { return m_new.has(replaced.first); }))
-        m_folder.remove("new");
-    m_folder.remove("old");
-    m_folder.remove(listOfMoves);
+    std::error_code error;
+    ItemNumbers deleted;
+    for (const auto& replacement : m_replacements)
+        deleted.insert(replacement.former.deleted.begin(), replacement.former.deleted.end());
+    for (const auto& name : m_old.members(error)) {
+        const bool isReplaced = !m_new.has(name);
+        if (isReplaced && !m_old.folder(name).isOpen() && deleted.contains(m_old.numberOf(name)))
+            m_old.remove(name);  // the program was killed in discard()
+        else if (!isReplaced || !m_replacements.empty())
+            keep(m_old, name);
+    }
+    for (const auto& name : m_new.members(error)) {
+        const auto found = std::ranges::find(m_replacements, name, &Replacement::name);
+        if (found == m_replacements.end() || m_new.has(name, found->fresh))
+            m_new.remove(name);
+        else
+            discard(m_new, name, deleted, true);
+    }
+    const bool isEmpty = m_new.members(error).empty() && m_old.members(error).empty();
+    if (!isEmpty && m_replacements.empty())
+        return;  // from a package of a stranger
+    for (const char* inside : {"new", "old"})
+        m_folder.removeEmpty(inside);
     m_folder.remove(mark);
     if (m_parent.removeEmpty(m_name) || errno != ENOTEMPTY)
         return;
     // Somebody else has put a folder into what was replaced, which only he can delete. The next save removes the rest.
     if (const auto permissions = Permissions::of(m_parent.item("."))) {
+        permissions->giveToSuccessor(m_new.item("."));
         permissions->giveToSuccessor(m_lock);
         logMessage("%s has a folder of somebody else.", (m_parent.place() / m_name).c_str());
     }
+}
+
+// Deletes an item that has left its place. Others can still have a folder in it open, and move items there and back.
+void WorkFolder::discard(
+    const HeldFolder& folder, const fs::path& name, const ItemNumbers& deleted, bool isOpenToOthers, int depth) const
+{
+    const auto inner = folder.folder(name);
+    if (!inner.isOpen()) {
+        // A file is looked at where nobody can exchange it any more.
+        if (!isOpenToOthers)
+            folder.remove(name);
+        else if (folder.moveTo(m_old, name))
+            return;
+        else if (deleted.contains(m_old.numberOf(name)))
+            m_old.remove(name);
+        else
+            keep(m_old, name);
+        return;
+    }
+    if (isOpenToOthers && !deleted.contains(inner.numberOf("")))
+        return keep(folder, name);
+    std::error_code error;
+    fs::permissions(inner.path(), fs::perms::owner_all, fs::perm_options::add, error);
+    const bool isInnerOpen = inner.isOpenToOthers();
+    if (depth < deepestFolder) {
+        for (const auto& member : inner.members(error))
+            discard(inner, member, deleted, isInnerOpen, depth + 1);
+    }
+    folder.removeEmpty(name);
+}
+
+void WorkFolder::keep(const HeldFolder& folder, const fs::path& name) const
+{
+    if (const auto error = folder.moveBeside(m_parent, name))
+        logMessage("%s could not be put back: %s", (folder.place() / name).c_str(), error.message().c_str());
 }
 
 void WorkFolder::recover(const fs::path& parent)
@@ -260,11 +326,8 @@ void WorkFolder::recover(const fs::path& parent)
             continue;
         const bool isLeftover = left.isLeftover();
         const bool isClosed = isLeftover && isClosedToOthers(left.m_folder);
-        if (isClosed && left.m_folder.fileAt(mark)) {
-            if (!left.moveRemembered()) {
-                logMessage("%s has files of somebody else.", (left.m_parent.place() / name).c_str());
-                left.m_lock.close();
-            }
+        if (isClosed && left.m_folder.fileAt(mark) && left.readReplacements()) {
+            std::ranges::for_each(left.m_replacements, [&](const auto& replacement) { left.finish(replacement); });
             continue;  // its destructor clears up
         }
         left.m_lock.close();
@@ -280,7 +343,7 @@ bool WorkFolder::isLeftover()
     std::error_code error;
     const auto members = m_folder.members(error);
     return openInside() && !error && std::ranges::all_of(members, [](const fs::path& member) {
-        return member == "new" || member == "old" || member == listOfMoves || member == mark;
+        return member == "new" || member == "old" || member == mark;
     });
 }
 
@@ -309,28 +372,14 @@ bool WorkFolder::openInside()
     return opens("new", m_new) && opens("old", m_old);
 }
 
-// Moves originals that were not replaced back to their place. Returns false if one has to stay here. An original
-// without a new counterpart was replaced. If there is nothing in its place, it does not come from this program: such a
-// folder may be part of a package from a stranger.
-bool WorkFolder::putBack() const
-{
-    std::error_code error;
-    if (!m_old.isOpen())
-        return true;
-    const auto taken = m_old.members(error);
-    return !error && std::ranges::all_of(taken, [this](const auto& name) {
-        return m_new.has(name) ? !m_old.moveTo(m_parent, name) : m_parent.has(name);
-    });
-}
-
 // Also waits for what other programs have written. But flushing a thousand files one by one takes seconds on some
 // disks, and no less than this while a disk is busy.
 bool WorkFolder::flushDisk() const { return ::syncfs(m_lock.get()) == 0; }
 
-std::error_code WorkFolder::putInPlace(const fs::path& name) { return putInPlace(name, m_parent.item(name), {}); }
+std::error_code WorkFolder::putInPlace(const fs::path& name) { return putInPlace(name, m_parent.item(name)); }
 
 std::error_code WorkFolder::putInPlace(
-    const fs::path& name, const Descriptor& former, const MayReplace& mayReplace, const TakeAlong& takeAlong)
+    const fs::path& name, const Descriptor& former, const MayReplace& mayReplace, fs::path* failed)
 {
     const auto isCanceled = std::make_error_code(std::errc::operation_canceled);
     if (!former.isOpen()) {
@@ -339,103 +388,137 @@ std::error_code WorkFolder::putInPlace(
         const auto error = m_new.moveTo(m_parent, name);
         return error == std::errc::file_exists ? isCanceled : error;
     }
-    const auto fresh = m_new.item(name);
-    const auto freshFolder = m_new.folder(name);
-    auto error = m_new.exchangeWith(m_parent, name);
-    const bool canExchange = error != std::errc::invalid_argument;
-    if (!canExchange)
-        error = m_parent.moveTo(m_old, name);
+    if (std::ranges::find(m_replacements, name, &Replacement::name) == m_replacements.end()) {
+        if (const auto error = remember(name, {.deleted = numbersIn(m_parent.folder(name))}))
+            return error;
+    }
+    auto& items = std::ranges::find(m_replacements, name, &Replacement::name)->former;
+    const auto fresh = m_new.folder(name);
+    auto error = exchange(name);
     if (error)
         return error == std::errc::no_such_file_or_directory ? isCanceled : error;
-    const auto& out = canExchange ? m_new : m_old;
-    auto contents = out.folder(name).numbers();
-    if (!(mayReplace ? mayReplace(out.folder(name)) : out.has(name, former))) {
-        canExchange ? giveBack(name, fresh) : void(m_old.moveTo(m_parent, name));
-        return isCanceled;
-    }
-    // The old one must not be restored after a crash: it goes to where an exchange would have left it.
-    if (!canExchange && ((error = m_new.moveTo(m_parent, name)) || (error = m_old.moveTo(m_new, name))))
+    const auto replaced = m_new.folder(name);
+    if (!(mayReplace ? mayReplace(replaced) : m_new.has(name, former)))
+        error = isCanceled;
+    else
+        error = moveItems(items.moved, replaced, fresh, failed);
+    if (error) {
+        items = {};  // if the place is taken by now, the former item is kept beside it
+        if (exchange(name))
+            (void)m_new.moveTo(m_parent, name);
         return error;
-    if (!takeAlong || !(error = takeAlong(m_new.folder(name), freshFolder))) {
-        m_contents[name] = std::move(contents);
-        return {};
     }
-    if (canExchange)
-        giveBack(name, fresh);
-    else if (!m_parent.moveTo(m_old, name))
-        (void)m_new.moveTo(m_parent, name);
-    return error;
+    items.deleted.insert(m_new.numberOf(name));
+    for (const auto& copied : items.copied)
+        replaceCopy(copied, replaced, fresh);
+    return {};
 }
 
-// The list has the name and number of the new folder, and then the paths. The number tells whether that is in its
-// place.
-std::error_code WorkFolder::remember(const fs::path& name, const std::vector<MovingItem>& items) const
+// Many removable disks cannot do this in one step. After a crash in between, the former item is restored, or deleted if
+// the new one is in its place.
+std::error_code WorkFolder::exchange(const fs::path& name) const
 {
-    if (items.empty())
-        return {};
-    std::string list = name.native() + '\0' + numberOf(m_new.item(name)) + '\0';
-    for (const auto& [item, place] : items)
-        list += item.native() + '\0' + place.native() + '\0';
-    const Descriptor file(
-        ::open((m_folder.path() / listOfMoves).c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR));
+    auto error = m_new.exchangeWith(m_parent, name);
+    if (error != std::errc::invalid_argument || (error = m_parent.moveTo(m_old, name)))
+        return error;
+    if ((error = m_new.moveTo(m_parent, name))) {
+        (void)m_old.moveTo(m_parent, name);
+        return error;
+    }
+    return m_old.moveTo(m_new, name);
+}
+
+// The list has, for each replacement, its name, the number of the new item and those that are deleted, an empty text,
+// the paths of items that are moved, and another empty text.
+std::error_code WorkFolder::remember(const fs::path& name, FormerItems items)
+{
+    std::string list;
+    const auto add = [&](const std::string& text) { list += text + '\0'; };
+    const auto addNumber = [&](const ItemNumber& item) {
+        add(std::to_string(item.number) + ' ' + std::to_string(item.created));
+    };
+    items.deleted.insert(m_parent.numberOf(name));
+    add(name);
+    addNumber(m_new.numberOf(name));
+    std::ranges::for_each(items.deleted, addNumber);
+    add({});
+    for (const auto& [item, place] : items.moved) {
+        add(item);
+        add(place);
+    }
+    add({});
+    m_replacements.push_back({name, m_new.item(name), std::move(items)});
+    const Descriptor file(::open((m_folder.path() / mark).c_str(), O_WRONLY | O_APPEND | O_CLOEXEC));
     return file.isOpen() ? writeAll(file.get(), {reinterpret_cast<const uint8_t*>(list.data()), list.size()})
                          : lastError();
 }
 
-// Returns false if something has to stay here, as it has no other place: the new folder was saved again or renamed
-// since.
-bool WorkFolder::moveRemembered() const
+// False if the list cannot be read. At its end, some can be missing.
+bool WorkFolder::readReplacements()
 {
-    constexpr size_t longestList = 1 << 24;
-    const auto list = readFile(m_folder.path() / listOfMoves, longestList).value_or(std::vector<uint8_t>());
-    std::vector<std::string> parts;
-    for (auto start = list.begin(), end = start; (end = std::find(start, list.end(), 0)) != list.end(); start = end + 1)
-        parts.emplace_back(start, end);
-    if (parts.size() < 2 || numberOf(m_new.item(parts[0])) == parts[1])
-        return true;  // nothing was replaced
-    const bool isInPlace = numberOf(m_parent.item(parts[0])) == parts[1];
-    const auto fresh = isInPlace ? m_parent.folder(parts[0]) : HeldFolder();
-    bool isEmptied = true;
-    for (const auto* replaced : {&m_new, &m_old}) {
-        const auto former = replaced->folder(parts[0]);
-        for (size_t i = 2; former.isOpen() && i + 1 < parts.size(); i += 2) {
-            const MovingItem moving {parts[i], parts[i + 1]};
-            const bool isThere = former.folder(moving.item.parent_path()).has(moving.item.filename());
-            isEmptied &= !isThere || (isInPlace && !moving.move(former, fresh));
+    constexpr size_t longestList = 1 << 28;
+    const auto list = readFile(m_folder.path() / mark, longestList);
+    if (!list)
+        return false;
+    auto next = list->begin();
+    const auto read = [&] {
+        const auto end = std::find(next, list->end(), 0);
+        std::string text(next, end);
+        next = end == list->end() ? end : end + 1;
+        return text;
+    };
+    const auto numberIn = [](const std::string& text) {
+        ItemNumber item;
+        std::istringstream(text) >> item.number >> item.created;
+        return item;
+    };
+    while (next != list->end()) {
+        Replacement replacement {read(), Descriptor(-1), {}};
+        const auto fresh = numberIn(read());
+        for (const auto* folder : {&m_new, &m_parent}) {
+            if (folder->numberOf(replacement.name) == fresh)
+                replacement.fresh = folder->item(replacement.name);
         }
+        for (auto text = read(); !text.empty(); text = read())
+            replacement.former.deleted.insert(numberIn(text));
+        for (auto text = read(); !text.empty(); text = read())
+            replacement.former.moved.push_back({text, read()});
+        m_replacements.push_back(std::move(replacement));
     }
-    return isEmptied;
+    return true;
 }
 
-// putBack() restores what has a new counterpart.
+// After a crash: does what putInPlace() has left undone after the exchange. If somebody has saved the new folder again
+// since, or renamed it, items that were to be moved there are put beside it.
+void WorkFolder::finish(const Replacement& replacement) const
+{
+    const auto& name = replacement.name;
+    if (m_new.has(name, replacement.fresh))
+        return;
+    if (!m_new.has(name))
+        (void)m_old.moveTo(m_new, name);
+    const auto former = m_new.folder(name);
+    const auto fresh = m_parent.has(name, replacement.fresh) ? m_parent.folder(name) : HeldFolder();
+    for (const auto& moving : replacement.former.moved) {
+        const auto folder = former.folder(moving.item.parent_path());
+        if (folder.has(moving.item.filename()) && moveItem(former, moving.item, fresh, moving.place))
+            keep(folder, moving.item.filename());
+    }
+}
+
+// clear() puts back what has a new counterpart.
 std::error_code WorkFolder::take(const fs::path& name)
 {
-    if (!m_new.make(name))
+    if (!m_new.makeClosed(name))
         return lastError();
+    if (const auto error = remember(name, {.deleted = numbersIn(m_parent.folder(name))}))
+        return error;
     m_signOfLife = std::jthread(
         [folder = m_folder.folder("old")](const std::stop_token& end) { showSignsOfLife(end, folder.path()); });
-    const auto error = m_parent.moveTo(m_old, name);
-    if (!error)
-        m_contents[name] = m_old.folder(name).numbers();
-    return error;
+    return m_parent.moveTo(m_old, name);
 }
 
 std::error_code WorkFolder::deleteTaken(const fs::path& name) const
 {
     return m_new.removeEmpty(name) ? m_old.moveTo(m_new, name) : lastError();
-}
-
-// Exchanges the items again, until only the new one is here: somebody may have put yet another one into the place. If
-// that goes on, what is here is kept like an original that was moved away.
-void WorkFolder::giveBack(const fs::path& name, const Descriptor& fresh) const
-{
-    constexpr int mostTimes = 100;
-    for (int i = 0; i < mostTimes; ++i) {
-        if (m_new.has(name, fresh) || !m_new.has(name))
-            return;
-        if (m_new.exchangeWith(m_parent, name))
-            (void)m_new.moveTo(m_parent, name);
-    }
-    if (!m_new.moveTo(m_old, name))
-        m_new.make(name);
 }

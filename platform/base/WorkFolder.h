@@ -10,8 +10,6 @@
 
 #include <filesystem>
 #include <functional>
-#include <map>
-#include <set>
 #include <string>
 #include <system_error>
 #include <thread>
@@ -22,16 +20,19 @@
 // Receives the folder that is about to be replaced, which is not open if there is none.
 using MayReplace = std::function<bool(const HeldFolder& former)>;
 
-// Moves something out of the folder that is replaced, before that is deleted, into the new one. On failure nothing must
-// have been moved.
-using TakeAlong = std::function<std::error_code(const HeldFolder& former, const HeldFolder& fresh)>;
-
-// An item that is moved so, with its paths in both folders. Its name stays.
+// An item in the folder that is replaced, and its place in the new one. Its name stays.
 struct MovingItem {
     std::filesystem::path item;
     std::filesystem::path place;
-    [[nodiscard]] std::error_code move(const HeldFolder& former, const HeldFolder& fresh) const;
-    [[nodiscard]] std::error_code moveBack(const HeldFolder& former, const HeldFolder& fresh) const;
+};
+
+// What becomes of the items in a folder that is replaced. All others are kept beside the new one, closed as they were:
+// somebody else may have moved them there, also while the folder was already being deleted.
+struct FormerItems {
+    ItemNumbers deleted;
+    std::vector<MovingItem> moved;
+    // The new folder has copies of these files. The originals take their places, as somebody may go on writing to one.
+    std::vector<MovingItem> copied;
 };
 
 class WorkFolder {
@@ -47,17 +48,18 @@ public:
     std::filesystem::path newPath(const std::filesystem::path& name) const { return m_new.path() / name; }
     // Waits until everything written has reached the disk.
     [[nodiscard]] bool flushDisk() const;
+    // Call this before flushDisk() if a folder with items of the user is replaced, so that recover() can go on if the
+    // computer dies. Otherwise putInPlace() deletes what the folder holds when it is called.
+    [[nodiscard]] std::error_code remember(const std::filesystem::path& name, FormerItems items);
     // Puts the new item into its place. Replaces a symbolic link itself, not its target.
     [[nodiscard]] std::error_code putInPlace(const std::filesystem::path& name);
     // The same, but replaces only the item that `former` holds, or nothing if that is not open. If another item is in
     // the place, or if `mayReplace` returns false, that is put back, and the error is std::errc::operation_canceled. It
-    // is also put back if `takeAlong` fails.
+    // is also put back if an item cannot be moved into the new folder, whose path `failed` receives.
     [[nodiscard]] std::error_code putInPlace(const std::filesystem::path& name, const Descriptor& former,
-        const MayReplace& mayReplace, const TakeAlong& takeAlong = {});
-    // Call this before flushDisk() with what `takeAlong` is going to move: if the computer dies between the replacing
-    // and the moving, recover() moves it. It would otherwise be deleted with the old folder.
-    [[nodiscard]] std::error_code remember(
-        const std::filesystem::path& name, const std::vector<MovingItem>& items) const;
+        const MayReplace& mayReplace = {}, std::filesystem::path* failed = nullptr);
+    // Holds what was replaced, until this object is destroyed. Nobody else can exchange it there.
+    const HeldFolder& replaced() const { return m_new; }
     // Moves an item away from its place to where no other user can change or exchange it, until it is copied to another
     // disk. It is put back when this object is destroyed, or after a crash, unless deleteTaken() has been called.
     [[nodiscard]] std::error_code take(const std::filesystem::path& name);
@@ -69,30 +71,39 @@ public:
     // Whether another program is just saving something there, on this computer or another one. What that leaves behind
     // if it is killed counts for a day.
     static bool isUsedByOthers(const HeldFolder& parent);
-    // A file in each of these folders. Somebody else can give their names to a closed folder of this user, which may
-    // have members of the same names, but cannot put this one into it.
+    // A file in each of these folders, which lists what is replaced. Somebody else can give their names to a closed
+    // folder of this user, which may have members of the same names, but cannot put this one into it.
     static constexpr const char* mark = "made while saving";
     // How the names of these folders begin if this computer, or that process of it, creates them.
     static const std::string& prefix();
     static std::string prefix(pid_t process);
 
 private:
+    // An item that takes the place of another one.
+    struct Replacement {
+        std::filesystem::path name;
+        Descriptor fresh;  // not open if a crash was long ago, and it is gone
+        FormerItems former;
+    };
+
     WorkFolder() = default;
     bool open(const std::filesystem::path& name);
     bool openInside();
     bool isLeftover();
-    bool putBack() const;
-    bool moveRemembered() const;
+    bool readReplacements();
+    void finish(const Replacement& replacement) const;
     void clear() const;
-    void giveBack(const std::filesystem::path& name, const Descriptor& fresh) const;
+    std::error_code exchange(const std::filesystem::path& name) const;
+    void discard(const HeldFolder& folder, const std::filesystem::path& name, const ItemNumbers& deleted,
+        bool isOpenToOthers, int depth = 0) const;
+    void keep(const HeldFolder& folder, const std::filesystem::path& name) const;
 
     HeldFolder m_parent;
     std::filesystem::path m_name;
     HeldFolder m_folder;
     HeldFolder m_new;
     HeldFolder m_old;
-    // What was in the folders that were replaced or taken. Who has one of them open can still move something into it.
-    std::map<std::filesystem::path, std::set<ino_t>> m_contents;
+    std::vector<Replacement> m_replacements;
     Descriptor m_lock {-1};
     std::jthread m_signOfLife;  // while something is taken
 };

@@ -9,6 +9,7 @@
 #include <QMessageBox>
 #include <QScopeGuard>
 #include <QTest>
+#include <QThreadPool>
 #include <QTimer>
 #include <atomic>
 #include <cstdio>
@@ -363,6 +364,41 @@ TEST_F(Concerts, doNotReplaceABackupThatTakesTheirPlaceMeanwhile)
     EXPECT_FALSE(target.isStill(HeldFolder(backup)));
 }
 
+// Whoever can write to the concert can give these names to a closed file that he could not delete himself.
+TEST_F(Concerts, doNotDeleteOtherFilesWithNamesOfTheirs)
+{
+    const fs::path place = path.toStdString();
+    const std::set<std::string> names {"900 Diary.cst", "layoutPreview.jp2"};
+    for (const bool isCompressed : {false, true}) {
+        UserSettings::standard().setValue(isCompressed, "compressConcert");
+        for (const bool isOpenedLater : {false, true}) {
+            auto* concert = &savedConcert();
+            for (const auto& item :
+                {place, place / "Nodes", place / "Nodes/1 Electric Piano", place / "workspace.layout"})
+                fs::permissions(item, fs::perms(0777));
+            write(path + "/Nodes/900 Diary.cst", "dear diary");
+            write(path + "/workspace.layout/layoutPreview.jp2", "dear diary");
+            if (isOpenedLater) {
+                concert->close();
+                ASSERT_TRUE(concert = open());
+            }
+            EXPECT_TRUE(concert->saveToURLForSaveOperation(path, SaveOperation::Save));
+            QThreadPool::globalInstance()->waitForDone();  // deletes the old one
+            std::set<std::string> kept;
+            for (const auto& item : fs::directory_iterator(folder.path())) {
+                if (item.is_regular_file())
+                    kept.insert(item.path().filename());
+            }
+            EXPECT_EQ(kept, names) << isCompressed << isOpenedLater;
+            concert->close();
+            fs::remove_all(place);
+            for (const auto& name : names)
+                fs::remove(folder.path() / name);
+        }
+    }
+    UserSettings::standard().remove("compressConcert");
+}
+
 // However it got there: not even the user's own folders are taken for a concert.
 TEST_F(Concerts, areNeitherSavedIntoAnotherFolderNorWithItsFiles)
 {
@@ -618,6 +654,7 @@ TEST_F(Concerts, askBeforeTheyReplaceWhatSomebodyElseHasSaved)
     EXPECT_TRUE(QFile::exists(copy + "/lyrics.txt") && !QFile::exists(copy + "/Nodes/1 Mate"));
     EXPECT_EQ(save("Replace"), 1);
     EXPECT_FALSE(isMates());
+    EXPECT_TRUE(eventually([&] { return fs::exists(folder.path() / "Trash/files/Live.concert/Nodes/1 Mate"); }));
     EXPECT_EQ(save("Cancel"), 0);
 
     // Programs that synchronise folders write only what is new.

@@ -27,11 +27,6 @@ namespace {
 
 CFileRef reference(const fs::path& path) { return CFileRef(path.c_str()); }
 
-fs::path numbered(const fs::path& name, int number)
-{
-    return number == 1 ? name : fs::path(name.stem().string() + ' ' + std::to_string(number) + name.extension().string());
-}
-
 // Whether neither the original nor the copy in that folder has changed since.
 bool isCurrent(const FileCopy& copy, const FileCopy& source, const fs::path& folder)
 {
@@ -330,7 +325,7 @@ HeldFolder FileCollector::openFolder(const fs::path& folder, int32_t& status)
     if (m_lastTarget.path == folder && !m_lastTarget.place.empty() && m_lastTarget.folder.place() == m_lastTarget.place)
         return m_lastTarget.folder.folder({});
     if (!m_held.isOpen()) {
-        m_isNew = HeldFolder(m_folder.path.parent_path()).make(m_folder.path.filename());
+        m_isNew = HeldFolder(m_folder.path.parent_path()).make(m_folder.path.filename()).isOpen();
         m_held = HeldFolder(m_folder.path);
     }
     auto held = m_held.folder({});
@@ -340,12 +335,9 @@ HeldFolder FileCollector::openFolder(const fs::path& folder, int32_t& status)
             break;
         path /= name;
         std::error_code error;
-        if (held.make(name)) {
-            // Somebody may have put another folder in its place, to which he has no access yet.
-            if (const auto fresh = held.folder(name); fresh.isEmpty()) {
-                if (const auto forAll = permissionsForAll(held))
-                    forAll->giveToSuccessor(fresh.item("."));
-            }
+        if (const auto fresh = held.make(name); fresh.isOpen()) {
+            if (const auto forAll = permissionsForAll(held))
+                forAll->giveToSuccessor(fresh.item("."));
         } else if (errno != EEXIST) {
             status = PosixErrorToOSErr();
             return {};

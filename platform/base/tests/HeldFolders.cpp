@@ -6,6 +6,7 @@
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/vfs.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -35,12 +36,18 @@ namespace {
 // Whether all disks look like Windows shares, which show all items as those of one user.
 std::atomic<bool> g_hasShares = false;
 
-// With which a stranger exchanges the next temporary folder as soon as it is made.
+// With which a stranger exchanges the next folder as soon as it is made.
 fs::path g_exchanged;
+
+void exchange(int folder, const char* name)
+{
+    if (const auto other = std::exchange(g_exchanged, {}); !other.empty())
+        ::renameat2(folder, name, AT_FDCWD, other.c_str(), RENAME_EXCHANGE);
+}
 
 }  // namespace
 
-// These two take the places of the system's functions.
+// These take the places of the system's functions.
 extern "C" int fstatfs(int item, struct statfs* disk) noexcept
 {
     const auto result = int(::syscall(SYS_fstatfs, item, disk));
@@ -53,9 +60,15 @@ extern "C" char* mkdtemp(char* name) noexcept
 {
     static const auto make = reinterpret_cast<char* (*)(char*)>(::dlsym(RTLD_NEXT, "mkdtemp"));
     char* made = make(name);
-    if (const auto other = std::exchange(g_exchanged, {}); made && !other.empty())
-        ::renameat2(AT_FDCWD, made, AT_FDCWD, other.c_str(), RENAME_EXCHANGE);
+    exchange(AT_FDCWD, name);
     return made;
+}
+
+extern "C" int mkdirat(int folder, const char* name, mode_t mode) noexcept
+{
+    const auto result = int(::syscall(SYS_mkdirat, folder, name, mode));
+    exchange(folder, name);
+    return result;
 }
 
 namespace {
@@ -141,16 +154,74 @@ TEST(WorkFolders, DeleteOnlyWhatWasInTheReplacedFolder)
         {
             WorkFolder work(folder.path());
             fs::create_directory(work.newPath("Tour.concert"));
-            const auto moveMore = [&](const HeldFolder& former, const HeldFolder&) {
-                return HeldFolder(folder.path() / "Ann").moveTo(former.folder("Samples"), "Takes");
+            const auto moveMore = [&](const HeldFolder& former) {
+                return !HeldFolder(folder.path() / "Ann").moveTo(former.folder("Samples"), "Takes");
             };
-            EXPECT_FALSE(work.putInPlace(
-                "Tour.concert", HeldFolder(folder.path()).item("Tour.concert"), [](const HeldFolder&) { return true; },
-                moveMore));
+            EXPECT_FALSE(work.putInPlace("Tour.concert", HeldFolder(folder.path()).item("Tour.concert"), moveMore));
         }
         EXPECT_EQ(fs::exists(folder.path() / "Takes 2/new.wav"), isOpenToOthers);
         EXPECT_TRUE(fs::is_empty(folder.path() / "Tour.concert"));
         EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), isOpenToOthers ? 4 : 3);  // no rest of work
+    }
+}
+
+// The program was killed when the folders had just changed places. A mate who still has the old one open has time.
+TEST(WorkFolders, DeleteOnlyWhatWasInTheReplacedFolderAlsoAfterACrash)
+{
+    const TemporaryFolder folder;
+    folder.write("Tour.concert/Samples/old.wav");
+    folder.write("Ann/Takes/new.wav");
+    fs::permissions(folder.path() / "Tour.concert/Samples", fs::perms(0777));
+    const HeldFolder samples(folder.path() / "Tour.concert/Samples");
+    const pid_t child = ::fork();
+    if (child == 0) {
+        WorkFolder work(folder.path());
+        fs::create_directory(work.newPath("Tour.concert"));
+        (void)work.putInPlace("Tour.concert", HeldFolder(folder.path()).item("Tour.concert"),
+            [](const HeldFolder&) -> bool { ::_exit(0); });
+    }
+    ::waitpid(child, nullptr, 0);
+    ASSERT_TRUE(fs::is_empty(folder.path() / "Tour.concert"));
+    EXPECT_FALSE(HeldFolder(folder.path()).moveTo(samples, "Ann"));
+    WorkFolder::recover(folder.path());
+    EXPECT_TRUE(fs::exists(folder.path() / "Ann/Takes/new.wav"));
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 2);
+}
+
+// He gives the name of a file that is being deleted to another one, to and fro.
+TEST(WorkFolders, DeleteNoFileThatTakesThePlaceOfAReplacedOne)
+{
+    const TemporaryFolder folder;
+    const auto isThere = [&] {
+        return std::ranges::any_of(fs::recursive_directory_iterator(folder.path()),
+            [](const auto& item) { return item.is_regular_file() && contentsOf(item.path()) == "secret"; });
+    };
+    for (int i = 0; i < 100; ++i) {
+        for (int file = 0; file < 20; ++file)
+            folder.write("Tour.concert/" + std::to_string(file));
+        fs::permissions(folder.path() / "Tour.concert", fs::perms(0777));
+        const auto diary = folder.write("diary.txt", "secret");
+        const HeldFolder former(folder.path() / "Tour.concert");
+        std::atomic<bool> hasBegun = false, ends = false;
+        std::thread mate;
+        {
+            WorkFolder work(folder.path());
+            fs::create_directory(work.newPath("Tour.concert"));
+            ASSERT_FALSE(work.putInPlace("Tour.concert"));
+            mate = std::thread([&] {
+                for (int file = 0; !ends; file = (file + 1) % 20) {
+                    const auto name = former.path() / std::to_string(file);
+                    ::renameat2(AT_FDCWD, name.c_str(), AT_FDCWD, diary.c_str(), RENAME_EXCHANGE);
+                    hasBegun = true;
+                }
+            });
+            while (!hasBegun) {}
+        }
+        ends = true;
+        mate.join();
+        ASSERT_TRUE(isThere()) << i;
+        for (const auto& item : fs::directory_iterator(folder.path()))
+            fs::remove_all(item);
     }
 }
 
@@ -286,11 +357,26 @@ TEST(HeldFolders, areMadeForAllWhoShareTheFolderAround)
     const std::pair<mode_t, mode_t> modes[] = {{0700, 0755}, {0755, 0755}, {0775, 0775}, {0777, 0777}, {01777, 0755}};
     for (const auto& [around, expected] : modes) {
         fs::permissions(folder.path(), fs::perms(around));
-        EXPECT_TRUE(HeldFolder(folder.path()).make("Samples"));
+        EXPECT_TRUE(HeldFolder(folder.path()).make("Samples").isOpen());
         EXPECT_EQ(fs::status(folder.path() / "Samples").permissions(), fs::perms(expected)) << std::oct << around;
         fs::remove(folder.path() / "Samples");
     }
     ::umask(usual);
+}
+
+// Somebody exchanges the new folder for one that is less open to him.
+TEST(HeldFolders, areMadeWithoutOpeningAnotherOneInTheirPlace)
+{
+    const TemporaryFolder folder;
+    fs::permissions(folder.path(), fs::perms(0777));
+    const auto lyrics = folder.path() / "Lyrics";
+    fs::create_directory(lyrics);
+    fs::permissions(lyrics, fs::perms(0755));
+    const HeldFolder other(lyrics);
+    g_exchanged = lyrics;
+    EXPECT_FALSE(HeldFolder(folder.path()).make("Samples").isSameAs(other));
+    g_exchanged.clear();
+    EXPECT_EQ(fs::status(other.path()).permissions(), fs::perms(0755));
 }
 
 TEST(HeldFolders, linksOfOthersAreReplacedUnlessTheyStayInTheirFolder)

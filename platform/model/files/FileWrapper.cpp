@@ -13,6 +13,7 @@
 #include "platform/base/CopyFile.h"
 #include "platform/base/Descriptor.h"
 #include "platform/base/HeldFolder.h"
+#include "platform/base/ItemsOnDisk.h"
 #include "platform/base/LargestSizes.h"
 #include "platform/base/Log.h"
 #include "platform/base/Permissions.h"
@@ -222,11 +223,14 @@ public:
         }
     }
 
-    std::error_code writePackage(const FileWrapper& package, const fs::path& path, const fs::path& former)
+    // `items` receives those that are taken along.
+    std::error_code writePackage(
+        const FileWrapper& package, const fs::path& path, const fs::path& former, FormerItems& items)
     {
         m_fresh = path;
         const auto error = write(package, path, former);
         std::ranges::transform(m_itemsLeftOut, std::back_inserter(m_leftOut), known);  // before the package moves
+        items = std::move(m_items);
         return error;
     }
 
@@ -255,67 +259,51 @@ public:
         const auto folder = fs::canonical(item.parent_path(), unknown);
         return QString::fromStdString(unknown ? item.filename() : folder / item.filename());
     }
-    QString failed() const { return m_failed.empty() ? QString() : known(m_failed); }
+    // `unmoved` is the path of an item in the replaced package.
+    QString failed(const fs::path& unmoved) const
+    {
+        const auto failed = unmoved.empty() ? m_failed : m_copying.within / unmoved;
+        return failed.empty() ? QString() : known(failed);
+    }
     const QStringList& leftOut() const { return m_leftOut; }
 
-    const std::vector<MovingItem>& rest() const { return m_rest; }
-    // Moves what could not be copied from the replaced package into the new one. On failure nothing has been moved.
-    std::error_code moveTheRest(const HeldFolder& former, const HeldFolder& fresh)
-    {
-        for (auto next = m_rest.begin(); next != m_rest.end(); ++next) {
-            const auto error = next->move(former, fresh);
-            if (!error)
-                continue;
-            m_failed = m_copying.within / next->item;
-            while (next != m_rest.begin()) {
-                --next;
-                (void)next->moveBack(former, fresh);
-            }
-            return error;
-        }
-        for (const auto& copied : m_copied)
-            moveOriginal(former, fresh, copied);
-        return {};
-    }
-
 private:
-    // Without hard links, the new package has copies of the user's files. The originals take their places, as somebody
-    // may go on writing to one. Who must not move one cannot delete it either.
-    static void moveOriginal(const HeldFolder& former, const HeldFolder& fresh, const MovingItem& copied)
-    {
-        const auto& [item, place] = copied;
-        const auto folder = former.folder(item.parent_path()), newFolder = fresh.folder(place.parent_path());
-        const auto original = folder.fileAt(item.filename()), copy = newFolder.fileAt(place.filename());
-        if (!original || !copy)
-            return;
-        const auto from = folder.path() / item.filename(), to = newFolder.path() / place.filename();
-        if (::rename(from.c_str(), to.c_str()) != 0 && original->size != copy->size)
-            logMessage(
-                "What was added to %s could not be taken along: %s", item.c_str(), lastError().message().c_str());
-    }
-
-    // Copies an item of the user. A mate may have files in the package that nobody else can read, and links that must
-    // stay his own: what contains them is moved later.
+    // Copies an item of the user. A mate may have files in the package that nobody else can read, links that must stay
+    // his own, and large files that take time and room: what contains them is moved later.
     std::error_code takeAlong(const fs::path& source, const fs::path& path)
     {
         std::vector<fs::path> copies;
+        ItemNumbers originals;
         auto how = m_copying;
         how.sharesContents = isReplaced(source);
         how.notShared = &copies;
-        const bool canMove = how.sharesContents && source.filename() == path.filename()
+        how.taken = &originals;
+        how.canBeMoved = how.sharesContents && source.filename() == path.filename()
             && HeldFolder(source.parent_path()).mayMove(source.filename());
-        how.refusesLinks = canMove;
         const auto error = copyItem(source, path, how, &m_failed);
         const MovingItem taken {source.lexically_relative(m_copying.within), path.lexically_relative(m_fresh)};
-        if (canMove && error == std::errc::permission_denied) {
+        if (how.sharesContents)
+            addFolderOf(taken.item);
+        if (how.canBeMoved && error == std::errc::permission_denied) {
             m_failed.clear();
-            m_rest.push_back(taken);
+            m_items.moved.push_back(taken);
             return {};
         }
+        m_items.deleted.merge(originals);
         for (const auto& file : copies)
-            m_copied.push_back({file.lexically_relative(m_copying.within),
+            m_items.copied.push_back({file.lexically_relative(m_copying.within),
                 file == source ? taken.place : taken.place / file.lexically_relative(source)});
         return error;
+    }
+
+    // The folders that contained only items that are taken along are deleted, too.
+    void addFolderOf(const fs::path& item)
+    {
+        const auto folder = item.parent_path();
+        if (folder.empty() || !m_foldersWithItems.insert(folder).second)
+            return;
+        m_items.deleted.insert(HeldFolder(m_copying.within).folder(folder).numberOf(""));
+        addFolderOf(folder);
     }
 
     std::error_code writeFile(
@@ -378,8 +366,8 @@ private:
     const bool m_isCopy;
     ItemCopying m_copying;
     fs::path m_fresh;  // the new package
-    std::vector<MovingItem> m_copied;  // files of the replaced package that could not be shared
-    std::vector<MovingItem> m_rest;  // which has to be moved
+    FormerItems m_items;
+    std::set<fs::path> m_foldersWithItems;
     std::vector<fs::path> m_itemsLeftOut;
     QStringList m_leftOut;
     fs::path m_failed;
@@ -399,19 +387,24 @@ std::error_code FileWrapper::write(const QString& path, Untaken* untaken, const 
         return error;
     std::error_code unknown;
     const auto replaced = behindLinks(path.toStdString(), unknown);
-    if (const auto former = replaced.folder.folder(replaced.name); former.isOpen() && !isLike(former))
+    const auto present = replaced.folder.folder(replaced.name);
+    if (present.isOpen() && !isLike(present))
         return std::make_error_code(std::errc::file_exists);
+    auto written = m_written ? *m_written : numbersIn(present);
     const auto place = fs::canonical(path.toStdString(), unknown);
     const bool hasOriginal = !m_permissionsFrom.empty();
     const bool isCopy = hasOriginal && (place.empty() || fs::canonical(m_permissionsFrom, unknown) != place);
     const auto& former = hasOriginal ? m_permissionsFrom : place;
     const auto folder = fs::canonical(fs::absolute(path.toStdString(), unknown).parent_path(), unknown);
     Writing writing(place, folder, hasOriginal ? m_permissionsFrom : fs::path(path.toStdString()), isCopy, progress);
-    const auto error = replaceFolder(
-        path.toStdString(), [&](const fs::path& fresh) { return writing.writePackage(*this, fresh, former); },
-        m_mayReplace, [&](const HeldFolder& old, const HeldFolder& fresh) { return writing.moveTheRest(old, fresh); },
-        writing.rest());
+    fs::path unmoved;
+    const auto write = [&](const fs::path& fresh, FormerItems& items) {
+        const auto error = writing.writePackage(*this, fresh, former, items);
+        items.deleted.merge(written);
+        return error;
+    };
+    const auto error = replaceFolder(path.toStdString(), write, m_mayReplace, m_throwAway, &unmoved);
     if (untaken)
-        *untaken = {writing.failed(), writing.leftOut()};
+        *untaken = {writing.failed(unmoved), writing.leftOut()};
     return error;
 }

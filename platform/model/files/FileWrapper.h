@@ -22,6 +22,7 @@
 #include <system_error>
 
 #include "platform/base/FileState.h"
+#include "platform/base/ItemNumber.h"
 
 class HeldFolder;
 
@@ -83,6 +84,13 @@ public:
     // about to be replaced, which is not open if there is none.
     using MayReplace = std::function<bool(const HeldFolder& former)>;
     void setMayReplace(MayReplace mayReplace) { m_mayReplace = std::move(mayReplace); }
+    // What write() may delete of the former package, besides the items that the new one takes along: see FormerItems.
+    // Otherwise that is all that the package holds when it is called.
+    void setWritten(ItemNumbers written) { m_written = std::move(written); }
+    // Moves the former package, which lies in the given folder, elsewhere. Otherwise it is deleted. Called on another
+    // thread.
+    using ThrowAway = std::function<void(const HeldFolder& folder, const std::filesystem::path& name)>;
+    void setThrowAway(ThrowAway throwAway) { m_throwAway = std::move(throwAway); }
 
     // Items from disk that are not in the package.
     struct Untaken {
@@ -118,4 +126,6 @@ private:
     std::filesystem::path m_source;  // on disk, of a member that was not loaded
     std::filesystem::path m_permissionsFrom;
     MayReplace m_mayReplace;
+    std::optional<ItemNumbers> m_written;
+    ThrowAway m_throwAway;
 };

@@ -22,17 +22,22 @@ void flushFolder(const fs::path& folder)
     ::fsync(place.get());
 }
 
-// Deleting an old concert can take a second. The program waits for it before it exits.
-void removeInBackground(WorkFolder work)
+// Deleting an old concert can take a second, and the trash can be on another disk. The program waits for it before it
+// exits.
+void removeInBackground(WorkFolder work, const fs::path& name, const ThrowAway& throwAway)
 {
     QThreadPool::globalInstance()->start(
-        [owner = std::make_shared<WorkFolder>(std::move(work))]() mutable { owner.reset(); });
+        [owner = std::make_shared<WorkFolder>(std::move(work)), name, throwAway]() mutable {
+            if (throwAway)
+                throwAway(owner->replaced(), name);
+            owner.reset();  // deletes what is still there
+        });
 }
 
 }  // namespace
 
-std::error_code replaceFolder(const fs::path& path, const std::function<std::error_code(const fs::path&)>& write,
-    const MayReplace& mayReplace, const TakeAlong& takeAlong, const std::vector<MovingItem>& rest)
+std::error_code replaceFolder(const fs::path& path, const WriteFolder& write, const MayReplace& mayReplace,
+    const ThrowAway& throwAway, fs::path* failed)
 {
     std::error_code error;
     const auto target = behindLinks(path, error);
@@ -44,16 +49,20 @@ std::error_code replaceFolder(const fs::path& path, const std::function<std::err
         return lastError();
     const auto former = target.folder.item(target.name);
     const auto fresh = work.newPath(target.name);
-    if ((error = write(fresh)) || (error = work.remember(target.name, rest)))
+    FormerItems items;
+    if ((error = write(fresh, items)))
         return error;
-    if (former.isOpen())
+    if (former.isOpen()) {
         copyAttributes(target.path(), fresh);  // such as tags of the file manager
+        if ((error = work.remember(target.name, std::move(items))))
+            return error;
+    }
     if (!work.flushDisk())
         return lastError();
-    error = work.putInPlace(target.name, former, mayReplace, takeAlong);
+    error = work.putInPlace(target.name, former, mayReplace, failed);
     flushFolder(target.folder.path());
     if (!error && former.isOpen())
-        removeInBackground(std::move(work));  // with the old one in it
+        removeInBackground(std::move(work), target.name, throwAway);
     return error;
 }
 

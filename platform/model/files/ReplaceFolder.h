@@ -5,23 +5,25 @@
 #include <filesystem>
 #include <functional>
 #include <system_error>
-#include <vector>
 
 #include "platform/base/WorkFolder.h"
 
+// Creates the new folder at that path, and fills in what becomes of the items in the former one.
+using WriteFolder = std::function<std::error_code(const std::filesystem::path& fresh, FormerItems& former)>;
+
+// Moves the former folder, which lies in the given one, elsewhere. Otherwise it is deleted. Called on another thread.
+using ThrowAway = std::function<void(const HeldFolder& folder, const std::filesystem::path& name)>;
+
 // Calls `write` with a temporary path beside `path`, flushes to disk what it has created there, and moves that to
 // `path`. A symbolic link at `path` is followed as by behindLinks(), not replaced. Extended attributes are kept,
-// permissions are up to `write`. On failure nothing has changed.
+// permissions are up to `write`. On failure nothing has changed; if an item could not be moved into the new folder,
+// `failed` has its path.
 //
 // If something else is at `path` by then than before, that stays, and the error is std::errc::operation_canceled. With
 // `mayReplace` the caller decides about that: it is asked once, when the former folder is where nobody else can
 // exchange it.
-//
-// If `takeAlong` fails, that is the error. `rest` is what it moves, once `write` has returned: see
-// WorkFolder::remember().
-[[nodiscard]] std::error_code replaceFolder(const std::filesystem::path& path,
-    const std::function<std::error_code(const std::filesystem::path&)>& write, const MayReplace& mayReplace = {},
-    const TakeAlong& takeAlong = {}, const std::vector<MovingItem>& rest = {});
+[[nodiscard]] std::error_code replaceFolder(const std::filesystem::path& path, const WriteFolder& write,
+    const MayReplace& mayReplace = {}, const ThrowAway& throwAway = {}, std::filesystem::path* failed = nullptr);
 
 // Cleans up after programs of this user that were killed while replacing something in `folder`: removes leftovers, and
 // restores originals that had been moved away. replaceFolder() calls this first.

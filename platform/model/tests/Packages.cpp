@@ -309,7 +309,7 @@ protected:
         std::thread([&] {
             if (!GetParam())
                 EXPECT_TRUE(forbidExchange());
-            error = replaceFolder(path, [&](const fs::path& fresh) {
+            error = replaceFolder(path, [&](const fs::path& fresh, FormerItems&) {
                 fs::create_directory(fresh);
                 std::ofstream(fresh / "new");
                 exchange();
@@ -1035,6 +1035,26 @@ TEST_F(Band, keepsWhatAMateHasClosed)
     EXPECT_FALSE(savesAs(ann, tour, 5, {tour / "Notes", tour / "mine.txt"}));
     EXPECT_TRUE(fs::exists(tour / "Notes/mine.txt") && fs::exists(tour / "mine.txt"));
     EXPECT_EQ(readPackage(tour)->member("folder")->member("0")->contents().trimmed(), "4");
+}
+
+// The system lets her make no hard link to it. A copy would need as much room again at each save, and time.
+TEST_F(Band, movesALargeFileOfAMateIntoTheNewPackage)
+{
+    ASSERT_TRUE(savesAs(ben, tour, 1));
+    ASSERT_TRUE(isDoneAs(ben, [&] {
+        std::ofstream(tour / "jam.wav") << std::string(size_t(1) << 24, 'x');
+        return ::chmod((tour / "jam.wav").c_str(), 0644) == 0;
+    }));
+    EXPECT_TRUE(isDoneAs(ann, [&] {
+        auto package = numberedPackage(2);
+        package.addFromDisk(tour / "jam.wav");
+        bool isCopied = false;
+        return !package.write(QString::fromStdString(tour), nullptr, [&](const QString&, int) { isCopied = true; })
+            && !isCopied;
+    }));
+    EXPECT_EQ(itemAt(tour / "jam.wav").st_uid, ben);
+    EXPECT_EQ(fs::file_size(tour / "jam.wav"), uintmax_t(1) << 24);
+    EXPECT_EQ(numMembers(shared), 1);
 }
 
 // Nobody else can open a file while its owner has a lease on it.

@@ -100,6 +100,15 @@ bool concertPackage::isWrittenByProgram(const QString& path)
                                : programsMembers.contains(top);
 }
 
+bool concertPackage::hasFormatOfProgram(const QByteArray& beginning)
+{
+    // Property lists, projects and channel strips in either byte order, pictures, and what is compressed.
+    static const QByteArray formats[] {
+        "bplist", "<?xml", "PnPj", "jPnP", "PnCS", "SCnP", QByteArray("\0\0\0\x0cjP", 6), "x"};
+    return beginning.isEmpty()
+        || std::ranges::any_of(formats, [&](const QByteArray& format) { return beginning.startsWith(format); });
+}
+
 QString concertPackage::comparable(const QString& path) { return path.normalized(QString::NormalizationForm_C); }
 
 QStringList concertPackage::foldersOfChildren(const FileWrapper& node)

@@ -54,6 +54,9 @@ std::shared_ptr<FileWrapper> read(const QString& path, std::error_code& error);
 std::shared_ptr<FileWrapper> readToOpen(const QString& path, std::error_code& error);
 // Whether the program writes a file of that name; `path` is relative to the concert.
 bool isWrittenByProgram(const QString& path);
+// Whether a file that begins like this has one of the formats in which the program writes these files. Somebody else
+// can give their names to other files of the user.
+bool hasFormatOfProgram(const QByteArray& beginning);
 // For comparing such paths: some disks return accented letters in another Unicode normalisation than they were given.
 QString comparable(const QString& path);
 // The names of the folders that a node's folder has for the node's children, in their order. Empty for a patch.

@@ -1,6 +1,8 @@
 #include "corvina/Source/Controllers/Document/ConcertVersion.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <QCryptographicHash>
 #include <QStringList>
@@ -11,6 +13,7 @@
 #include "corvina/Source/Models/Archives/CompressedData.h"
 #include "platform/base/HeldFolder.h"
 #include "platform/base/LargestSizes.h"
+#include "platform/base/OpenFile.h"
 #include "platform/model/archives/PropertyList.h"
 #include "platform/model/files/FileContents.h"
 #include "platform/model/files/FileWrapper.h"
@@ -109,7 +112,9 @@ void ConcertVersion::add(const FileWrapper& folder, const QString& path)
         if (member->isDirectory())
             add(*member, place + '/');
         else if (!member->isFromDisk() && !unimportant.contains(place))
-            m_files.insert(place, {checksumOf(place, *member), member->state(), isSettled(member->state())});
+            m_files.insert(place,
+                {checksumOf(place, *member), member->state(), isSettled(member->state()),
+                    concertPackage::hasFormatOfProgram(member->contents())});
     }
 }
 
@@ -126,6 +131,22 @@ bool ConcertVersion::isIn(const HeldFolder& concert, const std::vector<ItemOnDis
         ++count;
     }
     return isKnown() && count == m_files.size();
+}
+
+bool ConcertVersion::hasWritten(const HeldFolder& concert, const ItemOnDisk& item) const
+{
+    const auto place = concertPackage::comparable(QString::fromStdString(item.path));
+    if (!unimportant.contains(place)) {
+        const auto file = m_files.find(place);
+        return file != m_files.end() && file->isOfProgram;
+    }
+    const std::filesystem::path path = item.path;
+    const auto folder = concert.folder(path.parent_path());
+    struct stat status {};
+    const Descriptor file(openFile(folder.path() / path.filename(), O_RDONLY, status));
+    QByteArray beginning(16, 0);
+    const auto size = ::read(file.get(), beginning.data(), size_t(beginning.size()));
+    return size >= 0 && concertPackage::hasFormatOfProgram(beginning.first(size));
 }
 
 bool ConcertVersion::isSame(const QString& place, File& file, const HeldFolder& concert, const ItemOnDisk& found)
@@ -157,7 +178,7 @@ ConcertVersion::ConcertVersion(const QVariantMap& stored)
             m_files.clear();
             return;
         }
-        File known {file[0].toByteArray(), {}, false};
+        File known {.checksum = file[0].toByteArray()};
         known.state.size = file[1].toLongLong();
         if (!known.checksum.isEmpty())  // else it is a folder, from an older program
             m_files.insert(path, known);

@@ -9,8 +9,8 @@
 #include <QVariantMap>
 #include <vector>
 
-#include "corvina/Source/Controllers/Document/ItemsOnDisk.h"
 #include "platform/base/FileState.h"
+#include "platform/base/ItemsOnDisk.h"
 
 class FileWrapper;
 class HeldFolder;
@@ -25,6 +25,8 @@ public:
     // items in the concert's folder.
     bool isIn(const HeldFolder& concert, const std::vector<ItemOnDisk>& items);
     bool isKnown() const { return !m_files.isEmpty(); }
+    // Whether the program has written this item of a concert in which the version is.
+    bool hasWritten(const HeldFolder& concert, const ItemOnDisk& item) const;
 
     // As it is stored. The result is unknown for copies of older programs.
     explicit ConcertVersion(const QVariantMap& stored);
@@ -35,6 +37,7 @@ private:
         QByteArray checksum;
         FileState state;         // only its size is always known
         bool isSettled = false;  // as long as it has this state, it need not be read
+        bool isOfProgram = true;  // false if something else had its name when the concert was opened
     };
 
     void add(const FileWrapper& folder, const QString& path);

@@ -5,6 +5,9 @@
 #include <QFileInfo>
 #include <algorithm>
 #include <filesystem>
+#include <ranges>
+#include <set>
+#include <string>
 #include <tuple>
 #include <utility>
 
@@ -21,7 +24,7 @@ bool isConcert(const HeldFolder& folder)
 }  // namespace
 
 SaveTarget::SaveTarget(ConcertPlace concert, const QString& concertPath, const QString& path)
-    : m_path(path), m_isInPlace(path == concertPath), m_concert(std::move(concert))
+    : m_path(path), m_isInPlace(path == concertPath), m_concert(std::move(concert)), m_replacesAnother(!m_isInPlace)
 {
     findOriginal(concertPath);
     m_place = m_isInPlace && m_original.isOpen() ? QString::fromStdString(m_original.place()) : path;
@@ -98,4 +101,17 @@ bool SaveTarget::isStill(const HeldFolder& former)
     const auto items = itemsIn(former);
     return former.isSameAs(m_replaced) && std::ranges::equal(items, m_itemsThere, {}, numberAndPath, numberAndPath)
         && (!m_versionThere.isKnown() || m_versionThere.isIn(former, items));
+}
+
+ItemNumbers SaveTarget::written() const
+{
+    ItemNumbers written;
+    std::set<std::string> folders;                                 // with such items
+    for (const auto& item : m_itemsThere | std::views::reverse) {  // a folder comes before what is in it
+        if (!m_replacesAnother && !folders.contains(item.path) && !m_versionThere.hasWritten(m_replaced, item))
+            continue;
+        written.insert(item.number);
+        folders.insert(std::filesystem::path(item.path).parent_path());
+    }
+    return written;
 }

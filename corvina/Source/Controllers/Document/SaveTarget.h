@@ -24,7 +24,14 @@ public:
     // A save only replaces the version that was opened or last saved, and only where that was. All else is a conflict,
     // except a place that the user has just chosen.
     Conflict conflict() const { return m_conflict; }
-    void agree() { m_conflict = Conflict::None; }  // the user wants to replace what is there
+    // The user wants to replace what is there.
+    void agree()
+    {
+        m_conflict = Conflict::None;
+        m_replacesAnother = true;
+    }
+    // Whether the user has been asked, and agreed that another concert is replaced.
+    bool replacesAnother() const { return m_replacesAnother && !m_itemsThere.empty(); }
     // True if the disk is not mounted. Its mount point may be an empty folder: saving there would succeed, but lose the
     // user's own files in the concert.
     bool isDiskMissing() const { return m_isDiskMissing; }
@@ -46,7 +53,9 @@ public:
     // Whether `former`, which a save is about to replace, is still the very folder that was found here, with the same
     // items in it. Another one can have other files of the user, also if it is the same version.
     bool isStill(const HeldFolder& former);
-    // The same for the folder that is in the place now, without a look into it.
+    // Those of its items that the save may delete: what the program has written, or all if it replaces another concert.
+    ItemNumbers written() const;
+    // Whether that folder is in the place now, without a look into it.
     bool isInItsPlace() const;
 
 private:
@@ -63,6 +72,7 @@ private:
     ConcertVersion m_versionThere;  // unknown if another concert is to be replaced, which is not compared
     std::vector<ItemOnDisk> m_itemsThere;
     Conflict m_conflict = Conflict::None;
+    bool m_replacesAnother;
     bool m_isDiskMissing = false;
     bool m_isTaken = false;
 };

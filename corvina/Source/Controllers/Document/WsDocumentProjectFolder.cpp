@@ -193,7 +193,7 @@ bool WsDocument::consolidateProjectWithOVTModeHalvernModeDrumwellModeDeleteUnuse
         consolidation.keptFolders.push_back(standard.toStdString());
     const auto save = [&] {
         const fs::path place = folder.toStdString();
-        const bool isNewFolder = !wasProject && HeldFolder(place.parent_path()).make(place.filename());
+        const bool isNewFolder = !wasProject && HeldFolder(place.parent_path()).make(place.filename()).isOpen();
         const bool copiedInstruments = shouldCopyOVTFiles(), copiedSamples = shouldCopyOVTSamples();
         const bool copiedLoops = shouldCopyLoopPlaybackFiles();
         setProject(true);

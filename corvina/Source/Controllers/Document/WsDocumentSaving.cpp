@@ -34,6 +34,7 @@
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "kxaudioengine/Engine/PlugIns/AutosavedSounds.h"
+#include "kxfiles/Source/CFileUtilDesktop.h"
 #include "kxfiles/Source/FileStatus.h"
 #include "pelionpro/core/Files/PnProjectFiles.h"
 #include "pelionpro/core/PnApplication.h"
@@ -245,6 +246,13 @@ DiskWork WsDocument::Saving::Writing::start(const std::shared_ptr<Writing>& writ
 void WsDocument::Saving::Writing::run()
 {
     package->setMayReplace([this](const HeldFolder& former) { return target->isStill(former); });
+    package->setWritten(target->written());
+    if (target->replacesAnother()) {
+        const auto parent = std::filesystem::path(target->place().toStdString()).parent_path();
+        package->setThrowAway([parent](const HeldFolder& folder, const std::filesystem::path& name) {
+            CFileUtilMoveToTrash(folder, parent / name);
+        });
+    }
     FileWrapper::Untaken untaken;
     const auto error = package->write(target->place(), &untaken, [this](const QString& file, int percent) {
         progress = CopyingProgress {file, double(percent)};

@@ -160,7 +160,7 @@ std::optional<QString> WsSaveAsOptionsController::folderFor(const QString& path)
             return std::nullopt;
     }
     const bool isNew = !QFileInfo::exists(folder);
-    if (isNew && !HeldFolder(here.toStdString()).make(chosen.completeBaseName().toStdString())) {
+    if (isNew && !HeldFolder(here.toStdString()).make(chosen.completeBaseName().toStdString()).isOpen()) {
         Alert(Alert::Critical, tr("The folder \"%1\" could not be made.").arg(fileNameInText(folder))).runModal();
         return std::nullopt;
     }

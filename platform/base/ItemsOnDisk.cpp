@@ -1,4 +1,4 @@
-#include "corvina/Source/Controllers/Document/ItemsOnDisk.h"
+#include "platform/base/ItemsOnDisk.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -16,9 +16,10 @@ std::optional<ItemOnDisk> itemAt(const std::filesystem::path& path)
     using enum ItemOnDisk::Kind;
     struct statx found {};
     const int flags = AT_SYMLINK_NOFOLLOW | AT_STATX_FORCE_SYNC;
-    if (::statx(AT_FDCWD, path.c_str(), flags, STATX_BASIC_STATS, &found) != 0)
+    if (::statx(AT_FDCWD, path.c_str(), flags, STATX_BASIC_STATS | STATX_BTIME, &found) != 0)
         return std::nullopt;
-    ItemOnDisk item {{}, S_ISREG(found.stx_mode) ? File : S_ISDIR(found.stx_mode) ? Folder : Other, {}};
+    const auto kind = S_ISREG(found.stx_mode) ? File : S_ISDIR(found.stx_mode) ? Folder : Other;
+    ItemOnDisk item {{}, kind, {}, ItemNumber(found)};
     item.state.number = found.stx_ino;
     item.state.size = int64_t(found.stx_size);
     item.state.changed = nanosecondsOf({found.stx_ctime.tv_sec, found.stx_ctime.tv_nsec});
@@ -55,4 +56,12 @@ std::vector<ItemOnDisk> itemsIn(const HeldFolder& folder)
         return {};
     std::ranges::sort(items, {}, &ItemOnDisk::path);
     return items;
+}
+
+ItemNumbers numbersIn(const HeldFolder& folder)
+{
+    ItemNumbers numbers;
+    for (const auto& item : itemsIn(folder))
+        numbers.insert(item.number);
+    return numbers;
 }

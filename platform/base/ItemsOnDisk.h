@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "platform/base/FileState.h"
+#include "platform/base/ItemNumber.h"
 
 class HeldFolder;
 
@@ -14,7 +15,9 @@ struct ItemOnDisk {
     std::string path;  // from the folder
     Kind kind = Kind::Other;
     FileState state;
+    ItemNumber number;
 };
 
 // Sorted by their paths. A folder that cannot be read is left out with all that is in it.
 std::vector<ItemOnDisk> itemsIn(const HeldFolder& folder);
+ItemNumbers numbersIn(const HeldFolder& folder);
