@@ -3,7 +3,6 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <cstdio>
 
 namespace fs = std::filesystem;
 
@@ -32,20 +31,8 @@ bool FileRemoval::remove(const fs::path& name, const std::function<bool(const He
         return fail(error.value());
     if (const HeldPlace taken {m_closed.folder({}), name}; isIt(taken))
         return ::unlink(taken.path().c_str()) == 0;
-    putBack(name);
+    (void)m_closed.moveBeside(m_folder, name);
     return fail(EBUSY);
-}
-
-// Under another name if somebody has taken that meanwhile.
-void FileRemoval::putBack(const fs::path& name) const
-{
-    constexpr int mostNames = 1000;
-    auto free = name;
-    for (int number = 2; number < mostNames && m_closed.moveTo(m_folder, free) == std::errc::file_exists; ++number) {
-        const fs::path next = name.stem().native() + ' ' + std::to_string(number) + name.extension().native();
-        if (::rename((m_closed.path() / free).c_str(), (m_closed.path() / next).c_str()) == 0)
-            free = next;
-    }
 }
 
 bool FileRemoval::remove(const fs::path& name, const Descriptor& item)

@@ -22,8 +22,6 @@ public:
     bool remove(const std::filesystem::path& name, const FileState& state);
 
 private:
-    void putBack(const std::filesystem::path& name) const;
-
     const HeldFolder m_folder;
     const bool m_isShared;
     std::optional<WorkFolder> m_work;
