@@ -105,6 +105,42 @@ int64_t LoopPlugIn::framesToBar(const KxDSPSongPosition& song, double sampleRate
     return std::max(std::llround(bars * framesPerBar(song, sampleRate)), 0LL);
 }
 
+int64_t LoopPlugIn::placeOnGrid(int64_t frame, const KxDSPSongPosition& song, double beats) const
+{
+    const double step = beats * m_sampleRate / song.beatsPerSecond();
+    const double sinceStep = std::fmod(song.beats, beats) / beats * step;
+    return std::llround(std::round((double(frame) - sinceStep) / step) * step + sinceStep);
+}
+
+// Such that a loop begins anew on a bar of the song: on a beat, if it has no whole bars. One that has no whole beats
+// either is not in the song's tempo, and left alone.
+int64_t LoopPlugIn::wayBeforeSeam(int64_t toSeam, int64_t length, const KxDSPSongPosition& song) const
+{
+    constexpr double nearSeam = 0.2;      // in seconds
+    constexpr double tempoError = 0.005;  // the tempo of an outside clock is measured
+    const double beatsOfLoop = double(length) / m_sampleRate * song.beatsPerSecond();
+    const auto hasWhole = [&](double beats) {
+        const double times = beatsOfLoop / beats;
+        return std::round(times) > 0 && std::abs(times - std::round(times)) < tempoError * times;
+    };
+    if (!hasWhole(1))
+        return 0;
+    const int64_t way = placeOnGrid(-toSeam, song, hasWhole(song.beatsPerBar) ? song.beatsPerBar : 1) + toSeam;
+    return double(toSeam - std::max<int64_t>(way, 0)) < nearSeam * m_sampleRate ? way : 0;
+}
+
+int64_t LoopPlugIn::wayToSong(
+    int64_t frame, int64_t lengthOfLoop, bool hasJumped, const KxDSPSongPosition& song) const
+{
+    constexpr double inaudible = 0.003;  // in seconds
+    int64_t way = 0;
+    if (hasJumped)
+        way = placeInSong(frame, song) - frame;
+    else if (lengthOfLoop > 0)
+        way = wayBeforeSeam(lengthOfLoop - frame, lengthOfLoop, song);
+    return double(std::abs(way)) > inaudible * m_sampleRate ? way : 0;
+}
+
 void LoopPlugIn::beginCountIn(int32_t position, bool leads, double beats)
 {
     auto now = song(position);

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <memory>
 #include <optional>
+#include <utility>
 
 #include "frameworks/KxDSP/CHost.h"
 #include "frameworks/KxDSP/ControlledPlugIn.h"
@@ -66,6 +67,18 @@ protected:
     // counts up to this beat of the song.
     void beginCountIn(int32_t position, bool leads, double beats);
     void waitForBar(int32_t position) { m_framesOfCountIn = framesToBar(song(position), m_sampleRate); }
+    // Whether the song has started or jumped since the last call.
+    bool songHasJumped(const KxDSPSongPosition& song) { return std::exchange(m_jumpsOfSong, song.jumps) != song.jumps; }
+    // Returns the frame closest to this one at which the sound's bars, counted from its start, are those of the song.
+    // It can lie outside the sound.
+    int64_t placeInSong(int64_t frame, const KxDSPSongPosition& song) const
+    {
+        return placeOnGrid(frame, song, song.beatsPerBar);
+    }
+    // Returns how far the sound has to jump from this frame to be in time with the song. That is 0 unless the song has
+    // jumped, or a loop of this length is near its end: other tempos, clocks that drift, and files that are not cut
+    // exactly take it off the beat. `lengthOfLoop` is 0 for a sound that is not repeated.
+    int64_t wayToSong(int64_t frame, int64_t lengthOfLoop, bool hasJumped, const KxDSPSongPosition& song) const;
     // Also stops the song if it was started only for the count-in.
     void cancelCountIn();
     bool isCountingIn() const { return m_framesOfCountIn.has_value(); }
@@ -79,11 +92,15 @@ protected:
     int32_t m_now = 0;  // position of the last block
 
 private:
+    int64_t placeOnGrid(int64_t frame, const KxDSPSongPosition& song, double beats) const;
+    int64_t wayBeforeSeam(int64_t toSeam, int64_t length, const KxDSPSongPosition& song) const;
+
     const std::shared_ptr<LoopView> m_view = std::make_shared<LoopView>();
     double m_sampleRate = 44100;
     std::atomic<double> m_tempo = 120;
     std::atomic<uint32_t> m_presses = 0;  // one bit for each control
     std::optional<int64_t> m_framesOfCountIn;
+    uint32_t m_jumpsOfSong = 0;
     float m_level = 1;
     uint32_t m_levelChanges = 0;
     float m_wantedLevel = 1;

@@ -10,7 +10,8 @@ namespace {
 constexpr double kLowestTempo = 40;
 constexpr double kHighestTempo = 240;
 constexpr double kSecondsAhead = 4;
-constexpr double kInaudible = 0.001;  // in seconds
+
+int64_t wrapped(int64_t frame, int64_t length) { return (frame % length + length) % length; }
 
 std::span<const KxDSPControl> controls()
 {
@@ -277,7 +278,7 @@ void Loopback::obeyControls(int32_t position)
     if (takePress(ReturnToStart) && m_take != Take::First) {
         m_rest = 0;
         if (m_heads[Main].tape)
-            playFrom(isOn(Sync) ? placeInSong(position) : 0);
+            playFrom(isOn(Sync) ? restInSong(position) : 0);
         return;
     }
     const bool records = isOn(Record);
@@ -292,7 +293,7 @@ void Loopback::obeyControls(int32_t position)
         if (isEmpty())
             moveControl(Play, 0);
         else
-            playFrom(isOn(Sync) ? placeInSong(position) : m_rest);
+            playFrom(isOn(Sync) ? restInSong(position) : m_rest);
     } else if (isOn(Play) && m_take == Take::None) {
         followSong(position);
     } else if (!isOn(Play) && isPlaying) {
@@ -320,30 +321,26 @@ void Loopback::playFrom(int64_t frame)
 }
 
 // Returns the position closest to m_rest at which the loop is aligned to the song's bars.
-int64_t Loopback::placeInSong(int32_t position) const
+int64_t Loopback::restInSong(int32_t position) const
 {
     const auto now = song(position);
-    if (!now.isPlaying)
-        return m_rest;
-    const double bar = framesPerBar(now, sampleRate());
-    const double sinceBar = now.beats / now.beatsPerBar * bar;
-    const auto frame = std::llround(std::round((double(m_rest) - sinceBar) / bar) * bar + sinceBar);
-    const int64_t length = tape()->length;
-    return (frame % length + length) % length;
+    return now.isPlaying ? wrapped(placeInSong(m_rest, now), tape()->length) : m_rest;
 }
 
-// When the song has started or jumped, the loop moves to its bars.
+// The loop moves to the bars of the song: when that has started or jumped, and at the loop's end. A loop that plays on
+// in a patch with another tempo is left alone.
 void Loopback::followSong(int32_t position)
 {
+    constexpr double sameTempo = 0.005;
     const auto now = song(position);
-    if (std::exchange(m_jumpsOfSong, now.jumps) == now.jumps || !isOn(Sync) || !now.isPlaying)
+    const bool hasJumped = songHasJumped(now);
+    if (!isOn(Sync) || !now.isPlaying)
         return;
-    m_rest = m_heads[Main].frame;
+    const int64_t frame = m_heads[Main].frame;
     const int64_t length = tape()->length;
-    const int64_t frame = placeInSong(position);
-    const int64_t off = std::abs(frame - m_rest);
-    if (double(std::min(off, length - off)) > kInaudible * sampleRate())
-        playFrom(frame);
+    const bool isInTempo = std::abs(quantity(Tempo) / now.tempo - 1) < sameTempo;
+    if (const int64_t way = wayToSong(frame, isInTempo ? length : 0, hasJumped, now); way != 0)
+        playFrom(wrapped(frame + way, length));
 }
 
 void Loopback::forgetTake()

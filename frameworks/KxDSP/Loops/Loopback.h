@@ -75,7 +75,7 @@ private:
     bool isEmpty() const { return !tape() || tape()->length == 0; }
     void obeyControls(int32_t position);
     void stop();
-    int64_t placeInSong(int32_t position) const;
+    int64_t restInSong(int32_t position) const;
     void followSong(int32_t position);
     void forgetTake();
     void clear();
@@ -117,5 +117,4 @@ private:
     std::optional<int64_t> m_wait;        // frames until a take starts or, for overdubs, ends
     std::optional<int64_t> m_endOfFirst;  // intended length of the first take
     bool m_recordWasOn = false;
-    uint32_t m_jumpsOfSong = 0;
 };

@@ -301,6 +301,7 @@ void Playback::Process(const KxDSPProcessRecord& block)
 
     // Handle user actions only after the last jump has faded out.
     if (!m_voices[Ending].stream) {
+        followSong(block.position);
         takeStream();
         obeyControls();
     }
@@ -310,7 +311,8 @@ void Playback::Process(const KxDSPProcessRecord& block)
         render(left, right, 0, *end);
         done = *end;
         const int32_t position = advanced(block.position, done);
-        goToOutsideBar(song(position));
+        if (m_joins)
+            goToBar(song(position));
         start(position);
     }
     render(left, right, done, block.frames);
@@ -368,7 +370,8 @@ void Playback::obeyControls()
     if (const auto frame = wantedFrame()) {
         m_rest = *frame;
         m_firstBeat = 0;
-        if (const auto now = song(m_now); plays && isOn(Sync) && now.isPlaying && now.followsOutside) {
+        m_joins = follows(song(m_now));
+        if (plays && m_joins) {
             waitForBar(m_now);  // plays on until then
         } else if (plays) {
             endVoice();
@@ -405,24 +408,26 @@ void Playback::wantStart()
     if (KxDSPSongClock* clock = songClock(); clock && isOn(Sync))
         clock->returnToTempoOfPatch();
     auto now = song(m_now);
-    const bool followsOutside = now.isPlaying && now.followsOutside;
     m_firstBeat = 0;
-    now.tempo = tempoToLeadWith(now);
+    m_tempoOfFile = tempoToLeadWith(now);
+    m_joins = follows(now);
+    now.tempo = m_tempoOfFile;
     if (std::exchange(m_playsOn, false))
-        start(m_now);
-    else if (isOn(CountIn))
-        beginCountIn(m_now, isOn(Sync) && !followsOutside, beatAt(m_rest, now));
-    else if (isOn(Sync) && followsOutside)
+        return start(m_now);
+    if (m_joins)
+        songClock()->leadNext(host());  // the present leader may end before the bar
+    if (isOn(CountIn))
+        beginCountIn(m_now, isOn(Sync) && !m_joins, beatAt(m_rest, now));
+    else if (m_joins)
         waitForBar(m_now);
     else
         start(m_now);
 }
 
-// An outside clock does not take the song's beat, so the song goes back to the beginning of the bar in which it stands.
-void Playback::goToOutsideBar(const KxDSPSongPosition& now)
+// A clock that this song does not lead does not take its beat, so the song goes back to the beginning of the bar in
+// which it stands.
+void Playback::goToBar(const KxDSPSongPosition& now)
 {
-    if (!isOn(Sync) || !now.isPlaying || !now.followsOutside)
-        return;
     constexpr double almostThere = 0.02;  // in bars
     const double seconds = now.beatsPerBar / now.beatsPerSecond();
     const double bars = double(m_rest) / sampleRate() / seconds;
@@ -437,8 +442,14 @@ void Playback::start(int32_t position)
     switchMetronome(isOn(Metronome));
     if (clock && isOn(Sync)) {
         auto now = clock->songPosition(position);
+        const bool joins = follows(now);
+        if (joins || (now.isPlaying && now.leader == host()))
+            countFrom(now, m_rest);
         now.tempo = tempoToLeadWith(now);
-        clock->lead(host(), position, beatAt(m_rest, now));
+        if (joins)
+            clock->leadNext(host());
+        else
+            clock->lead(host(), position, beatAt(m_rest, now));
         m_lead = Lead::Wanted;
     }
     if (m_voices[Main].stream)  // a jump that has waited for the bar
@@ -471,6 +482,53 @@ double Playback::beatAt(int64_t frame, const KxDSPSongPosition& song) const
     return m_firstBeat + double(frame) / sampleRate() * song.beatsPerSecond();
 }
 
+// Whether the beat comes from elsewhere: from an outside clock, or for a loop from a song in its tempo.
+bool Playback::follows(const KxDSPSongPosition& song) const
+{
+    constexpr double sameTempo = 0.05;
+    if (!isOn(Sync) || !song.isPlaying)
+        return false;
+    return song.followsOutside
+        || (isOn(Cycle) && song.leader != host() && std::abs(song.tempo - m_tempoOfFile) < sameTempo);
+}
+
+// Gives the file the beats that the song has now, so that the song runs on when this file leads it.
+void Playback::countFrom(const KxDSPSongPosition& now, int64_t frame)
+{
+    m_firstBeat = 0;
+    m_firstBeat = std::round(now.beats - beatAt(frame, now));
+}
+
+// What follows moves to the bars of the song when that has started or jumped, and a loop also at its end.
+void Playback::followSong(int32_t position)
+{
+    const auto now = song(position);
+    const bool cycles = isOn(Cycle);
+    const Voice voice = m_voices[Main];
+    const int64_t length = voice.stream ? voice.stream->length() : 0;
+    const bool hasJumped = songHasJumped(now);
+    if (!follows(now))
+        return;
+    if (isCountingIn()) {
+        if (hasJumped)
+            waitForBar(position);
+        return;
+    }
+    if (!voice.stream)
+        return;
+    int64_t frame = voice.frame + wayToSong(voice.frame, cycles ? length : 0, hasJumped, now);
+    if (cycles)
+        frame = (frame + length) % length;
+    if (frame < 0 || frame >= length)
+        frame = voice.frame;
+    if (hasJumped || frame != voice.frame)
+        countFrom(now, frame);
+    if (frame != voice.frame) {
+        endVoice();
+        beginVoice(frame);
+    }
+}
+
 // While the song leads, the clock's beat is that of the file, whatever has moved one of them: a jump, another tempo, or
 // the user, who has stopped and started the clock.
 void Playback::keepTime(int32_t position)
@@ -488,6 +546,7 @@ void Playback::keepTime(int32_t position)
         m_lead = Lead::Wanted;  // another song has taken it, but may end first
     if (m_lead != Lead::Has || !now.isPlaying)
         return;
+    m_tempoOfFile = now.tempo;
     const double beat = beatAt(voice.frame, now);
     const double framesOff = (beat - now.beats) / now.beatsPerSecond() * sampleRate();
     if (std::abs(framesOff) > 0.5)

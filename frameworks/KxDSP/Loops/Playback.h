@@ -1,7 +1,9 @@
 // The Playback plug-in: plays a sound file, such as a backing track or a loop. The file is streamed and played
 // unchanged; loops repeat seamlessly. Positions are in seconds. It can jump to the file's markers.
 //
-// With Sync, the beats of the file, counted from its start in the song's tempo, are those of the song clock.
+// With Sync, the beats of the file, counted from its start in the song's tempo, are those of the song clock. The song
+// that was started last leads the clock. A loop (Cycle) in the clock's tempo joins it on a bar instead, and so does any
+// song while an outside clock leads.
 #pragma once
 
 #include <array>
@@ -70,7 +72,10 @@ private:
     void songEnded(int32_t position);
     double beatAt(int64_t frame, const KxDSPSongPosition& song) const;
     void switchMetronome(bool isOn);
-    void goToOutsideBar(const KxDSPSongPosition& now);
+    bool follows(const KxDSPSongPosition& song) const;
+    void countFrom(const KxDSPSongPosition& now, int64_t frame);
+    void followSong(int32_t position);
+    void goToBar(const KxDSPSongPosition& now);
     void keepTime(int32_t position);
     void passSeam(int32_t position);
     void endVoice();
@@ -107,6 +112,8 @@ private:
     enum class Lead { None, Wanted, Has };
     Lead m_lead = Lead::None;
     double m_firstBeat = 0;  // the song's beat at the start of the file: later ones after repetitions
+    double m_tempoOfFile = 0;
+    bool m_joins = false;  // what is about to start waits for a bar of the clock
     bool m_needsMetronome = false;
     bool m_playsOn = false;  // starts at once, without a count-in
 };

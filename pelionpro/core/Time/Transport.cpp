@@ -87,6 +87,12 @@ void Transport::lead(const void* leader, int32_t position, double beats)
     ask({Request::Lead, leader, position, beats, false});
 }
 
+void Transport::leadNext(const void* leader)
+{
+    // Ahead of what ends in the same block: one press may replace a loop by another one.
+    ask({Request::LeadNext, leader, -1, 0, true});
+}
+
 void Transport::endLead(const void* leader, std::optional<int32_t> position)
 {
     ask({Request::EndLead, leader, position.value_or(0), 0, !position});
@@ -223,6 +229,12 @@ void Transport::obey(const Request& request, int32_t frame, int32_t late)
             takeTempoAfterSong();
         }
         moveTo(request.beats * perBeat, late, frame, kInaudible * m_rate * ticksPerFrame());
+        break;
+    case Request::LeadNext:
+        if (const void* first = m_leader; first && first != request.leader) {
+            forgetOvertaken(request.leader);
+            overtake(request.leader);
+        }
         break;
     case Request::EndLead:
         if (m_countedIn == request.leader)

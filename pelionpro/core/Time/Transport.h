@@ -54,6 +54,7 @@ public:
 
     KxDSPSongPosition songPosition(int32_t position) const override;
     void lead(const void* leader, int32_t position, double beats) override;
+    void leadNext(const void* leader) override;
     void endLead(const void* leader, std::optional<int32_t> position) override;
     void countIn(const void* leader, int32_t position, double beats) override;
     bool isMetronomeOn() const override { return m_isMetronomeOn; }
@@ -80,7 +81,7 @@ public:
 
 private:
     struct Request {
-        enum Kind { Lead, EndLead, CountIn, Follow, StartOutside };
+        enum Kind { Lead, LeadNext, EndLead, CountIn, Follow, StartOutside };
         Kind kind;
         const void* leader;
         int32_t position;

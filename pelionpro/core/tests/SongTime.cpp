@@ -44,6 +44,12 @@ struct Song {
         set(Playback::Sync, 1);
     }
     void set(int32_t control, int32_t value) { plugIn.SetControlValue(control, value); }
+    void becomeLoop(int bars)
+    {
+        host.files["song"] = {songOf(bars * 240 / tempo, tempo)};
+        EXPECT_EQ(plugIn.SetUsedFiles({"song"}), 0);
+        set(Playback::Cycle, 1);
+    }
 
     ClockedHost host;
     const double tempo;
@@ -122,6 +128,40 @@ struct Band {
             EXPECT_LE(nearest(beat.frame, clocks, [](int64_t clock) { return clock; }), 2) << "the clock";
         }
         EXPECT_LE(clicks.size(), beatsOfSongs.size() + 1) << "no others";
+    }
+
+    // Loopback records a bar with a tick on its second beat. The song has to start now.
+    void recordSecondBeat(double bar)
+    {
+        loop = std::make_unique<Loopback>();
+        const auto set = [&](int32_t control, int32_t value) { loop->SetControlValue(control, value); };
+        loop->SetHost(&loopHost);
+        loop->SelectConfiguration(1);
+        loop->SetSampleRate(float(kRate));
+        ASSERT_EQ(loop->Start(), 0);
+        set(Loopback::Sync, 1);
+        tickForLoop = now + std::llround(bar * 1.25 * kRate);
+        play(0.4 * bar);
+        set(Loopback::Record, 1);
+        play(1.4 * bar);
+        set(Loopback::Record, 0);
+        play(0.5 * bar);
+        ASSERT_EQ(loop->GetControlValue(Loopback::Play), 1);
+        tickForLoop = -1;
+    }
+    void expectSecondBeats(double bar, const std::string& when)
+    {
+        play(0.05);
+        ticksOfLoop.clear();
+        clicks.clear();
+        play(3 * bar);
+        ASSERT_GE(ticksOfLoop.size(), 2U) << when;
+        for (const auto& tick : ticksOfLoop) {
+            const auto click =
+                std::ranges::find_if(clicks, [&](const Heard& each) { return std::abs(each.frame - tick.frame) <= 2; });
+            ASSERT_NE(click, clicks.end()) << when;
+            EXPECT_TRUE(click > clicks.begin() ? (click - 1)->isFirst : !click->isFirst) << when;
+        }
     }
 
     pelion::Transport transport;
@@ -253,50 +293,43 @@ TEST(SongTime, isAlsoThatOfLoops)
     Song& song = *band.songs.front();
     const double bar = 240 / song.tempo;
     band.transport.setTempo(song.tempo);
-    band.loop = std::make_unique<Loopback>();
-    const auto set = [&](int32_t control, int32_t value) { band.loop->SetControlValue(control, value); };
-    band.loop->SetHost(&band.loopHost);
-    band.loop->SelectConfiguration(1);
-    band.loop->SetSampleRate(float(kRate));
-    ASSERT_EQ(band.loop->Start(), 0);
-    set(Loopback::Sync, 1);
-
-    const int64_t start = band.now;
     song.set(Playback::Play, 1);
-    band.play(0.4 * bar);
-    set(Loopback::Record, 1);
-    band.tickForLoop = start + std::llround(bar * 1.25 * kRate);
-    band.play(1.4 * bar);
-    set(Loopback::Record, 0);
-    band.play(0.5 * bar);
-    ASSERT_EQ(band.loop->GetControlValue(Loopback::Play), 1);
-    band.tickForLoop = -1;
-    const auto expectSecondBeats = [&](const std::string& when) {
-        band.play(0.05);
-        band.ticksOfLoop.clear();
-        band.clicks.clear();
-        band.play(3 * bar);
-        ASSERT_GE(band.ticksOfLoop.size(), 2U) << when;
-        for (const auto& tick : band.ticksOfLoop) {
-            const auto click = std::ranges::find_if(
-                band.clicks, [&](const Heard& each) { return std::abs(each.frame - tick.frame) <= 2; });
-            ASSERT_NE(click, band.clicks.end()) << when;
-            EXPECT_TRUE(click > band.clicks.begin() ? (click - 1)->isFirst : !click->isFirst) << when;
-        }
-    };
-    expectSecondBeats("recorded");
+    band.recordSecondBeat(bar);
+    band.expectSecondBeats(bar, "recorded");
     song.set(Playback::NextMarker, 1);
-    expectSecondBeats("the song has jumped");
+    band.expectSecondBeats(bar, "the song has jumped");
     band.play(0.37 * bar);
     song.set(Playback::ReturnToStart, 1);
-    expectSecondBeats("the song begins anew");
-    set(Loopback::Play, 0);
+    band.expectSecondBeats(bar, "the song begins anew");
+    band.loop->SetControlValue(Loopback::Play, 0);
     band.play(0.21 * bar);
-    set(Loopback::Play, 1);
-    expectSecondBeats("the loop was stopped");
+    band.loop->SetControlValue(Loopback::Play, 1);
+    band.expectSecondBeats(bar, "the loop was stopped");
     band.play(0.6 * bar);
-    set(Loopback::ReturnToStart, 1);
-    expectSecondBeats("the loop was sent back");
+    band.loop->SetControlValue(Loopback::ReturnToStart, 1);
+    band.expectSecondBeats(bar, "the loop was sent back");
+}
+
+TEST(SongTime, isFoundAgainByALoopAfterAPatchWithAnotherTempo)
+{
+    Band band;
+    band.transport.setMetronomeOn(true);
+    band.transport.setTempo(113);
+    band.transport.start(true);
+    const double bar = 240 / 113.0;
+    band.recordSecondBeat(bar);
+    band.expectSecondBeats(bar, "recorded");
+    for (const double tempo : {131.0, 72.0}) {
+        band.transport.setTempo(tempo);
+        band.ticksOfLoop.clear();
+        band.play(5.3 * bar);
+        const auto& ticks = band.ticksOfLoop;
+        for (size_t i = 1; i < ticks.size(); ++i)
+            EXPECT_NEAR(double(ticks[i].frame - ticks[i - 1].frame) / kRate, bar, 0.001) << "it goes on evenly";
+        band.transport.setTempo(113);
+        band.play(1.1 * bar);
+        band.expectSecondBeats(bar, "back in its own tempo");
+    }
 }
 
 TEST(SongTime, runsOnWhileALoopOfWholeBarsIsRepeated)
@@ -305,14 +338,143 @@ TEST(SongTime, runsOnWhileALoopOfWholeBarsIsRepeated)
     band.transport.setMetronomeOn(true);
     band.songs.push_back(std::make_unique<Song>(band.transport, 97.3));
     Song& song = *band.songs.front();
-    song.host.files["song"] = {songOf(480 / song.tempo, song.tempo)};
-    ASSERT_EQ(song.plugIn.SetUsedFiles({"song"}), 0);
+    song.becomeLoop(2);
     band.transport.setTempo(song.tempo);
-    song.set(Playback::Cycle, 1);
     song.set(Playback::Play, 1);
     band.expectOneTime(300, "for five minutes");
     EXPECT_EQ(band.messages, std::vector<int>({midi::Start}));
     EXPECT_GT(band.transport.position(), 290 * song.tempo / 60 * kPnTicksPerQuarter);
+}
+
+TEST(SongTime, isKeptByLoopsThatJoinOneAnother)
+{
+    Band band;
+    band.transport.setMetronomeOn(true);
+    band.transport.setTempo(124);
+    for (int i = 0; i < 3; ++i) {
+        band.songs.push_back(std::make_unique<Song>(band.transport, 124));
+        band.songs.back()->becomeLoop(i == 0 ? 4 : 2);
+    }
+    const double bar = 240 / 124.0;
+    band.songs[0]->set(Playback::Play, 1);
+    band.play(1.3 * bar);
+    band.songs[1]->set(Playback::Play, 1);
+    band.expectOneTime(3.4 * bar, "joined");
+    const auto numBeats = band.beatsOfSongs.size();
+    EXPECT_NEAR(double(numBeats), 4 * (3.4 + 2.7), 2) << "the second one has waited for the bar";
+    band.songs[0]->set(Playback::Play, 0);
+    band.expectOneTime(3.1 * bar, "the first one has ended");
+    band.songs[1]->set(Playback::Play, 0);
+    band.songs[2]->set(Playback::Play, 1);
+    band.expectOneTime(3 * bar, "replaced");
+    band.songs[1]->set(Playback::Play, 1);
+    band.play(0.1 * bar);
+    band.songs[2]->set(Playback::Play, 0);
+    band.expectOneTime(3 * bar, "replaced before it has begun");
+    EXPECT_EQ(band.messages, std::vector<int>({midi::Start})) << "outside instruments have played on";
+    band.songs[0]->set(Playback::Play, 1);
+    band.play(1.4 * bar);
+    band.songs[1]->set(Playback::ReturnToStart, 1);
+    band.play(0.01);
+    band.expectOneTime(3 * bar, "the leader was sent back");
+    for (const auto& song : band.songs)
+        song->set(Playback::Play, 0);
+    band.play(0.1);
+    EXPECT_FALSE(band.transport.isPlaying());
+    EXPECT_EQ(band.messages.back(), midi::Stop);
+}
+
+namespace {
+
+// A drum machine whose clock the transport follows.
+struct DrumMachine {
+    DrumMachine(Band& ownBand, double ownTempo) : band(ownBand) { setTempo(ownTempo); }
+    void setTempo(double bpm)
+    {
+        band.transport.setTempo(bpm);
+        perClock = 60 * kRate / bpm / 24;
+    }
+    void start()
+    {
+        next = double(band.now);
+        number = 0;
+    }
+    void stop()
+    {
+        number = -1;
+        band.transport.stop();
+    }
+    void play(double seconds)
+    {
+        for (const int64_t end = band.now + int64_t(seconds * kRate); band.now < end;) {
+            for (; number >= 0 && next < double(band.now + kFrames); next += perClock, ++number) {
+                band.transport.followOutside(int32_t(int64_t(next) - band.now), number / 24.0, number == 0);
+                if (number % 24 == 0)
+                    beats.push_back({int64_t(next), number % 96 == 0});
+            }
+            band.play(double(kFrames) / kRate);
+        }
+    }
+    void expectSongsOnBeat(double seconds, const std::string& when)
+    {
+        SCOPED_TRACE(when);
+        beats.clear();
+        band.beatsOfSongs.clear();
+        play(seconds);
+        EXPECT_GT(band.beatsOfSongs.size(), 4U);
+        for (const auto& heard : band.beatsOfSongs) {
+            EXPECT_TRUE(std::ranges::any_of(beats, [&](const Heard& beat) {
+                return beat.isFirst == heard.isFirst && std::abs(beat.frame - heard.frame) < 0.004 * kRate;
+            })) << double(heard.frame - band.now) / kRate;
+        }
+    }
+
+    Band& band;
+    double perClock = 0;
+    double next = 0;  // the frame of the next clock
+    int number = -1;  // of the next clock; stopped: -1
+    std::vector<Heard> beats;
+};
+
+}  // namespace
+
+TEST(SongTime, isFoundAgainWhenTheOutsideClockStartsAnewOrHadAnotherTempo)
+{
+    for (const bool isLoop : {true, false}) {
+        SCOPED_TRACE(isLoop);
+        Band band;
+        band.songs.push_back(std::make_unique<Song>(band.transport, 124));
+        Song& song = *band.songs.front();
+        if (isLoop)
+            song.becomeLoop(4);
+        DrumMachine machine(band, 124);
+        machine.start();
+        machine.play(1.2);
+        song.set(Playback::Play, 1);
+        machine.play(2);
+        machine.expectSongsOnBeat(8, "started");
+        for (const double pause : {0.31, 1.47, 3.1}) {
+            machine.stop();
+            machine.play(pause);
+            machine.start();
+            machine.play(0.02);
+            machine.expectSongsOnBeat(8, "after a pause");
+        }
+        if (!isLoop)
+            continue;
+        for (const double tempo : {126.0, 121.0}) {
+            machine.setTempo(tempo);
+            machine.play(20);
+            machine.setTempo(124);
+            machine.play(8);
+            machine.expectSongsOnBeat(16, "after another tempo");
+        }
+        machine.setTempo(124.2);
+        machine.play(8);
+        band.beatsOfSongs.clear();
+        machine.play(32 * 60 / 124.2);
+        EXPECT_EQ(band.beatsOfSongs.size(), 32U) << "none is lost or doubled at the seam";
+    }
 }
 
 TEST(SongTime, isThatOfAnOutsideClock)

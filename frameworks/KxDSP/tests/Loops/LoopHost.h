@@ -92,6 +92,7 @@ struct LoopHost : CHost, KxDSPSongClock {
         return song;
     }
     void lead(const void*, int32_t position, double beats) override { leads.push_back({position, beats}); }
+    void leadNext(const void*) override {}
     void endLead(const void*, std::optional<int32_t> position) override
     {
         leads.push_back({position.value_or(-1), -1});
