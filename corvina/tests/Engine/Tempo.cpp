@@ -196,6 +196,47 @@ TEST_F(Tempo, staysWithAClockWhileTheSoundIsInterrupted)
     EXPECT_NEAR(PnTransportGetTempo(project()), 97.3, 0.1);
 }
 
+// Loops stay on its beat only if the transport knows it, whatever happens to the clock meanwhile.
+TEST_F(Tempo, theTransportStandsAtTheBeatOfTheClockThatItFollows)
+{
+    constexpr double rate = 48000;
+    constexpr int framesPerClock = 1000;  // at 120 BPM
+    auto& transport = project()->transport;
+    const auto send = [&](uint8_t status) { follower.follow(performance, project(), drummer, status, momentAfter(0)); };
+    const auto play = [&](int clocks) {
+        for (int i = 0; i < clocks; ++i) {
+            clock(1, 120);
+            transport.advance(framesPerClock, rate);
+        }
+        return transport.songPosition(framesPerClock).beats * 24;
+    };
+    play(30);
+    send(midi::Start);
+    EXPECT_NEAR(play(60), 60, 0.3);
+    send(midi::Stop);
+    play(41);
+    send(midi::Continue);
+    EXPECT_NEAR(play(13), 73, 0.3) << "the clock has stood still";
+
+    send(midi::Stop);
+    play(7);
+    const int loop = 0;
+    transport.lead(&loop, 0, 0);
+    EXPECT_NEAR(play(100), 100, 0.3) << "a loop that plays while the drum machine stands has its own beat";
+    EXPECT_FALSE(transport.songPosition(0).followsOutside);
+    send(midi::Start);
+    EXPECT_NEAR(play(35), 35, 0.3);
+
+    time += 101 * 60e6 / 120 / 24;
+    transport.advance(101 * framesPerClock, rate);
+    EXPECT_NEAR(play(9), 145, 0.3) << "its cable was loose";
+
+    send(midi::Stop);
+    time += 10e6;
+    send(midi::Continue);
+    EXPECT_NEAR(play(9), 154, 0.3) << "it sends no clock while it stands";
+}
+
 TEST_F(Tempo, theTransportFollowsMIDIAndRestsWhileTheLayoutIsEdited)
 {
     for (const auto& [status, plays] : {std::pair {midi::Start, true}, {midi::Stop, false}, {midi::Continue, true}}) {

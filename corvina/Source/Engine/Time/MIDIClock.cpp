@@ -42,6 +42,7 @@ bool ClockFollower::follow(
         m_nextClock = isEcho ? unknown : 0;
         // The song begins with the next clock. If none has come yet, that can take long.
         m_startsAtClock = !isEcho && hasLeader;
+        m_song = Song::Starting;
         if (!isEcho && !hasLeader)
             PnTransportStart(project, true);
         return false;
@@ -49,16 +50,23 @@ bool ClockFollower::follow(
     case midi::Continue:
         if (m_nextClock == unknown)
             m_nextClock = std::llround(double(PnSong_SPL(project)) * clocksPerQuarter / kPnTicksPerQuarter);
+        m_song = Song::Starting;
         PnTransportStart(project, false);
         return false;
     case midi::Stop:
         m_startsAtClock = false;
+        m_song = Song::Stopped;
         PnTransportStop(project);
         return false;
     case midi::Clock: break;
     default: return false;
     }
-    if (m_nextClock != unknown) {
+    if (m_nextClock != unknown && m_song != Song::Stopped) {
+        if (std::exchange(m_song, Song::Playing) == Song::Playing && !hasLeader) {
+            // It has played on while its cable was loose.
+            const double clocksPerMicrosecond = PnTransportGetTempo(project) * clocksPerQuarter / 60e6;
+            m_nextClock += std::llround(double(time - m_lastClock) * clocksPerMicrosecond) - 1;
+        }
         const bool starts = std::exchange(m_startsAtClock, false);
         // The first clocks may be those of an echo.
         if (starts || time > m_lastStart + longestEcho)

@@ -30,6 +30,8 @@ private:
     static constexpr int64_t unknown = -1;
     int64_t m_nextClock = unknown;  // its number since the start of the song
     bool m_startsAtClock = false;
+    enum class Song { Stopped, Starting, Playing };  // Starting: until the next clock
+    Song m_song = Song::Starting;  // of the other machine; while it is stopped, clocks only tell the tempo
 };
 
 // Sends MIDI clock for the played audio to the external instruments of the current node: once per port, each pulse at
