@@ -344,8 +344,11 @@ void WsPatchListController::addNodes(const WsNodes& nodes, const Places& places,
     for (qsizetype i = 0; i < nodes.size(); ++i)
         places[i].folder->insertChildAtIndex(nodes[i], places[i].index);
     reload();
-    selectItemsByExtendingSelection(nodes, false);
     auto& undo = *m_document->undoManager();
+    // Deleted patches get their channels back after this, and are selected last: see selectWhenUndone(). Selected now,
+    // they would restore the values of strips that are not there yet.
+    if (!undo.isUndoing())
+        selectItemsByExtendingSelection(nodes, false);
     undo.registerUndo(this, [=](auto& list) { list.removeNodes(nodes, selected, undoName); });
     undo.setActionName(undoName);
 }

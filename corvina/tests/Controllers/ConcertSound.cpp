@@ -8,15 +8,19 @@
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/SoundOutputLabel.h"
 #include "corvina/Source/Controllers/WsAppDelegate.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/Channel/WsPlugInParameterMapping.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
+#include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/registerClasses.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "corvina/tests/Engine/MappedConcert.h"
 #include "corvina/tests/Workspace/Mixer/MixerStage.h"
 #include "frameworks/KxDSP/Loops/LoopPlugIn.h"
+#include "kxaudioengine/Sampler/Controls/SamplerControls.h"
 #include "pelionpro/core/PlugIns/PnPlugIn.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Strips/PnStrip.h"
@@ -143,6 +147,36 @@ TEST_F(ConcertSound, hasItsInstrumentsWhenTheConcertHasOpened)
     const auto progress = PnRuntime::shared().instruments.progress();
     EXPECT_NE(progress.name, "") << "some were read";
     EXPECT_EQ(progress.numWaiting, 0);
+}
+
+TEST_F(ConcertSound, hasTheSavedValuesOfADeletedPatchThatComesBack)
+{
+    WsDocumentController documents;
+    WsAppDelegate delegate(documents);
+    delegate.launch({});
+    chooseTemplate(documents);
+    auto& concert = *documents.currentDocument();
+    const auto patch = concert.currentNode();
+    const auto knob = addMixerControl(*concert.workspaceManager()->standardWorkspace(), "Round Knob", {20, 60, 12, 12});
+    const auto cutoff = addMapping(*patch, knob->identity(),
+        WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(
+            patch->channels().first(), 0, kControlCutoff));
+    constexpr int saved = 300, played = 700;
+    cutoff->setSavedValue(saved);
+    const auto value = [&] {
+        return PnStripGetParam(concert.pelionDocument(), patch->channels().first()->instID(), 0, kControlCutoff);
+    };
+    PnStripSetParam(concert.pelionDocument(), patch->channels().first()->instID(), 0, kControlCutoff, played);
+    ASSERT_EQ(value(), played);
+
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);  // ends the undo step
+    concert.mainWindowController()->outlineController()->delete_(nullptr);
+    const auto next = concert.currentNode();
+    ASSERT_NE(next, patch);
+    ASSERT_TRUE(eventually([&] { return concert.corvinaEngine()->currentNode() == next->engineNode(); }));
+    concert.undoManager()->undo();
+    ASSERT_EQ(concert.currentNode(), patch);
+    EXPECT_TRUE(eventually([&] { return value() == saved; })) << value();
 }
 
 TEST_F(ConcertSound, isSaidToBeHeardOnlyWhileItIs)
