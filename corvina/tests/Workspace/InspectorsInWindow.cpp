@@ -857,6 +857,20 @@ TEST_F(InspectorsInWindow, aCommandIsLearnedInTheOpenMapping)
     learning().setLearnModeEnabled(false);
 }
 
+TEST_F(InspectorsInWindow, learningOpensTheMappingOfAnyControl)
+{
+    for (const MixerControl& control : {knob, addMixerControl(stage(), "Drum Pad", {80, 50, 12, 17})}) {
+        map(*control, {kPnVolume}, patch);
+        inspect(*control);
+        pane().selectTabAtIndexPerformAction(0, true);
+        EXPECT_EQ(tabs(), "[Attributes], Mappings, Volume");
+        learning().toggleGlobalLearnMode();
+        touch(piano, kPnPan);
+        EXPECT_EQ(tabs(), "Attributes, Mappings, [Pan]");
+        learning().setLearnModeEnabled(false);
+    }
+}
+
 TEST_F(InspectorsInWindow, learningLeavesAnotherTargetAloneWhoseParameterIsTouched)
 {
     map(*knob, {kPnVolume, kPnPan, kPnMute}, patch);

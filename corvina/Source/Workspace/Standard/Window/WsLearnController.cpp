@@ -58,6 +58,8 @@ void WsLearnController::setLearnModeEnabled(bool isEnabled)
     if (isEnabled == m_learnModeEnabled || !m_windowController.standardWorkspaceController())
         return;
     auto& workspace = workspaceController();
+    if (isEnabled)
+        workspace.openMappingToLearn();
     const auto selected = isEnabled ? workspace.selectedObjects() : QList<QVariantMap>();
     const auto inspector =
         selected.size() == 1 ? objectIn<WsPluginController>(selected.first()[WsPluginObjectControllerKey]) : nullptr;

@@ -373,8 +373,6 @@ void WsStandardWorkspaceController::learnModeStateUpdated()
 {
     if (auto* workspace = standardWorkspace())
         workspace->learnModeStateUpdated(learnModeEnabled());
-    if (learnModeEnabled() && windowMode() == WsWindowMode::Edit && !m_mappingTabIsSelected)
-        currentMappingTabShouldOpen();
 }
 
 void WsStandardWorkspaceController::dumpViewItems() const

@@ -111,6 +111,8 @@ public:
     void setKeyPluginObjectTypes(const QList<QVariantMap>& types);
     // Called by a table of mappings, to open the tab of the current one.
     void currentMappingTabShouldOpen();
+    // Called before learning begins, as only an open mapping can learn.
+    void openMappingToLearn();
 
     QString headerTitle() const override { return tr("Screen Control Inspector"); }
     Tabs inspectors() override;

@@ -260,6 +260,13 @@ void WsStandardWorkspaceController::currentMappingTabShouldOpen()
             tab->select();
 }
 
+void WsStandardWorkspaceController::openMappingToLearn()
+{
+    const auto* controller = mappingController();
+    if (windowMode() == WsWindowMode::Edit && !m_mappingTabIsSelected && controller && controller->parametersActive())
+        currentMappingTabShouldOpen();
+}
+
 // Undo can remove the tab that learns, or bring back one before it. Another mapping would then learn in its place.
 void WsStandardWorkspaceController::endLearningIfTabsChanged(const Key& identity)
 {
