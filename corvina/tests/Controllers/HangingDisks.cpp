@@ -146,6 +146,28 @@ TEST_F(HangingDisks, letAConcertCloseThatTheNextStartOffers)
     disk.answer();
 }
 
+TEST_F(HangingDisks, letAConcertCloseByItselfOnceTheyHaveIt)
+{
+    concert->saveDocument();
+    QString question;
+    QTimer::singleShot(0, [&] {
+        if (const auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget()))
+            question = box->text();
+        disk.answer();
+    });
+    QTimer tooLate;
+    tooLate.callOnTimeout([] {
+        if (auto* box = QApplication::activeModalWidget()) {
+            ADD_FAILURE() << "the question is still open";
+            box->close();
+        }
+    });
+    tooLate.start(20'000);
+    EXPECT_TRUE(concert->canClose());
+    EXPECT_EQ(question, "\"Live.concert\" is not saved yet.");
+    EXPECT_FALSE(concert->isDirty());
+}
+
 TEST_F(HangingDisks, areNotChosenForACopyAgainstTheUsersWill)
 {
     const AlertAnswer answer("Cancel");

@@ -397,6 +397,7 @@ private:
     bool m_hasToldOfMissingCopy = false;
     bool m_isWaitingForDisk = false;  // to save the concert
     std::optional<Alert> m_waitingMessage;
+    std::optional<Alert> m_waitingQuestion;   // whether to close the concert before it is saved
     std::shared_ptr<SaveTarget> m_undecided;  // what a late save has found, which could not ask the user
     bool m_isLive = false;
     bool m_isLoadingPatchFactory = false;

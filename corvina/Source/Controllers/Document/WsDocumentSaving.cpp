@@ -581,6 +581,8 @@ void WsDocument::waitForDisk(const DiskWork& work, const std::function<void()>& 
             m_waitingMessage->close();
         if (m_pelionDocument)
             next();
+        if (m_waitingQuestion && !m_isWaitingForDisk)
+            m_waitingQuestion->close();
     });
 }
 
@@ -605,14 +607,20 @@ void WsDocument::tellOfWaiting()
         m_waitingMessage->showBeside(window, [](auto) {});
 }
 
-// The copy for the next start lies on another disk, unless the home folder does not answer either.
+// Goes on by itself when the concert has been saved. The copy for the next start lies on another disk, unless the home
+// folder does not answer either.
 bool WsDocument::confirmClosingUnsaved()
 {
     const auto advice = tr("If you close it now, Corvina keeps your changes, and offers them when it starts again.");
     Alert question(Alert::Warning, tr("\"%1\" is not saved yet.").arg(nameInText(displayName())),
         stateOfDisk(filePath()) + ' ' + advice);
     question.setButtons(tr("Wait"), {}, tr("Close"));
-    if (question.runModalAbove(windowOf(m_mainWindowController)) != Alert::Other)
+    m_waitingQuestion = question;
+    const auto answer = question.runModalAbove(windowOf(m_mainWindowController));
+    m_waitingQuestion.reset();
+    if (!m_isWaitingForDisk)
+        return canClose();
+    if (answer != Alert::Other)
         return false;
     performAutosave();
     if (m_autosavedConcert.leave())
