@@ -13,6 +13,7 @@
 #include "corvina/Source/Controllers/Help/HelpMenu.h"
 #include "corvina/Source/Controllers/Help/HelpViewer.h"
 #include "corvina/Source/Controllers/Preferences/AudioDriverPopUp.h"
+#include "corvina/Source/Controllers/Preferences/OutputPopUp.h"
 #include "corvina/Source/Controllers/Preferences/WsPreferencesAudio.h"
 #include "corvina/Source/Controllers/Preferences/WsPreferencesController.h"
 #include "corvina/Source/Controllers/Preferences/WsPreferencesGlobal.h"
@@ -104,6 +105,34 @@ TEST_F(PreferencesPanes, offerOutputsInPairsAndKeepTheOneThatIsAway)
     EXPECT_EQ(popUp.currentText(), "No Outputs");
     EXPECT_EQ(popUp.currentData(), -1);
     EXPECT_FALSE(popUp.isEnabled());
+}
+
+// The click for the stage's in-ears must not reach the audience because its output was chosen anew at home.
+TEST_F(PreferencesPanes, bringBackTheOutputThatWasChosenOnALargerDevice)
+{
+    constexpr const char* preference = "recordingOutputIndex";
+    const auto outputAfter = [&](int numOutputs, const QString& choice) {
+        box->channels[0] = numOutputs;
+        begin("Stage Box");
+        OutputPopUp popUp(preference);
+        if (!choice.isEmpty())
+            choose(popUp, choice);
+        PnApplicationExit();
+        begin("Stage Box");
+        const auto shown = OutputPopUp(preference).currentText();
+        PnApplicationExit();
+        return shown;
+    };
+    EXPECT_EQ(outputAfter(6, "3-4"), "3-4");
+    EXPECT_EQ(outputAfter(2, {}), "3-4") << "missing";
+    EXPECT_EQ(outputAfter(2, "1-2"), "1-2");
+    EXPECT_EQ(outputAfter(2, "1-2"), "1-2");
+    EXPECT_EQ(outputAfter(6, {}), "3-4");
+    EXPECT_EQ(outputAfter(2, {}), "1-2");
+    EXPECT_EQ(outputAfter(6, "1-2"), "1-2");
+    EXPECT_EQ(outputAfter(2, {}), "1-2");
+    EXPECT_EQ(outputAfter(6, {}), "1-2") << "chosen there";
+    settings.remove("recordingOutputIndexOnLargerDevice");
 }
 
 TEST_F(PreferencesPanes, applyWhatWasChosenWhenTheUserLeaves)

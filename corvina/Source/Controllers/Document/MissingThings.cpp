@@ -22,7 +22,6 @@
 #include "pelionpro/core/PnAlert.h"
 #include "platform/base/HangingDisks.h"
 #include "platform/midi/MidiPorts.h"
-#include "platform/model/application/UserSettings.h"
 #include "platform/model/values/InOneLine.h"
 
 namespace {
@@ -191,7 +190,7 @@ QStringList missingThings::connectionsOf(const WsDocument& document)
 QStringList missingThings::metronomeOf(const WsDocument& document, int savedOutput)
 {
     const auto nameOf = [](int pair) { return QStringLiteral("%1-%2").arg(2 * pair + 1).arg(2 * pair + 2); };
-    const int output = UserSettings::standard().intForKey("metronomeOutputIndex");
+    const int output = deviceRoutes::chosenOutput("metronomeOutputIndex");
     auto& mixer = *document.mixerModel();
     if (mixer.numOutputs() > 0 && output >= mixer.numOutputs())
         return {

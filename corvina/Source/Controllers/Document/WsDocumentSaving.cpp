@@ -23,6 +23,7 @@
 #include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
 #include "corvina/Source/Mappings/SavedValues.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
+#include "corvina/Source/Mixer/Models/DeviceRoutes.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Models/Archives/CompressedData.h"
 #include "corvina/Source/Models/Archives/WsArchiverDelegate.h"
@@ -117,7 +118,7 @@ std::shared_ptr<FileWrapper> WsDocument::fileWrapperForConcert() const
     archiver.openArchiveNamed("base");
     archiver.encodeIntForKey(concertPackage::version, "Version");
     archiver.encodeIntForKey(m_corvinaEngine->corvinaConfiguration().globalTuning(), "globalTuning");
-    archiver.encodeIntForKey(UserSettings::standard().intForKey("metronomeOutputIndex"), "metronomeOutput");
+    archiver.encodeIntForKey(deviceRoutes::chosenOutput("metronomeOutputIndex"), "metronomeOutput");
     archiver.encodeObjectForKey(m_templatePatchesPath, "templatePatchesPath");
     archiver.openPackageNamed("Nodes");
     m_concert->encodeWithSplitCoder(archiver);

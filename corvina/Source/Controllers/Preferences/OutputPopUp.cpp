@@ -1,7 +1,7 @@
 #include "corvina/Source/Controllers/Preferences/OutputPopUp.h"
 
 #include "corvina/Source/Controllers/Preferences/WsPreferencesController.h"
-#include "platform/model/application/UserSettings.h"
+#include "corvina/Source/Mixer/Models/DeviceRoutes.h"
 #include "platform/model/observing/NotificationCenter.h"
 
 OutputPopUp::OutputPopUp(const QString& key, QWidget* parent)
@@ -10,12 +10,11 @@ OutputPopUp::OutputPopUp(const QString& key, QWidget* parent)
       m_observation(NotificationCenter::defaultCenter().addObserver(
           WsPreferencesController::outputMenuChangedNotification, nullptr, [this](const auto&) { updateMenu(); }))
 {
-    connect(this, &QComboBox::activated, this,
-        [this] { UserSettings::standard().setValue(currentData().toInt(), m_key); });
+    connect(this, &QComboBox::activated, this, [this] { deviceRoutes::chooseOutput(currentData().toInt(), m_key); });
     updateMenu();
 }
 
 void OutputPopUp::updateMenu()
 {
-    WsPreferencesController::configureOutputPopUpWithSelectedIndex(*this, UserSettings::standard().intForKey(m_key));
+    WsPreferencesController::configureOutputPopUpWithSelectedIndex(*this, deviceRoutes::chosenOutput(m_key));
 }

@@ -4,6 +4,14 @@
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "pelionpro/core/Engine/PnAudio.h"
+#include "platform/model/application/UserSettings.h"
+
+namespace {
+
+// The choice for a larger device. 0 if there is none: each device has the first pair.
+QString keyForLargerDevice(const QString& preference) { return preference + "OnLargerDevice"; }
+
+}  // namespace
 
 bool deviceRoutes::hasInput(const WsAbstractChannel& channel)
 {
@@ -40,4 +48,23 @@ QString deviceRoutes::outputName(const WsAbstractChannel& channel)
         return {};
     return output->isBus ? mixer.nameForBusWithIndex(output->index)
                          : mixer.nameForOutputWithIndexAbbreviate(output->index, false);
+}
+
+int deviceRoutes::chosenOutput(const QString& preference)
+{
+    const auto& settings = UserSettings::standard();
+    const int onLarger = settings.intForKey(keyForLargerDevice(preference));
+    return onLarger > 0 && onLarger < PnAudioGetNumOutputPairs() ? onLarger : settings.intForKey(preference);
+}
+
+void deviceRoutes::chooseOutput(int pair, const QString& preference)
+{
+    auto& settings = UserSettings::standard();
+    const auto larger = keyForLargerDevice(preference);
+    const int former = chosenOutput(preference), available = PnAudioGetNumOutputPairs();
+    if (former >= available)
+        settings.setValue(former, larger);
+    else if (settings.intForKey(larger) < available)
+        settings.remove(larger);
+    settings.setValue(pair, preference);
 }

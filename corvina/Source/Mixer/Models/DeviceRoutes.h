@@ -1,5 +1,6 @@
 // The inputs and outputs of the audio device that a channel uses. Concerts from other computers can name ones that do
-// not exist here; such a channel is silent. Main thread only.
+// not exist here; such a channel is silent. Also the outputs that the user has chosen for all concerts. Main thread
+// only.
 #pragma once
 
 #include <QString>
@@ -15,5 +16,11 @@ bool hasOutput(const WsAbstractChannel& channel);
 // Such as "Input 3" and "Output 5-6". Also for buses.
 QString inputName(const WsAbstractChannel& channel);
 QString outputName(const WsAbstractChannel& channel);
+
+// The pair of outputs that the user has chosen in a preference, such as "metronomeOutputIndex". If the device lacks it
+// and he chooses another one, his choice still returns with the larger device: a click for the stage's in-ears must not
+// reach the audience after an evening at home.
+int chosenOutput(const QString& preference);
+void chooseOutput(int pair, const QString& preference);
 
 }  // namespace deviceRoutes

@@ -5,10 +5,12 @@
 #include <map>
 
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mixer/Models/DeviceRoutes.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
+#include "kxaudioengine/Engine/Devices/DriverNotifications.h"
 #include "pelionpro/core/Strips/PnEvent.h"
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "pelionpro/core/Time/PnTransport.h"
@@ -73,6 +75,9 @@ WsMixerModelController::WsMixerModelController(ConcertDocument& document) : m_do
     for (const char* key : {"metronomeEnabled", "metronomeOutputIndex"})
         m_metronomeObservations.push_back(
             UserSettings::standard().observe(key, [this](const auto&) { updateMetronome(); }));
+    for (const auto& deviceChange : {audioDriverChangeNotification, audioDevicesMovedNotification})
+        m_metronomeObservations.push_back(NotificationCenter::defaultCenter().addObserver(
+            deviceChange, nullptr, [this](const auto&) { updateMetronome(); }));
     m_metronomeObservations.push_back(NotificationCenter::defaultCenter().addObserver(
         ConcertDocument::transportStateDidChangeNotification, &document, [this] { updateMetronome(); }));
     m_metronomeObservations.push_back(NotificationCenter::defaultCenter().addObserver(
@@ -95,7 +100,7 @@ void WsMixerModelController::updateMetronome() const
 {
     const auto& settings = UserSettings::standard();
     const bool isOn = m_heldMetronome.value_or(settings.boolForKey("metronomeEnabled"));
-    const int output = settings.intForKey("metronomeOutputIndex");
+    const int output = deviceRoutes::chosenOutput("metronomeOutputIndex");
     // The strip of its output sets the loudness of the click, and may be missing if nothing else plays there.
     if (const auto mixer = m_document ? m_document->mixerModel() : nullptr;
         mixer && isOn && output < mixer->numOutputs())

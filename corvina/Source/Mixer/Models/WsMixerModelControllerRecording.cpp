@@ -4,13 +4,13 @@
 #include <QDir>
 
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mixer/Models/DeviceRoutes.h"
 #include "corvina/Source/Mixer/Models/WsMixerModelController.h"
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Models/DocumentError.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "pelionpro/core/Engine/PnRecord.h"
 #include "platform/base/Log.h"
-#include "platform/model/application/UserSettings.h"
 #include "platform/model/files/FileNameLength.h"
 #include "platform/model/files/FileWrapper.h"
 
@@ -129,8 +129,7 @@ bool WsMixerModelController::startRecordingOutErrorFromMapping(
     };
     const auto concert = QFileInfo(m_document->displayName()).completeBaseName();
     const auto newPath = [folder, concert] { return newFile(folder, concert).toStdString(); };
-    const auto result =
-        PnRecordStart(newPath(), UserSettings::standard().intForKey("recordingOutputIndex"), hasEnded, newPath);
+    const auto result = PnRecordStart(newPath(), deviceRoutes::chosenOutput("recordingOutputIndex"), hasEnded, newPath);
     if (result != PnRecordError::None)
         return fail(error, describeStart(result, folder));
     setRecording(true, mapping);
