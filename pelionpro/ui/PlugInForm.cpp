@@ -259,7 +259,8 @@ void PlugInForm::listInstruments()
 {
     m_instruments->clear();
     m_shownInstrument.reset();
-    for (const auto& path : PnSamplerInstrumentPaths(m_place.call(PnInsertGet).value_or(PnInsert()).plugIn)) {
+    const int32_t sampler = m_place.call(PnInsertGet).value_or(PnInsert()).plugIn;
+    for (const auto& path : PnSamplerInstrumentPaths(sampler, m_place.document)) {
         const QFileInfo file(QString::fromStdString(path));
         m_instruments->addItem(file.completeBaseName(), file.canonicalFilePath());
     }

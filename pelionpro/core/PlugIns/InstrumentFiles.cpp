@@ -10,9 +10,13 @@
 #include "kxaudioengine/Engine/PlugIns/PlugInSoundFiles.h"
 #include "kxaudioengine/Sampler/MDSampler.h"
 #include "kxfiles/Source/AudioFileInfo.h"
+#include "pelionpro/core/Files/ProjectFolder.h"
 #include "pelionpro/core/PlugIns/PnPlugInEditor.h"
 #include "pelionpro/core/PnRuntime.h"
+#include "pelionpro/core/Project/PnDocument.h"
+#include "pelionpro/core/Project/PnProject.h"
 #include "platform/base/Folders.h"
+#include "platform/base/HangingDisks.h"
 
 using namespace pelion;
 using std::filesystem::path;
@@ -27,6 +31,20 @@ path instrumentFolder(const path& support, const PnPlugInRecord& sampler)
 {
     const path all = support / "Sampler/Sampler Instruments";
     return sampler.isForCategory ? all / sampler.menuName : all;
+}
+
+// Also in the folders below.
+std::vector<std::string> instrumentsIn(const path& folder)
+{
+    std::vector<std::string> paths;
+    std::error_code error;
+    std::filesystem::recursive_directory_iterator entry(
+        folder, std::filesystem::directory_options::skip_permission_denied, error);
+    for (std::error_code ignored; !error && entry != end(entry); entry.increment(error)) {
+        if (entry->path().extension() == kInstrumentExtension && entry->is_regular_file(ignored))
+            paths.push_back(entry->path());
+    }
+    return paths;
 }
 
 constexpr int8_t kUnknownKey = 0;
@@ -184,20 +202,21 @@ path unusedPath(const path& folder, const std::string& name)
 
 }  // namespace
 
-std::vector<std::string> PnSamplerInstrumentPaths(int32_t plugIn)
+std::vector<std::string> PnSamplerInstrumentPaths(int32_t plugIn, PNDOCUMENT document)
 {
     std::vector<std::string> paths;
     const auto* record = PnPlugInRecordAt(plugIn);
     if (!record)
         return paths;
-    for (const path& support : {supportFolder(Domain::User), supportFolder(Domain::Machine), resourceFolder()}) {
-        std::error_code error;
-        std::filesystem::recursive_directory_iterator entry(
-            instrumentFolder(support, *record), std::filesystem::directory_options::skip_permission_denied, error);
-        for (std::error_code ignored; !error && entry != end(entry); entry.increment(error)) {
-            if (entry->path().extension() == kInstrumentExtension && entry->is_regular_file(ignored))
-                paths.push_back(entry->path());
-        }
+    for (const path& support : {supportFolder(Domain::User), supportFolder(Domain::Machine), resourceFolder()})
+        std::ranges::move(instrumentsIn(instrumentFolder(support, *record)), std::back_inserter(paths));
+    const bool isProject = document && !document->path.empty() && PnDocumentGetFlag(document, kPnIsProject);
+    if (const path folder = isProject ? ProjectFolder(document->path).instruments() : path();
+        !record->isForCategory && !folder.empty() && isThere(folder)) {
+        std::set<path> names;
+        std::ranges::transform(paths, std::inserter(names, names.end()), [](const path& file) { return file.stem(); });
+        std::ranges::copy_if(instrumentsIn(folder), std::back_inserter(paths),
+            [&](const path& file) { return !names.contains(file.stem()); });
     }
     std::ranges::stable_sort(paths, {}, [](const path& file) { return file.stem(); });
     return paths;

@@ -373,7 +373,7 @@ std::vector<std::string> PnPlugInSettingPaths(PNDOCUMENT document, int32_t insta
     }
     std::ranges::sort(paths, {}, [](const auto& path) { return std::filesystem::path(path).filename().string(); });
     std::ranges::move(
-        found->takesInstruments() ? PnSamplerInstrumentPaths(plugIn) : factoryPaths(document, instance, slot),
+        found->takesInstruments() ? PnSamplerInstrumentPaths(plugIn, document) : factoryPaths(document, instance, slot),
         std::back_inserter(paths));
     return paths;
 }

@@ -65,8 +65,9 @@ std::string PnPlugInInstrumentPath(PNDOCUMENT document, int32_t instance, int32_
 // finished loading.
 bool PnSamplerInstrumentsAreArriving();
 // The instruments for this sampler in the "Sampler Instruments" folders, sorted by name. Samplers for one kind of
-// instrument only list subfolders with their name.
-std::vector<std::string> PnSamplerInstrumentPaths(int32_t plugIn);
+// instrument only list subfolders with their name. With a project, also the instruments in its folder that have other
+// names: on another computer, the project's copies are all there is of the user's own.
+std::vector<std::string> PnSamplerInstrumentPaths(int32_t plugIn, PNDOCUMENT document = nullptr);
 
 struct PnNewInstrument {
     std::string path;  // empty if the instrument could not be saved

@@ -370,6 +370,26 @@ TEST_F(ProjectFolders, findAnInstrumentWhoseCopyGotAnotherName)
         std::vector<std::string> {show / "Sampler Instruments/Square 2.ovt"});
 }
 
+TEST_F(ProjectFolders, offerTheirInstrumentsWhereTheUserHasNone)
+{
+    const int32_t piano = stage.addSampler(0);
+    load(piano, writeSquareInstrument(library));
+    ASSERT_TRUE(save(concert));
+    open(concert);
+    const int32_t sampler = PnInsertGet(stage.document, piano, 0)->plugIn;
+    const auto numSquares = [&](PNDOCUMENT document) {
+        return std::ranges::count_if(PnSamplerInstrumentPaths(sampler, document),
+            [](const auto& path) { return path.ends_with("/Square.ovt"); });
+    };
+    EXPECT_EQ(numSquares(nullptr), 0);
+    EXPECT_EQ(numSquares(stage.document), 1);
+    writeSquareInstrument(fs::path(applicationSupportFolder(Domain::User)) / "Pelion/Sampler/Sampler Instruments");
+    EXPECT_EQ(numSquares(nullptr), 1);
+    EXPECT_EQ(numSquares(stage.document), 1) << "the user's own, which may be newer";
+    PnDocumentSetFlag(stage.document, kPnIsProject, false);
+    EXPECT_EQ(numSquares(stage.document), 1);
+}
+
 // As the recordings of a drum kit that begin with the same silence.
 TEST_F(ProjectFolders, readHundredsOfNearlyEqualFilesOnlyOnceOrTwice)
 {
