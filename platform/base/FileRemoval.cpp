@@ -4,6 +4,8 @@
 
 #include <cerrno>
 
+#include "platform/base/Log.h"
+
 namespace fs = std::filesystem;
 
 FileRemoval::FileRemoval(const HeldFolder& folder)
@@ -22,7 +24,7 @@ bool FileRemoval::remove(const fs::path& name, const std::function<bool(const He
     if (!m_work) {
         m_work.emplace(m_folder.path());
         const int error = errno;
-        m_closed = m_work->isOpen() ? HeldFolder(m_work->newPath(name).parent_path()) : HeldFolder();
+        m_closed = m_work->isOpen() ? HeldFolder(m_work->takenPath(name).parent_path()) : HeldFolder();
         errno = error;
     }
     if (!m_closed.isOpen())
@@ -31,7 +33,8 @@ bool FileRemoval::remove(const fs::path& name, const std::function<bool(const He
         return fail(error.value());
     if (const HeldPlace taken {m_closed.folder({}), name}; isIt(taken))
         return ::unlink(taken.path().c_str()) == 0;
-    (void)m_closed.moveBeside(m_folder, name);
+    if (const auto error = m_closed.moveBeside(m_folder, name))  // the work folder keeps it
+        logMessage("%s could not be put back: %s", (m_closed.place() / name).c_str(), error.message().c_str());
     return fail(EBUSY);
 }
 

@@ -234,8 +234,10 @@ WorkFolder::WorkFolder(WorkFolder&& other) noexcept = default;
 
 WorkFolder::~WorkFolder()
 {
+    const int error = errno;  // may have the reason of a failure for the caller
     if (isOpen())
         clear();
+    errno = error;
 }
 
 // Another folder may have got this one's name, so what is in this one is removed first.
@@ -428,8 +430,8 @@ std::error_code WorkFolder::exchange(const fs::path& name) const
     return m_old.moveTo(m_new, name);
 }
 
-// The list has, for each replacement, its name, the number of the new item and those that are deleted, an empty text,
-// the paths of items that are moved, and another empty text.
+// The list begins with its own number. It then has, for each replacement, its name, the number of the new item and
+// those that are deleted, an empty text, the paths of items that are moved, and another empty text.
 std::error_code WorkFolder::remember(const fs::path& name, FormerItems items)
 {
     std::string list;
@@ -437,6 +439,8 @@ std::error_code WorkFolder::remember(const fs::path& name, FormerItems items)
     const auto addNumber = [&](const ItemNumber& item) {
         add(std::to_string(item.number) + ' ' + std::to_string(item.created));
     };
+    if (m_replacements.empty())
+        addNumber(m_folder.numberOf(mark));
     items.deleted.insert(m_parent.numberOf(name));
     add(name);
     addNumber(m_new.numberOf(name));
@@ -472,6 +476,8 @@ bool WorkFolder::readReplacements()
         std::istringstream(text) >> item.number >> item.created;
         return item;
     };
+    // FAT numbers its items anew each time the disk is connected. Then all that is left here is deleted.
+    const bool isRenumbered = numberIn(read()) != m_folder.numberOf(mark);
     while (next != list->end()) {
         Replacement replacement {read(), Descriptor(-1), {}};
         const auto fresh = numberIn(read());
@@ -483,6 +489,13 @@ bool WorkFolder::readReplacements()
             replacement.former.deleted.insert(numberIn(text));
         for (auto text = read(); !text.empty(); text = read())
             replacement.former.moved.push_back({text, read()});
+        if (isRenumbered) {
+            replacement.fresh = m_parent.item(replacement.name);
+            for (const auto* folder : {&m_new, &m_old}) {
+                replacement.former.deleted.insert(folder->numberOf(replacement.name));
+                replacement.former.deleted.merge(numbersIn(folder->folder(replacement.name)));
+            }
+        }
         m_replacements.push_back(std::move(replacement));
     }
     return true;

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstdio>
 
 #include "platform/testing/ContentsOf.h"
@@ -32,4 +33,23 @@ TEST(FileRemoval, leavesAFileThatTakesThePlaceOfAnotherOneAtTheLastMoment)
         EXPECT_EQ(fs::exists(loop), isExchanged);
         EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), isExchanged ? 2 : 1);
     }
+}
+
+// He also takes all names under which it could be put back.
+TEST(FileRemoval, keepsAFileThatCannotBePutBack)
+{
+    const TemporaryFolder folder;
+    fs::permissions(folder.path(), fs::perms(0777));
+    folder.write("loop.wav", "take");
+    int numLooks = 0;
+    const auto isIt = [&](const HeldPlace&) {
+        if (++numLooks == 1)
+            return true;
+        for (int number = 1; number <= 1000; ++number)
+            folder.write(numbered("loop.wav", number), "loop");
+        return false;
+    };
+    EXPECT_FALSE(FileRemoval(HeldFolder(folder.path())).remove("loop.wav", isIt));
+    EXPECT_TRUE(std::ranges::any_of(fs::recursive_directory_iterator(folder.path()),
+        [](const auto& item) { return item.is_regular_file() && contentsOf(item.path()) == "take"; }));
 }

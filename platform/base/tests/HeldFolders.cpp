@@ -11,7 +11,9 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cerrno>
 #include <chrono>
+#include <fstream>
 #include <map>
 #include <thread>
 #include <utility>
@@ -36,6 +38,9 @@ namespace {
 // Whether all disks look like Windows shares, which show all items as those of one user.
 std::atomic<bool> g_hasShares = false;
 
+// Added to the numbers of all items: FAT numbers them anew each time the disk is connected.
+std::atomic<uint64_t> g_renumbering = 0;
+
 // With which a stranger exchanges the next folder as soon as it is made.
 fs::path g_exchanged;
 
@@ -53,6 +58,14 @@ extern "C" int fstatfs(int item, struct statfs* disk) noexcept
     const auto result = int(::syscall(SYS_fstatfs, item, disk));
     if (result == 0 && g_hasShares)
         disk->f_type = SMB2_SUPER_MAGIC;
+    return result;
+}
+
+extern "C" int statx(int folder, const char* name, int flags, unsigned mask, struct statx* item) noexcept
+{
+    const auto result = int(::syscall(SYS_statx, folder, name, flags, mask, item));
+    if (result == 0)
+        item->stx_ino += g_renumbering;
     return result;
 }
 
@@ -186,6 +199,36 @@ TEST(WorkFolders, DeleteOnlyWhatWasInTheReplacedFolderAlsoAfterACrash)
     WorkFolder::recover(folder.path());
     EXPECT_TRUE(fs::exists(folder.path() / "Ann/Takes/new.wav"));
     EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 2);
+}
+
+// The stick was pulled out during a save, before or after the folders had changed places.
+TEST(WorkFolders, LeaveNothingBehindOnDisksThatNumberTheirItemsAnew)
+{
+    for (const bool isReplaced : {false, true}) {
+        const TemporaryFolder folder;
+        folder.write("Tour.concert/old");
+        folder.write("Tour.concert/Samples/mine.wav");
+        const pid_t child = ::fork();
+        if (child == 0) {
+            WorkFolder work(folder.path());
+            fs::create_directories(work.newPath("Tour.concert/Samples"));
+            std::ofstream(work.newPath("Tour.concert/new")) << "half";
+            FormerItems items;
+            items.moved.push_back({"Samples/mine.wav", "Samples/mine.wav"});
+            (void)work.remember("Tour.concert", std::move(items));
+            if (isReplaced)
+                (void)work.putInPlace("Tour.concert", HeldFolder(folder.path()).item("Tour.concert"),
+                    [](const HeldFolder&) -> bool { ::_exit(0); });
+            ::_exit(0);
+        }
+        ::waitpid(child, nullptr, 0);
+        g_renumbering = 1'000'000;
+        WorkFolder::recover(folder.path());
+        g_renumbering = 0;
+        EXPECT_TRUE(fs::exists(folder.path() / "Tour.concert" / (isReplaced ? "new" : "old")));
+        EXPECT_TRUE(fs::exists(folder.path() / "Tour.concert/Samples/mine.wav"));
+        EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1);
+    }
 }
 
 // He gives the name of a file that is being deleted to another one, to and fro.
@@ -362,6 +405,13 @@ TEST(HeldFolders, areMadeForAllWhoShareTheFolderAround)
         fs::remove(folder.path() / "Samples");
     }
     ::umask(usual);
+}
+
+TEST(HeldFolders, tellWhyNoneCanBeMadeInThem)
+{
+    const TemporaryFolder folder;
+    EXPECT_FALSE(HeldFolder(folder.path()).make(std::string(300, 'x')).isOpen());
+    EXPECT_EQ(errno, ENAMETOOLONG);
 }
 
 // Somebody exchanges the new folder for one that is less open to him.
