@@ -49,15 +49,31 @@ struct OpenSound {
 
     struct stat status {};
     const Descriptor file;
-    std::array<uint8_t, 40> head {};
+    std::array<uint8_t, 64> head {};
 };
+
+constexpr size_t kFormatInFLAC = 18;
+
+int64_t channelsInFLAC(uint64_t format) { return int64_t(format >> 41 & 7) + 1; }
 
 // Without a length, as in files that were written into a pipe, plug-ins get the largest number, and crash.
 int64_t samplesInFLAC(const OpenSound& sound)
 {
-    const auto format = bytes::loadBig<uint64_t>(&sound.head[18]);
-    const auto channels = int64_t(format >> 41 & 7) + 1, frames = int64_t(format & 0xF'FFFF'FFFF);
-    return (frames > 0 ? frames : kEndlessSound) * channels;
+    const auto format = bytes::loadBig<uint64_t>(&sound.head[kFormatInFLAC]);
+    const auto frames = int64_t(format & 0xF'FFFF'FFFF);
+    return (frames > 0 ? frames : kEndlessSound) * channelsInFLAC(format);
+}
+
+int64_t channelsInOgg(const OpenSound& sound)
+{
+    constexpr size_t codecAt = 28, flacAt = 37;
+    constexpr int64_t mostOfOthers = 2;  // such as Speex
+    const auto codec = sound.text().substr(codecAt);
+    if (codec.starts_with("\177FLAC"))
+        return channelsInFLAC(bytes::loadBig<uint64_t>(&sound.head[flacAt + kFormatInFLAC]));
+    if (codec.starts_with("OpusHead"))
+        return sound.head[37];
+    return codec.starts_with("\1vorbis") ? sound.head[39] : mostOfOthers;
 }
 
 // The position after the stream's last page, which is in the last 64 KB unless other data follow.
@@ -65,14 +81,15 @@ int64_t samplesInOgg(const OpenSound& sound)
 {
     constexpr std::string_view startOfPage("OggS\0", 5);
     constexpr size_t positionAt = 6, streamAt = 14, headerSize = 18;
-    constexpr off_t step = 1 << 17;
+    constexpr off_t step = 1 << 17, mostRead = 64 << 20;  // the file can be a hole of terabytes
     const auto stream = sound.text().substr(streamAt, 4);
-    const int64_t channels = std::max({sound.head[37], sound.head[39], uint8_t(1)});  // of Opus, of Vorbis
+    const int64_t channels = std::max<int64_t>(channelsInOgg(sound), 1);
     std::vector<char> part(step + headerSize);
-    for (off_t end = sound.status.st_size; end > 0; end -= step) {
+    const off_t size = sound.status.st_size;
+    for (off_t end = size; end > std::max<off_t>(size - mostRead, 0); end -= step) {
         const off_t start = std::max<off_t>(end - step, 0);
-        const auto size = ::pread(sound.file.get(), part.data(), size_t(end - start) + headerSize, start);
-        const std::string_view text(part.data(), size_t(std::max<ssize_t>(size, 0)));
+        const auto length = ::pread(sound.file.get(), part.data(), size_t(end - start) + headerSize, start);
+        const std::string_view text(part.data(), size_t(std::max<ssize_t>(length, 0)));
         int64_t frames = -1;  // as in a page in which no packet ends
         for (auto page = text.find(startOfPage); page != text.npos; page = text.find(startOfPage, page + 1)) {
             if (text.size() - page >= headerSize && text.substr(page + streamAt, 4) == stream)

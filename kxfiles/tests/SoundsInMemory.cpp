@@ -44,7 +44,7 @@ TEST_F(SoundsInMemory, haveTheirSizeInAnyFormat)
         const char *name, *options;
     } sounds[] = {{"a.wav", ""}, {"b.wav", "-c:a pcm_u8"}, {"c.wav", "-c:a pcm_f32le"}, {"d.wav", "-c:a adpcm_ms"},
         {"e.wav", "-c:a adpcm_ima_wav"}, {"a.aiff", ""}, {"a.mp3", "-b:a 320k"}, {"b.mp3", "-q:a 9"}, {"a.aac", ""},
-        {"a.m4a", ""}, {"a.flac", ""}, {"a.ogg", "-c:a libvorbis"}, {"a.caf", "-c:a alac"}};
+        {"a.m4a", ""}, {"a.flac", ""}, {"a.oga", "-c:a flac"}, {"a.ogg", "-c:a libvorbis"}, {"a.caf", "-c:a alac"}};
     std::string options;
     for (const auto& sound : sounds)
         options += std::string(sound.options) + " " + sound.name + " -ac 2 ";
@@ -84,6 +84,14 @@ TEST_F(SoundsInMemory, areNotTakenForShorterThanAPlugInMayTakeThem)
     // The content decides, not the name.
     folder.write("b.mp3", flac);
     EXPECT_GT(sizeOf("b.mp3"), 1000 * gigabyte);
+}
+
+// It takes no room on the disk, but reading it would take minutes.
+TEST_F(SoundsInMemory, areMeasuredWithoutReadingAHole)
+{
+    make("a.ogg", "-c:a libvorbis");
+    std::filesystem::resize_file(folder.path() / "a.ogg", uintmax_t(1) << 40);
+    EXPECT_GE(sizeOf("a.ogg"), kEndlessSound);
 }
 
 TEST_F(SoundsInMemory, whatIsNoSoundIsAnEstimate)
