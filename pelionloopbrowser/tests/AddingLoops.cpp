@@ -261,6 +261,7 @@ TEST_F(Copying, LeavesWhatALinkLeadsToThatTakesAFoldersPlace)
 // Whoever shares a folder with the user can put a closed folder of his among its loops.
 TEST_F(Copying, KeepsClosedWhatOthersCannotRead)
 {
+    const auto usual = ::umask(022);
     const auto permissionsOf = [&](const std::filesystem::path& item) {
         return std::filesystem::status(item).permissions();
     };
@@ -289,6 +290,7 @@ TEST_F(Copying, KeepsClosedWhatOthersCannotRead)
             EXPECT_FALSE(std::filesystem::exists(home / moved)) << moved;
         EXPECT_TRUE(std::filesystem::exists(home / "Drums/Ann/Takes/1.wav")) << "somebody else has put it there";
     }
+    ::umask(usual);
 }
 
 TEST_F(Copying, LeavesWhatAMovedLinkLeadsTo)
