@@ -58,7 +58,7 @@ public:
     // Starts the clock, or moves it: at `position` the song is at `beats`. `leader` is the host of the plug-in that
     // plays the song; it is only compared.
     virtual void lead(const void* leader, int32_t position, double beats) = 0;
-    // The clock stays as it is, and the song leads it when the present leader has ended. Nothing if no song leads.
+    // The clock stays as it is. The song leads it when the present leader has ended, or the next one if no song leads.
     virtual void leadNext(const void* leader) = 0;
     // Stops the clock at `position`, or now, unless another song leads it by then. Also cancels what this leader has
     // requested for later.

@@ -299,12 +299,14 @@ void Playback::Process(const KxDSPProcessRecord& block)
 
     m_now = block.position;
 
-    // Handle user actions only after the last jump has faded out.
-    if (!m_voices[Ending].stream) {
+    // Each of these may jump, and only one sound at a time can fade out: the others wait until it has.
+    const auto isFading = [this] { return m_voices[Ending].stream != nullptr; };
+    if (!isFading())
         followSong(block.position);
+    if (!isFading())
         takeStream();
+    if (!isFading())
         obeyControls();
-    }
     keepTime(block.position);
     int32_t done = 0;
     if (const auto end = countIn(block.frames)) {
@@ -369,11 +371,13 @@ void Playback::obeyControls()
     const bool plays = m_voices[Main].stream;
     if (const auto frame = wantedFrame()) {
         m_rest = *frame;
-        m_firstBeat = 0;
         m_joins = follows(song(m_now));
         if (plays && m_joins) {
             waitForBar(m_now);  // plays on until then
-        } else if (plays) {
+            return;
+        }
+        m_firstBeat = 0;
+        if (plays) {
             endVoice();
             beginVoice(*frame);
         } else {

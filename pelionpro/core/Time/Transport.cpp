@@ -231,7 +231,7 @@ void Transport::obey(const Request& request, int32_t frame, int32_t late)
         moveTo(request.beats * perBeat, late, frame, kInaudible * m_rate * ticksPerFrame());
         break;
     case Request::LeadNext:
-        if (const void* first = m_leader; first && first != request.leader) {
+        if (m_leader != request.leader) {
             forgetOvertaken(request.leader);
             overtake(request.leader);
         }

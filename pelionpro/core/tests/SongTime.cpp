@@ -384,6 +384,79 @@ TEST(SongTime, isKeptByLoopsThatJoinOneAnother)
     EXPECT_EQ(band.messages.back(), midi::Stop);
 }
 
+TEST(SongTime, runsOnWithALoopThatHasJoinedTheClickWhenASongEnds)
+{
+    Band band;
+    band.transport.setMetronomeOn(true);
+    band.transport.setTempo(124);
+    for (int i = 0; i < 2; ++i)
+        band.songs.push_back(std::make_unique<Song>(band.transport, 124));
+    band.songs[0]->becomeLoop(2);
+    const double bar = 240 / 124.0;
+    band.transport.start(true);
+    band.play(0.6 * bar);
+    band.songs[0]->set(Playback::Play, 1);
+    band.expectOneTime(3.4 * bar, "joined");
+    band.songs[1]->set(Playback::Play, 1);
+    band.play(2.2 * bar);
+    band.songs[1]->set(Playback::Play, 0);
+    band.play(0.1);
+    band.expectOneTime(3 * bar, "the song has ended");
+    EXPECT_TRUE(band.transport.isPlaying());
+}
+
+TEST(SongTime, staysWhenALoopThatIsSentBackOutlivesTheLeader)
+{
+    Band band;
+    band.transport.setMetronomeOn(true);
+    band.transport.setTempo(124);
+    for (int i = 0; i < 2; ++i) {
+        band.songs.push_back(std::make_unique<Song>(band.transport, 124));
+        band.songs.back()->becomeLoop(2);
+    }
+    const double bar = 240 / 124.0;
+    band.songs[0]->set(Playback::Play, 1);
+    band.play(0.5 * bar);
+    band.songs[1]->set(Playback::Play, 1);
+    band.play(4.7 * bar);
+    band.songs[1]->set(Playback::ReturnToStart, 1);
+    band.play(0.1 * bar);
+    band.songs[0]->set(Playback::Play, 0);
+    band.expectOneTime(3 * bar, "sent back");
+    EXPECT_EQ(band.messages, std::vector<int>({midi::Start}));
+}
+
+TEST(SongTime, isFollowedWithoutAClickByALoopThatStopsAtOnce)
+{
+    Band band;
+    band.transport.setTempo(124);
+    Song loop(band.transport, 124);
+    loop.host.files["song"] = {Samples(size_t(480 / 124.0 * kRate), 0.5F)};
+    ASSERT_EQ(loop.plugIn.SetUsedFiles({"song"}), 0);
+    loop.set(Playback::Cycle, 1);
+    band.transport.start(true);
+    band.play(0.1);
+    loop.set(Playback::Play, 1);
+    float last = 0, largestStep = 0;
+    const auto play = [&](int blocks) {
+        for (int i = 0; i < blocks; ++i) {
+            for (const float sample : band.process(loop.plugIn))
+                largestStep = std::max(largestStep, std::abs(sample - std::exchange(last, sample)));
+            band.play(double(kFrames) / kRate);
+            EXPECT_TRUE(eventually([&] { return loop.plugIn.isReadAhead(); }));
+        }
+    };
+    play(1000);
+    EXPECT_EQ(last, 0.5F);
+    largestStep = 0;
+    band.transport.start(true);
+    play(1);
+    loop.set(Playback::Play, 0);
+    play(100);
+    EXPECT_EQ(last, 0);
+    EXPECT_LT(largestStep, 0.05F);
+}
+
 namespace {
 
 // A drum machine whose clock the transport follows.
