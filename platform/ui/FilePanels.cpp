@@ -6,6 +6,7 @@
 #include <QFileInfo>
 #include <QGridLayout>
 #include <QLineEdit>
+#include <QMimeDatabase>
 #include <QPointer>
 #include <QPushButton>
 #include <QRegularExpression>
@@ -21,8 +22,33 @@
 
 namespace {
 
+// Knows files by their names. Qt would open each one whose name does not tell what it is, and wait as long as somebody
+// else who can write to the folder keeps it closed.
+class FileIconsByName : public QFileIconProvider {
+public:
+    using QFileIconProvider::icon;
+    QIcon icon(const QFileInfo& file) const override
+    {
+        if (file.isDir())
+            return QFileIconProvider::icon(Folder);
+        const auto type = typeOf(file);
+        return QIcon::fromTheme(
+            type.iconName(), QIcon::fromTheme(type.genericIconName(), QFileIconProvider::icon(File)));
+    }
+    QString type(const QFileInfo& file) const override
+    {
+        return file.isDir() ? QFileIconProvider::type(file) : typeOf(file).comment();
+    }
+
+private:
+    static QMimeType typeOf(const QFileInfo& file)
+    {
+        return QMimeDatabase().mimeTypeForFile(file.fileName(), QMimeDatabase::MatchExtension);
+    }
+};
+
 // Shows packages with the icon and the type of a document.
-class PackageIcons : public QFileIconProvider {
+class PackageIcons : public FileIconsByName {
 public:
     explicit PackageIcons(const PackageType& type) : m_type(type), m_icon(Picture::named(type.picture).icon()) {}
 
@@ -32,14 +58,14 @@ public:
         return ends(m_type.extension) || std::ranges::any_of(m_type.otherExtensions, ends);
     }
 
-    using QFileIconProvider::icon;
+    using FileIconsByName::icon;
     QIcon icon(const QFileInfo& file) const override
     {
-        return isPackage(file.fileName()) && !m_icon.isNull() ? m_icon : QFileIconProvider::icon(file);
+        return isPackage(file.fileName()) && !m_icon.isNull() ? m_icon : FileIconsByName::icon(file);
     }
     QString type(const QFileInfo& file) const override
     {
-        return isPackage(file.fileName()) ? m_type.name : QFileIconProvider::type(file);
+        return isPackage(file.fileName()) ? m_type.name : FileIconsByName::type(file);
     }
 
 private:

@@ -280,6 +280,24 @@ TEST_F(MainWindow, saysToWhoComesByKeysThatSeveralThingsAreSelected)
     EXPECT_EQ(nameAfterF6(), "Multiple patches are currently selected.");
 }
 
+TEST_F(MainWindow, namesWhatHasTheKeyboardInEachTabOfAStrip)
+{
+    concert.add(WsChannelType::Instrument, concert.patch);
+    auto* mixer = controller->mixerViewController();
+    mixer->view()->setFocus();
+    mixer->setSelectedChannels({concert.patch->channels().first()});
+    settle();
+    QTest::keyClick(controller->window()->windowHandle(), Qt::Key_F6);
+    QStringList names;
+    for (int tab = 0; tab < 6; ++tab) {
+        settle();
+        names << QAccessible::queryAccessibleInterface(QApplication::focusWidget())->text(QAccessible::Name);
+        EXPECT_NE(names.last(), "") << QApplication::focusWidget()->metaObject()->className();
+        QTest::keyClick(controller->window()->windowHandle(), Qt::Key_PageDown, Qt::ControlModifier);
+    }
+    EXPECT_TRUE(names.contains("Layer Editor")) << names.join(", ").toStdString();
+}
+
 TEST_F(MainWindow, givesThePatchListTheKeyboardToFindAPatch)
 {
     QTest::keyClick(controller->window()->windowHandle(), Qt::Key_F6);

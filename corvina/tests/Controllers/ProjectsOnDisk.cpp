@@ -188,6 +188,23 @@ TEST_P(ConcertsExchangedMeanwhile, theOldConcertLeavesWhatIsInItsPlace)
     EXPECT_TRUE(QFileInfo::exists(place + "/diary.txt"));
 }
 
+// As when a guest's stick was pulled out too early.
+TEST_F(ProjectsWithPlugIns, canBeSavedAgainWhenAMissingSongIsBack)
+{
+    concert->setProject(true);
+    concert->setShouldCopyLoopPlaybackFiles(true);
+    QDir().mkpath(pathOf(""));
+    addSong("Guest.wav");
+    ASSERT_TRUE(QFile::rename(pathOf("Guest.wav"), pathOf("elsewhere")));
+    ASSERT_TRUE(save("Show/Show.concert"));
+    EXPECT_FALSE(concert->isDirty());
+    EXPECT_TRUE(concert->canBeSaved());
+    ASSERT_TRUE(QFile::rename(pathOf("elsewhere"), pathOf("Guest.wav")));
+    ASSERT_TRUE(save("Show/Show.concert"));
+    EXPECT_TRUE(QFile::exists(pathOf("Show/Audio Files/Guest.wav")));
+    EXPECT_FALSE(concert->canBeSaved());
+}
+
 TEST_F(ProjectsWithPlugIns, takeTheirBackingTracksWhenConsolidated)
 {
     ASSERT_TRUE(save("Show.concert"));

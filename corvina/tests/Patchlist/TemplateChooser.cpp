@@ -267,9 +267,14 @@ TEST_F(TemplateChooserWindow, leavesTheArrowKeysToTheConcertsAfterAClickElsewher
         EXPECT_EQ(flow.selectedIndex(), selected);
     }
     const auto buttons = chooser.findChildren<QPushButton*>();
-    click(**std::ranges::find_if_not(buttons, &QPushButton::isDefault));  // opens the file panel
+    auto& open = **std::ranges::find_if_not(buttons, &QPushButton::isDefault);
+    click(open);  // opens the file panel
     press(Qt::Key_Right);
     EXPECT_EQ(flow.selectedIndex(), 1);
+    open.setFocus();
+    press(Qt::Key_Return);
+    settle();
+    EXPECT_TRUE(chooser.isVisible()) << "the same panel, and no new concert";
 }
 
 TEST_F(TemplateChooserWindow, keepsTheSelectionInTheOtherViewAndFindsNewTemplates)

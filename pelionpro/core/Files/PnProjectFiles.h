@@ -30,6 +30,8 @@ bool runToTheEnd(const PnCopying& copying);
 // whether the work has ended. If not, the work is left to end by itself, and the status is kFileUserCancelled.
 int32_t PnDocumentPrepareSave(PNDOCUMENT document, PnSaveKind kind, const std::string& path, PnSaveToken& token,
     const std::function<bool(const PnCopying& copying)>& run);
+// Whether files were missing that this save should have copied. A later one can, when their disk is back.
+bool PnSaveLacksFiles(const PnSaveToken& token);
 
 // Finds out whether files have changed that a project has copied, such as a song of which there is a new mix. Until it
 // is opened again, the project plays the originals, so save it to hear the same next time.

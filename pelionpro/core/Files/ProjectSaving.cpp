@@ -191,6 +191,11 @@ int32_t PnDocumentPrepareSave(
     return 0;
 }
 
+bool PnSaveLacksFiles(const PnSaveToken& token)
+{
+    return token.before && token.before->collector && !token.before->collector->missing.empty();
+}
+
 int32_t PnDocumentConcludeSave(PNDOCUMENT document, bool wasWritten, const PnSaveToken& token)
 {
     if (!document || !token.before)

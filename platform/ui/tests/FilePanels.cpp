@@ -6,6 +6,7 @@
 #include <QDialog>
 #include <QDialogButtonBox>
 #include <QFileDialog>
+#include <QFileIconProvider>
 #include <QLineEdit>
 #include <QPointer>
 #include <QPushButton>
@@ -55,6 +56,23 @@ TEST(FilePanels, saveBesideAFolderOfTheSameName)
     const auto path = QString::fromStdString(folder.path() / "Pad.cst");
     EXPECT_EQ(askWhereToSaveFile(nullptr, "Save", path, "Settings", "cst"),
         QString::fromStdString(folder.path() / "Gig.cst"));
+}
+
+// Somebody else could keep it closed, and the window would stand still.
+TEST(FilePanels, openNoFileToFindItsIcon)
+{
+    const TemporaryFolder folder;
+    folder.write("notes", "%PDF-1.4");
+    const auto path = QString::fromStdString(folder.path());
+    QTimer::singleShot(0, qApp, [path] {
+        auto* panel = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(panel);
+        const auto type = [&](const QString& name) { return panel->iconProvider()->type(QFileInfo(path + name)); };
+        EXPECT_EQ(type("/notes"), type("/nothing"));
+        EXPECT_NE(type("/notes"), type("/notes.pdf"));
+        panel->reject();
+    });
+    EXPECT_EQ(askWhereToSaveFile(nullptr, "Save", path + "/Pad", "Settings", "cst"), "");
 }
 
 TEST(FilePanels, keepRoomForTheFilesWhenTheOptionsGrow)

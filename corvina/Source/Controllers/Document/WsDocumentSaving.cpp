@@ -426,7 +426,7 @@ bool WsDocument::endSaving(const Saving& saving, DocumentError* error)
         wasSaved(*saving.point);
     else
         updateChangeCount(ChangeKind::Cleared);
-    m_isHalfDirty = false;
+    m_isHalfDirty = PnSaveLacksFiles(saving.token);
     m_mixerModel->concertWasSaved();
     rememberProjectFlags();
     if (!saving.lacksLoop)

@@ -76,7 +76,8 @@ WsSplitPointView::WsSplitPointView(std::shared_ptr<WsSplitPointController> contr
     : m_controller(std::move(controller))
 {
     setAccessibleName(tr("Layer Editor"));
-    setFocusPolicy(Qt::ClickFocus);
+    setAccessibleDescription(tr("The ranges are set in MIDI Input."));
+    setFocusPolicy(Qt::StrongFocus);  // otherwise the pane, which has no name, would take the keys
     setMouseTracking(true);
     m_scrollTimer.setInterval(scrollInterval);
     connect(&m_scrollTimer, &QTimer::timeout, this, &WsSplitPointView::scrollWhileOutside);
@@ -376,6 +377,7 @@ void WsSplitPointView::scrollWhileOutside()
 std::unique_ptr<QWidget> newSplitPointInspector(std::unique_ptr<WsSplitPointView> view)
 {
     auto scrollView = std::make_unique<QScrollArea>();
+    scrollView->setFocusPolicy(Qt::NoFocus);  // the view takes the keys, as it has a name
     scrollView->setFrameShape(QFrame::NoFrame);
     scrollView->setWidgetResizable(true);
     auto* vertical = scrollView->verticalScrollBar();

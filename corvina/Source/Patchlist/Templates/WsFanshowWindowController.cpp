@@ -90,7 +90,7 @@ WsFanshowWindowController::WsFanshowWindowController()
     zoom->addWidget(m_zoomSlider);
     addZoomButton("+", tr("Largest"), &WsFanshowWindowController::maxZoom);
     auto* openButton = new QPushButton(tr("Open an Existing Concert…"));
-    openButton->setAutoDefault(false);
+    openButton->setAutoDefault(true);  // Return presses it while it has the keys
     m_chooseButton->setDefault(true);
     for (QWidget* part : std::initializer_list<QWidget*> {m_categoryTable, openButton, m_zoomSlider})
         part->setFocusPolicy(Qt::TabFocus);  // a click leaves the keys to the concerts
