@@ -119,11 +119,12 @@ void WsMIDISetActiveDocument(ConcertDocument* document)
     Reader reader(midiGracePeriod());
     const Pass pass(reader);
     before->partPlayer().runRequests();
-    before->partPlayer().leaveOutsideInstruments();
     for (const auto& control : before->mappingEngine().table()->controls()) {
         before->partPlayer().endPort(control->state->port);  // its buttons will be released in the other concert
         control->state->forgetHardware();
     }
+    // Last, as each request would send their programs again, after those of the other concert.
+    before->partPlayer().leaveOutsideInstruments();
     silenceStrips(before->corvinaConfiguration().pelionDocument());
 }
 

@@ -290,6 +290,30 @@ TEST(MIDILayer, playsLayersThroughTheirGraphs)
     WsMIDISetActiveDocument(nullptr);
 }
 
+// It would come after that of the concert in front, and the synthesiser would play the wrong sound.
+TEST(MIDILayer, aConcertThatLeavesSendsNoPrograms)
+{
+    const JackServer server;
+    ManualMainThread mainThread;
+    const Layer layer(server.name());
+    MappedConcert concert;
+    const auto tool = server.launch("jack_midi_dump Monitor");
+    EXPECT_TRUE(
+        eventually([] { return findPort("Monitor input") != WsMIDIPortReference::unknown(); }, running(mainThread)));
+    addMapping(*concert.patch, concert.addControl(20), valueOf(concert.piano, kPnVolume));
+    const auto synth = concert.add(WsChannelType::ExternalInstrument, concert.patch);
+    synth->setMIDIOutputPort(findPort("Monitor input"));
+    synth->setMIDIOutputChannel(5);
+    concert.rebuild();
+    WsMIDISetActiveDocument(&concert.document);
+    concert.engine->beginProcessing();
+    const auto numPrograms = [&] { return QByteArray::fromStdString(tool.output()).count(": c4 07"); };
+    synth->setMIDIOutputProgram(7);
+    EXPECT_TRUE(eventually([&] { return numPrograms() == 1; }));
+    WsMIDISetActiveDocument(nullptr);
+    EXPECT_TRUE(staysTrue([&] { return numPrograms() == 1; }));
+}
+
 TEST(MIDILayer, aFaderThatMovedUnheardPicksUpAnew)
 {
     ManualMainThread mainThread;
