@@ -399,6 +399,18 @@ TEST_F(Concerts, doNotDeleteOtherFilesWithNamesOfTheirs)
     UserSettings::standard().remove("compressConcert");
 }
 
+// The copy that is kept in case of a crash has the version that was opened.
+TEST_F(Concerts, knowOtherFilesWithNamesOfTheirsAlsoAfterACrash)
+{
+    savedConcert();
+    write(path + "/Nodes/900 Diary.cst", "dear diary");
+    std::error_code error;
+    const ConcertVersion version(ConcertVersion(*concertPackage::read(path, error)).stored());
+    const HeldFolder folder(path.toStdString());
+    EXPECT_TRUE(version.hasWritten(folder, {.path = "mixer.plist"}));
+    EXPECT_FALSE(version.hasWritten(folder, {.path = "Nodes/900 Diary.cst"}));
+}
+
 // However it got there: not even the user's own folders are taken for a concert.
 TEST_F(Concerts, areNeitherSavedIntoAnotherFolderNorWithItsFiles)
 {

@@ -188,7 +188,9 @@ ConcertVersion::ConcertVersion(const QVariantMap& stored)
 QVariantMap ConcertVersion::stored() const
 {
     QVariantMap stored;
-    for (const auto& [path, file] : m_files.asKeyValueRange())
-        stored[path] = QVariantList {file.checksum, qlonglong(file.state.size)};
+    for (const auto& [path, file] : m_files.asKeyValueRange()) {
+        if (file.isOfProgram)  // else hasWritten() would return true for it
+            stored[path] = QVariantList {file.checksum, qlonglong(file.state.size)};
+    }
     return stored;
 }
