@@ -31,6 +31,7 @@
 #include "platform/base/ReadFile.h"
 #include "platform/base/ReplaceFile.h"
 #include "platform/base/WorkFolder.h"
+#include "platform/model/files/FileContents.h"
 #include "platform/model/files/FileWrapper.h"
 #include "platform/model/files/ReplaceFolder.h"
 #include "platform/testing/AnotherUser.h"
@@ -1277,4 +1278,28 @@ TEST(Packages, aFailedSaveOfAProtectedOneLeavesNothingBehind)
     EXPECT_EQ(status, 0) << "the save fails";
     EXPECT_EQ(numberOf(*readPackage(path)), 1);
     EXPECT_EQ(numMembers(folder.path()), 1);
+}
+
+// It would be shown on the stage, and saved in the concert's preview, where somebody else could look at it.
+TEST(FileContents, areNotThoseOfAPrivateFileToWhichSomebodyElseHasMadeALink)
+{
+    const TemporaryFolder folder;
+    fs::permissions(folder.path(), fs::perms(0711));
+    folder.write("private.png", "secret");
+    folder.write("open.png", "known");
+    const auto link = folder.path() / "plate.png";
+    const auto contents = [&](const char* target) {
+        fs::remove(link);
+        fs::create_symlink(folder.path() / "home" / target, link);
+        return giveToStranger(link) ? contentsOfFile(QString::fromStdString(link)) : std::nullopt;
+    };
+    fs::create_directory(folder.path() / "home");
+    for (const char* name : {"private.png", "open.png"})
+        fs::rename(folder.path() / name, folder.path() / "home" / name);
+    fs::permissions(folder.path() / "home/private.png", fs::perms(0600));
+    fs::permissions(folder.path() / "home/open.png", fs::perms(0644));
+    if (!contents("open.png"))
+        GTEST_SKIP() << "only the administrator can make links for others";
+    EXPECT_EQ(contents("open.png"), "known");
+    EXPECT_EQ(contents("private.png"), std::nullopt);
 }
