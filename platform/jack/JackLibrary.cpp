@@ -12,6 +12,7 @@
 #include <optional>
 #include <string_view>
 
+#include "platform/base/Log.h"
 #include "platform/base/Sanitizers.h"
 #include "platform/jack/DelayedUnmapping.h"
 
@@ -119,8 +120,8 @@ const JackLibrary* JackLibrary::forRunningServer(const std::string& server)
     constexpr int flags = CORVINA_ADDRESS_SANITIZER || CORVINA_THREAD_SANITIZER ? 0 : RTLD_DEEPBIND;
     static const auto pipeWire = [] {
         auto library = load("/usr/$LIB/pipewire-0.3/jack/libjack.so.0", flags);
-        if (library)
-            delayUnmapping("libpipewire-0.3.so.0");
+        if (library && !delayUnmapping("libpipewire-0.3.so.0"))
+            logMessage("PipeWire's library may end the program when a microphone comes loose.");
         return library;
     }();
     return pipeWire ? &*pipeWire : nullptr;
