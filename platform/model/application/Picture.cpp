@@ -65,7 +65,7 @@ QImage imageIn(const QString& path, int scale)
     file.open(QIODevice::ReadOnly);
     QImageReader reader(&file);
     const auto image =
-        hasPictureFormat(reader) ? reader.read().convertToFormat(QImage::Format_ARGB32_Premultiplied) : QImage();
+        isIconFile(reader) ? reader.read().convertToFormat(QImage::Format_ARGB32_Premultiplied) : QImage();
     return qint64(image.width()) * image.height() <= largest * largest
         ? image
         : image.scaled(largest, largest, Qt::KeepAspectRatio, Qt::SmoothTransformation);

@@ -6,9 +6,15 @@
 
 class QImageReader;
 
+// What an icon or preview may have, and each of the program's own pictures at three times its size. A mixer reads
+// twenty at once, on the main thread.
+constexpr double mostPixelsOfIcon = 2048 * 2048;
+
 // As Qt calls them, which are also their extensions in lower case.
 const QByteArrayList& pictureFormats();
-// Whether the reader's file has one of these formats, whatever its name is, and can be decoded within a second or so: a
-// JPEG of some kilobytes may go over a large picture thousands of times. Ask this first, as the reader's other
-// functions may already open what the file names.
+// Whether the reader's file has one of these formats, whatever its name is, and can be decoded within a second or so,
+// and some hundred megabytes: a JPEG of some kilobytes may go over a large picture thousands of times. Ask this first,
+// as the reader's other functions may already open what the file names.
 bool hasPictureFormat(const QImageReader& reader);
+// The same for an icon or preview, which is refused if it is larger than mostPixelsOfIcon.
+bool isIconFile(const QImageReader& reader);

@@ -32,3 +32,34 @@ TEST(PictureFormats, takeAPhotoWithAFilmBehindIt)
     EXPECT_TRUE(isTaken(photo));
     EXPECT_FALSE(isTaken(photo + film)) << "a progressive one can go over the picture 200 times";
 }
+
+// The decoder keeps all of it until the last scan, however small the picture is to become. Half a megabyte of zeros
+// would take a gigabyte.
+TEST(PictureFormats, takeNoJPEGOfManyScansThatNeedsTooMuchMemory)
+{
+    struct Case {
+        const char* what;
+        int side;
+        const char* frame;   // its marker
+        const char* colors;  // number, and for each its name, samples across and down, and table
+        const char* scan;    // number of its colours, and their names and tables
+        bool isTaken;
+    };
+    for (const auto& file : {
+             Case {"photo", 11'000, "FFC0", "03 012200 021100 031100", "03 0100 0200 0300", true},
+             Case {"a scan for each colour", 11'000, "FFC0", "03 012200 021100 031100", "01 0100", false},
+             Case {"progressive photo", 9'000, "FFC2", "03 012200 021100 031100", "03 0100 0200 0300", true},
+             Case {"all samples", 9'000, "FFC2", "03 011100 021100 031100", "03 0100 0200 0300", false},
+             Case {"four colours", 6'000, "FFC2", "04 011100 021100 031100 041100", "04 0100 0200 0300 0400", false},
+             Case {"smaller", 5'000, "FFC2", "04 011100 021100 031100 041100", "04 0100 0200 0300 0400", true},
+         }) {
+        const auto segment = [](const char* marker, const QByteArray& data) {
+            return QByteArray::fromHex(marker) + char((data.size() + 2) >> 8) + char(data.size() + 2) + data;
+        };
+        const auto side = QByteArray(1, char(file.side >> 8)) + char(file.side);
+        const auto jpeg = QByteArray::fromHex("FFD8")
+            + segment(file.frame, char(8) + side + side + QByteArray::fromHex(file.colors))
+            + segment("FFDA", QByteArray::fromHex(file.scan) + QByteArray::fromHex("000000"));
+        EXPECT_EQ(isTaken(jpeg), file.isTaken) << file.what;
+    }
+}

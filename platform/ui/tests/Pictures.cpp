@@ -1,7 +1,11 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <QBuffer>
+#include <QFile>
 #include <QPainter>
+#include <QtEndian>
+#include <tuple>
 
 #include "platform/model/application/Picture.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -60,17 +64,49 @@ TEST(Pictures, OfTheUserNeedNoLargerFiles)
     EXPECT_EQ(Picture::file(path), picture);
 }
 
-// As they can come with a stranger's archive.
-TEST(Pictures, TakeLittleMemoryHoweverLargeTheirFileIs)
+TEST(Pictures, TakeLittleMemoryAlsoIfTheirFileIsLarger)
 {
     const TemporaryFolder folder;
     const auto path = QString::fromStdString(folder.path() / "icon.png");
-    QImage icon(4000, 2000, QImage::Format_RGB32);
+    QImage icon(2000, 1000, QImage::Format_RGB32);
     icon.fill(Qt::red);
     ASSERT_TRUE(icon.save(path));
     ASSERT_TRUE(icon.save(QString::fromStdString(folder.path() / "icon@2x.png")));
     EXPECT_EQ(Picture::file(path).size(), QSize(512, 256));
     EXPECT_EQ(Picture::file(path).image(2).size(), QSize(1024, 512)) << "on a screen with twice as many pixels";
+}
+
+// Each strip of a stranger's archive can have one, and the window waits for them.
+TEST(Pictures, AreNoneIfTheirFileIsHuge)
+{
+    const TemporaryFolder folder;
+    const auto pathOf = [&](const char* name) { return QString::fromStdString(folder.path() / name); };
+    QImage huge(4000, 4000, QImage::Format_RGB32), icon(8, 6, QImage::Format_RGB32);
+    huge.fill(Qt::red);
+    icon.fill(Qt::blue);
+    for (const char* name : {"huge.png", "huge.jpg", "icon@2x.png"})
+        ASSERT_TRUE(huge.save(pathOf(name)));
+    ASSERT_TRUE(icon.save(pathOf("icon.png")));
+    EXPECT_FALSE(Picture::file(pathOf("huge.png")));
+    EXPECT_FALSE(Picture::file(pathOf("huge.jpg")));
+    EXPECT_EQ(Picture::file(pathOf("icon.png")).image(2).pixelColor(0, 0), QColor(Qt::blue));
+
+    // An ICO says that its PNG has 32 by 32 pixels, whatever that has.
+    for (const auto& [name, picture, isShown] : {std::tuple("small.ico", icon, true), {"huge.ico", huge, false}}) {
+        QBuffer png;
+        png.open(QIODevice::WriteOnly);
+        ASSERT_TRUE(picture.save(&png, "PNG"));
+        auto file = QByteArray::fromHex("000001000100"
+                                        "2020000001002000"
+                                        "00000000"
+                                        "16000000");
+        qToLittleEndian(quint32(png.size()), file.data() + 14);
+        QFile ico(pathOf(name));
+        ASSERT_TRUE(ico.open(QIODevice::WriteOnly));
+        ico.write(file + png.data());
+        ico.close();
+        EXPECT_EQ(bool(Picture::file(ico.fileName())), isShown) << name;
+    }
 }
 
 TEST(Pictures, DoNotWaitForPipes)
