@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "frameworks/KxDSP/Loops/Press.h"
 #include "frameworks/KxDSP/PlugInfo.h"
 #include "platform/base/WrappedPosition.h"
 
@@ -41,6 +42,7 @@ std::vector<KxDSPControl> LoopPlugIn::sharedControls(size_t count)
 
 void LoopPlugIn::SetControlValue(int32_t control, int32_t value)
 {
+    m_press = Press::latest();
     if (GetControlFlags(control) & ControlFlag::Momentary) {
         if (value > 0)
             m_presses |= 1U << control;
@@ -69,10 +71,16 @@ void LoopPlugIn::SetSampleRate(float rate)
 
 // ---- The real-time thread ------------------------------------------------------------------------------------------
 
+void LoopPlugIn::beginBlock(int32_t position)
+{
+    m_now = position;
+    m_lastWholePress = Press::lastWholeOne(position);
+}
+
 bool LoopPlugIn::takePress(int32_t control)
 {
     const uint32_t bit = 1U << control;
-    return (m_presses & bit) && (m_presses.fetch_and(~bit) & bit);
+    return (m_presses & bit) && isPressWhole() && (m_presses.fetch_and(~bit) & bit);
 }
 
 void LoopPlugIn::moveControl(int32_t control, int32_t value)

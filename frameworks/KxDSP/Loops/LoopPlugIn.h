@@ -47,6 +47,11 @@ protected:
 
     // ---- The real-time thread
 
+    // Call it first in each block.
+    void beginBlock(int32_t position);
+    // Whether the switches may be obeyed in this block: not while a press is still on its way to other songs. Ask after
+    // reading them.
+    bool isPressWhole() const { return int32_t(m_press - m_lastWholePress) <= 0; }
     // Returns whether the button was pressed since the last call.
     bool takePress(int32_t control);
     // Changes one of the plug-in's own controls, and notifies the host.
@@ -99,6 +104,8 @@ private:
     double m_sampleRate = 44100;
     std::atomic<double> m_tempo = 120;
     std::atomic<uint32_t> m_presses = 0;  // one bit for each control
+    std::atomic<uint32_t> m_press = 0;    // that has set the latest value: see Press
+    uint32_t m_lastWholePress = 0;
     std::optional<int64_t> m_framesOfCountIn;
     uint32_t m_jumpsOfSong = 0;
     float m_level = 1;

@@ -282,21 +282,24 @@ void Loopback::obeyControls(int32_t position)
         return;
     }
     const bool records = isOn(Record);
+    const bool shouldPlay = isOn(Play);
+    if (!isPressWhole())
+        return;
     if (std::exchange(m_recordWasOn, records) != records)
         return records ? wantTake(position) : wantEndOfTake(position);
 
     const bool isPlaying = m_heads[Main].tape;
     if (m_take == Take::First) {
-        if (isOn(Play))  // the user wants to hear the loop
+        if (shouldPlay)  // the user wants to hear the loop
             moveControl(Record, 0);
-    } else if (isOn(Play) && !isPlaying) {
+    } else if (shouldPlay && !isPlaying) {
         if (isEmpty())
             moveControl(Play, 0);
         else
             playFrom(isOn(Sync) ? restInSong(position) : m_rest);
-    } else if (isOn(Play) && m_take == Take::None) {
+    } else if (shouldPlay && m_take == Take::None) {
         followSong(position);
-    } else if (!isOn(Play) && isPlaying) {
+    } else if (!shouldPlay && isPlaying) {
         m_rest = m_heads[Main].frame;
         if (records)
             moveControl(Record, 0);
@@ -563,7 +566,7 @@ void Loopback::Process(const KxDSPProcessRecord& block)
 {
     if (!block.inputs[0] || !block.outputs[0])
         return;
-    m_now = block.position;
+    beginBlock(block.position);
     if (!m_heads[Ending].tape)
         obeyControls(block.position);
     if (const auto end = countIn(block.frames)) {

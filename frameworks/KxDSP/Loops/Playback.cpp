@@ -297,7 +297,7 @@ void Playback::Process(const KxDSPProcessRecord& block)
     std::fill_n(left, block.frames, 0.0F);
     std::fill_n(right, block.frames, 0.0F);
 
-    m_now = block.position;
+    beginBlock(block.position);
 
     // Each of these may jump, and only one sound at a time can fade out: the others wait until it has.
     const auto isFading = [this] { return m_voices[Ending].stream != nullptr; };
@@ -386,6 +386,8 @@ void Playback::obeyControls()
         return;
     }
     const bool shouldPlay = isOn(Play);
+    if (!isPressWhole())
+        return;
     if (shouldPlay && !plays && !isCountingIn()) {
         if (!m_stream.current()) {
             moveControl(Play, 0);

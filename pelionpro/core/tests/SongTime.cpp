@@ -6,6 +6,7 @@
 
 #include "frameworks/KxDSP/Loops/Loopback.h"
 #include "frameworks/KxDSP/Loops/Playback.h"
+#include "frameworks/KxDSP/Loops/Press.h"
 #include "frameworks/KxDSP/tests/Loops/LoopHost.h"
 #include "pelionpro/core/Time/Transport.h"
 #include "platform/midi/Midi.h"
@@ -65,25 +66,29 @@ struct Band {
     // Plays on. All that is heard is added to the lists.
     void play(double seconds)
     {
-        for (const int64_t end = now + int64_t(seconds * kRate); now < end; now += kFrames) {
+        for (const int64_t end = now + int64_t(seconds * kRate); now < end;) {
             for (const auto& song : songs)
                 add(process(song->plugIn), beatsOfSongs);
             if (loop)
                 add(process(*loop, tickForLoop), ticksOfLoop);
-            for (const auto& beat : {transport.advance(kFrames, kRate, int32_t(now))}) {
-                if (beat && (beat->isCountIn || transport.isMetronomeOn()))
-                    clicks.push_back({now + beat->frame, beat->isFirst});
-            }
-            while (const auto pulse = transport.takePulse()) {
-                const int64_t frame = now + kFrames - pulse->framesAgo;
-                if (pulse->status == midi::Clock)
-                    clocks.push_back(frame);
-                else
-                    messages.push_back(pulse->status);
-            }
-            for (const auto& song : songs)
-                EXPECT_TRUE(eventually([&] { return song->plugIn.isReadAhead(); }));
+            endBlock();
         }
+    }
+    void endBlock()
+    {
+        const auto beat = transport.advance(kFrames, kRate, int32_t(now));
+        if (beat && (beat->isCountIn || transport.isMetronomeOn()))
+            clicks.push_back({now + beat->frame, beat->isFirst});
+        while (const auto pulse = transport.takePulse()) {
+            const int64_t frame = now + kFrames - pulse->framesAgo;
+            if (pulse->status == midi::Clock)
+                clocks.push_back(frame);
+            else
+                messages.push_back(pulse->status);
+        }
+        for (const auto& song : songs)
+            EXPECT_TRUE(eventually([&] { return song->plugIn.isReadAhead(); }));
+        now += kFrames;
     }
     template <typename PlugIn>
     std::array<float, kFrames> process(PlugIn& plugIn, int64_t tickAt = -1) const
@@ -329,6 +334,49 @@ TEST(SongTime, isFoundAgainByALoopAfterAPatchWithAnotherTempo)
         band.transport.setTempo(113);
         band.play(1.1 * bar);
         band.expectSecondBeats(bar, "back in its own tempo");
+    }
+}
+
+// For example a song, and cues for the musicians.
+TEST(SongTime, beginsForAllSongsOfOnePressWhereverTheEngineIsMeanwhile)
+{
+    constexpr int steps = 3;  // of a block: the first song, the second one, and the clock
+    Band band;
+    band.transport.setTempo(300);
+    for (int i = 0; i < 2; ++i)
+        band.songs.push_back(std::make_unique<Song>(band.transport, 300));
+    std::array<std::vector<Heard>, 2> heard;
+    const auto playSteps = [&](int first, int end) {
+        for (int step = first; step < end; ++step) {
+            if (const auto song = size_t(step % steps); song < heard.size())
+                band.add(band.process(band.songs[song]->plugIn), heard[song]);
+            else
+                band.endBlock();
+        }
+    };
+    for (int i = 0; i < 2 * steps * (steps + 1); ++i) {
+        const bool isCountedIn = i % 2 != 0;
+        const int before = i / 2 % steps, between = i / 2 / steps;
+        SCOPED_TRACE(testing::Message() << isCountedIn << before << between);
+        for (const auto& song : band.songs)
+            song->set(Playback::Play, 0);
+        band.play(0.05);
+        for (const auto& song : band.songs) {
+            song->set(Playback::ReturnToStart, 1);
+            song->set(Playback::CountIn, isCountedIn);
+        }
+        band.play(0.05);
+        heard = {};
+        playSteps(0, before);
+        {
+            const Press press;
+            band.songs[0]->set(Playback::Play, 1);
+            playSteps(before, before + between);
+            band.songs[1]->set(Playback::Play, 1);
+        }
+        playSteps(before + between, int(kRate / kFrames) * steps);
+        ASSERT_FALSE(heard[0].empty() || heard[1].empty());
+        EXPECT_EQ(heard[0].front().frame, heard[1].front().frame);
     }
 }
 

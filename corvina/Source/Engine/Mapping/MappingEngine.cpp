@@ -14,6 +14,7 @@
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
+#include "frameworks/KxDSP/Loops/Press.h"
 #include "pelionpro/core/Strips/PnEvent.h"
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "platform/base/Clock.h"
@@ -432,8 +433,13 @@ void MappingEngine::moveOnScreen(const Control& control, const Move& move)
 {
     control.state->take(move, 0);
     control.state->isPickedUp = false;
+    std::optional<Press> press;
     control.eachRecord(move, [&](const Record& record, Position position) {
         const auto& target = record.target;
+        if (target.kind == Target::Kind::Action || target.kind == Target::Kind::Preset)
+            press.reset();  // they can take long
+        else if (!press)
+            press.emplace();
         if (target.kind == Target::Kind::Action) {
             if (move.position || isSwitch(WsAction(target.index)))
                 execute(record, position, move.isFlipped, {});
