@@ -281,6 +281,22 @@ TEST(DecodePicture, hasEndedWhenTheApplicationIsGone)
     EXPECT_EXIT(quit(), testing::ExitedWithCode(EXIT_SUCCESS), "");
 }
 
+// A stage can have any number of large ones.
+TEST(DecodePicture, fewAreDecodedAtOnceHoweverManyCoresThereAre)
+{
+    std::atomic<int> running = 0, most = 0;
+    for (int i = 0; i < 20; ++i) {
+        picturePool().start([&] {
+            const int now = ++running;
+            for (int before = most; before < now && !most.compare_exchange_weak(before, now);) {}
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            --running;
+        });
+    }
+    picturePool().waitForDone();
+    EXPECT_LE(most, 4);
+}
+
 TEST(DecodePicture, scalesDownWhatNoStageShowsWhole)
 {
     QImage large(9000, 4000, QImage::Format_ARGB32);

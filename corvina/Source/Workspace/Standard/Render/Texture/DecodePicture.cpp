@@ -161,6 +161,10 @@ QImage decodePicture(const QByteArray& data, int longestSide)
 QThreadPool& picturePool()
 {
     static QThreadPool pool;
+    // Each may take some hundred megabytes.
+    constexpr int mostAtOnce = 4;
+    [[maybe_unused]] static const bool isLimited =
+        (pool.setMaxThreadCount(std::min(pool.maxThreadCount(), mostAtOnce)), true);
     // At the end, the program waits for the pictures that are just being decoded, while all that they use still exists.
     [[maybe_unused]] static const bool isEnded = (qAddPostRoutine([] {
         pool.clear();
