@@ -19,9 +19,15 @@ constexpr size_t package = size_t(1) << 30;
 constexpr int nestedFolders = 64;  // in a package
 // The name of a patch, channel or layer, in bytes: to draw a million letters of some scripts takes minutes.
 constexpr int name = 4000;
+// A letter with its accents, in UTF-16. The time to draw them grows with their square. Emoji of whole families have 20.
+constexpr int letter = 32;
 // The channels of a patch, and the mappings of its screen controls.
 constexpr int channelsInNode = 2000;
 constexpr int mappingsInNode = 10'000;
+// The empty slots between the mappings of one screen control, and the MIDI inputs of a multitimbral instrument. Each is
+// a row for the user.
+constexpr int emptySlots = 100;
+constexpr int multitimbralSettings = 32;
 // The different MIDI ports that a concert names.
 constexpr int portsInConcert = 256;
 // The different fonts of its texts; all further ones look like a new text.

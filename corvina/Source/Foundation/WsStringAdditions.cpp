@@ -3,6 +3,8 @@
 #include <QDir>
 #include <QFileInfo>
 #include <QSet>
+#include <QTextBoundaryFinder>
+#include <algorithm>
 
 #include "platform/base/Folders.h"
 #include "platform/base/LargestSizes.h"
@@ -64,7 +66,22 @@ int finderCompare(const QString& name, const QString& other)
 QString nameInOneLine(const QString& text)
 {
     const auto name = text.size() > largest::name ? text.first(largest::name) : text;
-    return shortened(name.contains('\n') ? name.simplified() : name, largest::name);
+    return shortened(withFewAccents(name.contains('\n') ? name.simplified() : name), largest::name);
+}
+
+QString withFewAccents(const QString& text)
+{
+    if (text.size() <= largest::letter)
+        return text;
+    QString result;
+    QTextBoundaryFinder letters(QTextBoundaryFinder::Grapheme, text);
+    for (qsizetype start = 0, next = 0; (next = letters.toNextBoundary()) > 0; start = next) {
+        auto end = std::min(next, start + largest::letter);
+        if (end < next && text[end - 1].isHighSurrogate())
+            --end;
+        result += QStringView(text).sliced(start, end - start);
+    }
+    return result;
 }
 
 QString abbreviatePath(const QString& path, const QString& concertPath)

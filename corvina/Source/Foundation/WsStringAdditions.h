@@ -17,6 +17,8 @@ int finderCompare(const QString& name, const QString& other);
 // The text without line feeds and shortened to a sensible length, for use as a name. Line feeds often come with a
 // song's title that was pasted from a list.
 QString nameInOneLine(const QString& text);
+// The text with a sensible number of accents on each letter: texts of strangers can have thousands.
+QString withFewAccents(const QString& text);
 
 // Shortens a path for storage: "+" stands for the concert at `concertPath`, so that the path stays valid when the
 // concert is moved, and "~" for the home folder. The concert's path is empty while it is untitled.

@@ -9,6 +9,7 @@
 #include "corvina/Source/Foundation/WsDataAdditions.h"
 #include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "corvina/Source/Foundation/WsUserDefaultsAdditions.h"
+#include "platform/base/LargestSizes.h"
 #include "platform/model/application/UserSettings.h"
 
 namespace {
@@ -55,6 +56,26 @@ TEST(NamesAndPaths, packagesAreNoFoldersAndDottedNamesAreInvisible)
     EXPECT_FALSE(isInvisible(folder.filePath("Plain")));
     EXPECT_TRUE(isInvisible(folder.filePath(".hidden")));
     EXPECT_TRUE(isInvisible(folder.filePath("missing")));
+}
+
+// To draw a name of one letter with thousands of accents keeps a list busy for seconds.
+TEST(NamesAndPaths, lettersKeepAFewAccents)
+{
+    const auto accents = [](int count) { return QString(count, QChar(0x301)); };
+    const auto family = QString("👩🏽‍❤️‍💋‍👨🏽").repeated(20);
+    const auto rare = QString("𝅘") + QString("𝅥").repeated(1000);  // each has two units
+    const std::pair<QString, QString> cases[] = {
+        {"e" + accents(1999), "e" + accents(largest::letter - 1)},
+        {"Caf" + ("e" + accents(100)).repeated(2) + "s",
+            "Caf" + ("e" + accents(largest::letter - 1)).repeated(2) + "s"},
+        {("e" + accents(3)).repeated(50), ("e" + accents(3)).repeated(50)},
+        {family, family},
+        {"x" + rare, "x" + rare.first(largest::letter)},
+        {QString(100, 'x'), QString(100, 'x')},
+        {"", ""},
+    };
+    for (const auto& [name, kept] : cases)
+        EXPECT_EQ(nameInOneLine(name), kept);
 }
 
 TEST(NamesAndPaths, namesSortAsFileManagersShowThem)

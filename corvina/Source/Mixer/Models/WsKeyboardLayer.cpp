@@ -6,6 +6,7 @@
 #include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Models/Archives/NamesInArchives.h"
+#include "platform/base/LargestSizes.h"
 #include "platform/model/archives/Coder.h"
 #include "platform/model/observing/NotificationCenter.h"
 
@@ -24,7 +25,7 @@ QVariantList toList(const QList<WsMultitimbralSetting>& settings)
 QList<WsMultitimbralSetting> multitimbralSettingsIn(const QVariant& list)
 {
     QList<WsMultitimbralSetting> settings;
-    for (const auto& member : list.toList()) {
+    for (const auto& member : list.toList().mid(0, largest::multitimbralSettings)) {
         const auto entry = member.toMap();
         settings.append({ entry["keyboardIndex"].toInt(), std::clamp(entry["channel"].toInt(), 1, 16) });
     }

@@ -6,6 +6,7 @@
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Models/Dictionaries/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
+#include "platform/base/LargestSizes.h"
 #include "platform/base/Log.h"
 
 namespace {
@@ -28,7 +29,7 @@ QHash<Key, MappingSlots::Positions> positionsFromDictionary(const Dictionary& di
     QHash<Key, MappingSlots::Positions> positions;
     for (const auto& [identity, list] : dictionary.asKeyValueRange()) {
         auto& emptySlots = positions[identity];
-        for (const auto& slot : list.toList())
+        for (const auto& slot : list.toList().mid(0, largest::emptySlots))
             emptySlots.append(slot.toLongLong());
         std::ranges::sort(emptySlots);
     }

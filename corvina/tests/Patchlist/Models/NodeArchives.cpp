@@ -154,6 +154,34 @@ TEST_F(NodeArchives, readTheTextsOfAConcertInAFewHundredFontsAtMost)
     EXPECT_EQ(copy.back().font, TextAttributes::fontFromString({}));
 }
 
+TEST_F(NodeArchives, readTextsWithAFewAccentsOnEachLetter)
+{
+    const auto patch = addPatch("Lead", *concert);
+    const auto text = AttributedString::styled("a" + QString(9999, QChar(0x301)) + "\nb", {});
+    patch->engineNode()->dictForIdentity(fader)->setObjectForKey(QVariant::fromValue(text), "text");
+    const auto settings = read(*written(*patch))->engineNode()->dictForIdentity(fader);
+    EXPECT_EQ(settings->objectForKey("text").value<AttributedString>().string(),
+        "a" + QString(largest::letter - 1, QChar(0x301)) + "\nb");
+}
+
+// With thousands of them, a click on the screen control or a save takes minutes.
+TEST_F(NodeArchives, readAsManyEmptySlotsAndMultitimbralSettingsAsUsersHave)
+{
+    const auto patch = addPatch("Lead", *concert);
+    const auto layer = addStrip(*patch)->keyboardLayer();
+    QList<WsMultitimbralSetting> settings;
+    for (int i = 0; i < 2 * largest::multitimbralSettings; ++i)
+        settings.append({i, 1 + i % 16});
+    layer->setMultitimbralSettings(settings);
+    for (int i = 0; i < 2 * largest::emptySlots; ++i)
+        patch->newVirtualMappingAtIndexForPluginIdentity(0, fader);
+
+    const auto copy = read(*written(*patch));
+    EXPECT_EQ(copy->virtualMappingsForPluginIdentity(fader).size(), largest::emptySlots);
+    EXPECT_EQ(copy->channels().value(0)->keyboardLayer()->multitimbralSettings(),
+        settings.first(largest::multitimbralSettings));
+}
+
 TEST_F(NodeArchives, namePackagesByNumberAndName)
 {
     const auto set = addSet("Ballads");

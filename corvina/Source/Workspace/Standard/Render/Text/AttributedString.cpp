@@ -2,6 +2,7 @@
 
 #include <QSet>
 
+#include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "corvina/Source/Mappings/UsedByConcert.h"
 #include "platform/base/LargestSizes.h"
 #include "platform/model/archives/Coder.h"
@@ -76,4 +77,6 @@ void AttributedString::initWithCoder(Coder& coder)
             {fontFrom(run.value(1).toString()), color.isValid() ? color : Qt::white,
                 TextAttributes::alignmentFromNumber(run.value(3).toInt())});
     }
+    for (auto& run : *this)  // once whole: a letter's accents can come in several runs
+        run.text = withFewAccents(run.text);
 }
