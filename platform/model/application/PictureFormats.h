@@ -6,9 +6,8 @@
 
 class QImageReader;
 
-// What an icon or preview may have, and each of the program's own pictures at three times its size. A mixer reads
-// twenty at once, on the main thread.
-constexpr double mostPixelsOfIcon = 2048 * 2048;
+// What an icon or preview may have: the photo of a phone can be one. A mixer reads twenty at once, on the main thread.
+constexpr double mostPixelsOfIcon = 4096 * 4096;
 
 // As Qt calls them, which are also their extensions in lower case.
 const QByteArrayList& pictureFormats();

@@ -68,7 +68,7 @@ TEST(Pictures, TakeLittleMemoryAlsoIfTheirFileIsLarger)
 {
     const TemporaryFolder folder;
     const auto path = QString::fromStdString(folder.path() / "icon.png");
-    QImage icon(2000, 1000, QImage::Format_RGB32);
+    QImage icon(4000, 2000, QImage::Format_RGB32);
     icon.fill(Qt::red);
     ASSERT_TRUE(icon.save(path));
     ASSERT_TRUE(icon.save(QString::fromStdString(folder.path() / "icon@2x.png")));
@@ -81,7 +81,7 @@ TEST(Pictures, AreNoneIfTheirFileIsHuge)
 {
     const TemporaryFolder folder;
     const auto pathOf = [&](const char* name) { return QString::fromStdString(folder.path() / name); };
-    QImage huge(4000, 4000, QImage::Format_RGB32), icon(8, 6, QImage::Format_RGB32);
+    QImage huge(5000, 4000, QImage::Format_RGB32), icon(8, 6, QImage::Format_RGB32);
     huge.fill(Qt::red);
     icon.fill(Qt::blue);
     for (const char* name : {"huge.png", "huge.jpg", "icon@2x.png"})
