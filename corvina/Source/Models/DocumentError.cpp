@@ -2,6 +2,7 @@
 
 #include <QCoreApplication>
 
+#include "kxfiles/Source/CFileUtilDesktop.h"
 #include "kxfiles/Source/FileStatus.h"
 #include "platform/model/archives/Coder.h"
 #include "platform/model/files/FileWrapper.h"
@@ -54,11 +55,21 @@ QString textForFailedWrite(std::error_code problem, const QString& failed)
     return isOfPlace(problem) ? reason + ". " + tr("Save it elsewhere.") : reason;
 }
 
+void throwAwayReplaced(FileWrapper& package, const QString& path)
+{
+    const auto parent = std::filesystem::path(path.toStdString()).parent_path();
+    package.setThrowAway([parent](const HeldFolder& folder, const std::filesystem::path& name) {
+        CFileUtilMoveToTrash(folder, parent / name);
+    });
+}
+
 std::optional<QString> writePackage(const QString& path, const std::function<std::shared_ptr<FileWrapper>()>& make)
 {
     try {
         FileWrapper::Untaken untaken;
-        if (const auto problem = make()->write(path, &untaken))
+        const auto package = make();
+        throwAwayReplaced(*package, path);
+        if (const auto problem = package->write(path, &untaken))
             return textForFailedWrite(problem, untaken.failed);
     } catch (const ArchiveError& problem) {
         return problem.text();

@@ -6,6 +6,9 @@
 #include <QLineEdit>
 #include <QPushButton>
 #include <QTest>
+#include <cstdio>
+#include <filesystem>
+#include <thread>
 
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
@@ -43,6 +46,8 @@
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
+
+namespace fs = std::filesystem;
 
 struct Exchange : testing::Test {
     Exchange()
@@ -318,6 +323,38 @@ TEST_F(Exchange, givesATemplateItsOwnName)
     EXPECT_EQ(shown("Mine.concert"), "Mine");
     ASSERT_TRUE(commands().saveTemplateToURL(pathOf("Show.concert")));
     EXPECT_EQ(shown("Show.concert"), "Stage Keys") << "this is the template itself";
+}
+
+// In a shared folder, others can move what they cannot read.
+TEST_F(Exchange, savesATemplateAndLeavesAloneWhatAMatePutsIntoIt)
+{
+    const fs::path diary = folder.write("Private/diary.txt", "secret"),
+                   moved = folder.path() / "Mine.concert/template.plist";
+    std::jthread mate([&](const std::stop_token& end) {
+        while (!end.stop_requested() && ::rename(diary.parent_path().c_str(), moved.c_str()) != 0) {}
+    });
+    ASSERT_TRUE(commands().saveTemplateToURL(pathOf("Mine.concert")));
+    mate.request_stop();
+    mate.join();
+    EXPECT_TRUE(fs::exists(diary) || fs::exists(moved / "diary.txt"));
+}
+
+TEST_F(Exchange, movesThePatchesAndLayoutsThatItReplacesToTheTrash)
+{
+    concert->mainWindowController()->setWindowMode(WsWindowMode::Layout);
+    const auto patch = concert->concert()->getPatchAtIndex(0);
+    const auto save = [&](const QString& name) {
+        return name.endsWith("patch") ? commands().saveNodesToURL({patch}, pathOf(name))
+                                      : commands().saveLayoutToURL(pathOf(name));
+    };
+    for (const auto* name : {"Mine.patch", "Mine.layout"}) {
+        ASSERT_TRUE(save(name));
+        folder.write(std::string(name) + "/Takes/take.wav", "a mate has moved it there");
+        ASSERT_TRUE(save(name));
+        EXPECT_FALSE(QFileInfo::exists(pathOf(name) + "/Takes"));
+        const auto trash = folder.path() / "data/Trash/files" / name;
+        EXPECT_TRUE(eventually([&] { return fs::exists(trash / "Takes/take.wav"); })) << name;
+    }
 }
 
 // Its samples would be offered as templates.

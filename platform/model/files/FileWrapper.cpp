@@ -74,6 +74,8 @@ void FileWrapper::addFromDisk(const fs::path& item)
     m_members[freeName(QString::fromStdString(item.filename()))] = std::move(member);
 }
 
+void FileWrapper::leaveOut(const QString& name) { m_members.erase(name); }
+
 void FileWrapper::insert(const QString& name, std::shared_ptr<FileWrapper> member)
 {
     m_takenNames.insert(comparable(name));
@@ -385,12 +387,21 @@ std::error_code FileWrapper::write(const QString& path, Untaken* untaken, const 
     qint64 room = largest::package;
     if (const auto error = checkLimits(room, 0))
         return error;
-    std::error_code unknown;
-    const auto replaced = behindLinks(path.toStdString(), unknown);
-    const auto present = replaced.folder.folder(replaced.name);
+    std::error_code unreachable;
+    const auto target = behindLinks(path.toStdString(), unreachable);
+    if (unreachable)
+        return unreachable;
+    // Somebody else may exchange it from now on: only what is looked at here is replaced.
+    auto replaced = target.folder.item(target.name);
+    if (!replaced.isOpen()) {
+        recoverReplacedFolders(target.folder.path());
+        replaced = target.folder.item(target.name);
+    }
+    const HeldFolder present(Descriptor(::open(pathOf(replaced).c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)));
     if (present.isOpen() && !isLike(present))
         return std::make_error_code(std::errc::file_exists);
     auto written = m_written ? *m_written : numbersIn(present);
+    std::error_code unknown;
     const auto place = fs::canonical(path.toStdString(), unknown);
     const bool hasOriginal = !m_permissionsFrom.empty();
     const bool isCopy = hasOriginal && (place.empty() || fs::canonical(m_permissionsFrom, unknown) != place);
@@ -403,7 +414,7 @@ std::error_code FileWrapper::write(const QString& path, Untaken* untaken, const 
         items.deleted.merge(written);
         return error;
     };
-    const auto error = replaceFolder(path.toStdString(), write, m_mayReplace, m_throwAway, &unmoved);
+    const auto error = replaceFolder(target, replaced, write, m_mayReplace, m_throwAway, &unmoved);
     if (untaken)
         *untaken = {writing.failed(unmoved), writing.leftOut()};
     return error;

@@ -65,6 +65,9 @@ public:
     // Adds a member that was read from disk, without changing its name, which must be unique.
     void insert(const QString& name, std::shared_ptr<FileWrapper> member);
 
+    // Takes a member out again, if there is one of that name.
+    void leaveOut(const QString& name);
+
     // Decides which members read() loads, by their paths relative to the folder.
     using Choice = std::function<bool(const QString& path)>;
     // Reads a file, or a folder recursively, skipping symbolic links, pipes and devices. Returns null and sets `error`

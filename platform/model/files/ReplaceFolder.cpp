@@ -36,21 +36,16 @@ void removeInBackground(WorkFolder work, const fs::path& name, const ThrowAway& 
 
 }  // namespace
 
-std::error_code replaceFolder(const fs::path& path, const WriteFolder& write, const MayReplace& mayReplace,
-    const ThrowAway& throwAway, fs::path* failed)
+std::error_code replaceFolder(const HeldPlace& target, const Descriptor& former, const WriteFolder& write,
+    const MayReplace& mayReplace, const ThrowAway& throwAway, fs::path* failed)
 {
-    std::error_code error;
-    const auto target = behindLinks(path, error);
-    if (error)
-        return error;
-
     WorkFolder work(target.folder.path());
     if (!work.isOpen())
         return lastError();
-    const auto former = target.folder.item(target.name);
     const auto fresh = work.newPath(target.name);
     FormerItems items;
-    if ((error = write(fresh, items)))
+    auto error = write(fresh, items);
+    if (error)
         return error;
     if (former.isOpen()) {
         copyAttributes(target.path(), fresh);  // such as tags of the file manager

@@ -14,15 +14,14 @@ using WriteFolder = std::function<std::error_code(const std::filesystem::path& f
 // Moves the former folder, which lies in the given one, elsewhere. Otherwise it is deleted. Called on another thread.
 using ThrowAway = std::function<void(const HeldFolder& folder, const std::filesystem::path& name)>;
 
-// Calls `write` with a temporary path beside `path`, flushes to disk what it has created there, and moves that to
-// `path`. A symbolic link at `path` is followed as by behindLinks(), not replaced. Extended attributes are kept,
-// permissions are up to `write`. On failure nothing has changed; if an item could not be moved into the new folder,
-// `failed` has its path.
+// Calls `write` with a temporary path beside `target`, which behindLinks() has found, flushes to disk what it has
+// created there, and moves that to `target`. Extended attributes are kept, permissions are up to `write`. On failure
+// nothing has changed; if an item could not be moved into the new folder, `failed` has its path.
 //
-// If something else is at `path` by then than before, that stays, and the error is std::errc::operation_canceled. With
-// `mayReplace` the caller decides about that: it is asked once, when the former folder is where nobody else can
-// exchange it.
-[[nodiscard]] std::error_code replaceFolder(const std::filesystem::path& path, const WriteFolder& write,
+// `former` is what the caller has found in that place; not open if there was nothing. If something else is there by
+// then, that stays, and the error is std::errc::operation_canceled. With `mayReplace` the caller decides about that: it
+// is asked once, when the former folder is where nobody else can exchange it.
+[[nodiscard]] std::error_code replaceFolder(const HeldPlace& target, const Descriptor& former, const WriteFolder& write,
     const MayReplace& mayReplace = {}, const ThrowAway& throwAway = {}, std::filesystem::path* failed = nullptr);
 
 // Cleans up after programs of this user that were killed while replacing something in `folder`: removes leftovers, and

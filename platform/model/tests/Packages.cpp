@@ -310,7 +310,8 @@ protected:
         std::thread([&] {
             if (!GetParam())
                 EXPECT_TRUE(forbidExchange());
-            error = replaceFolder(path, [&](const fs::path& fresh, FormerItems&) {
+            const auto target = behindLinks(path, error);
+            error = replaceFolder(target, target.folder.item(target.name), [&](const fs::path& fresh, FormerItems&) {
                 fs::create_directory(fresh);
                 std::ofstream(fresh / "new");
                 exchange();
@@ -338,6 +339,34 @@ TEST_P(ExchangedMeanwhile, theFolderInThePlaceOfAPackageStays)
     EXPECT_EQ(save([&] { fs::rename(path, diary); }), std::errc::operation_canceled);
     EXPECT_EQ(save([&] { fs::rename(diary, path); }), std::errc::operation_canceled);
     EXPECT_EQ(numMembers(folder.path()), 2) << "nothing is left behind";
+    EXPECT_TRUE(fs::exists(path / "diary.txt"));
+}
+
+// Many leftovers make a save slow that has already looked at the former package.
+TEST(Packages, areReplacedOnlyIfTheyAreThoseThatWereLookedAt)
+{
+    constexpr int numLeft = 3000;
+    const TemporaryFolder folder;
+    const auto path = folder.path() / "Live.concert", diary = folder.path() / "Private";
+    ASSERT_FALSE(numberedPackage(1).write(QString::fromStdString(path)));
+    numMembers(folder.path());
+    folder.write("Private/diary.txt", "secret");
+    for (int i = 0; i < numLeft; ++i) {
+        const auto left = folder.path() / (leftFolder() + std::to_string(i));
+        fs::create_directory(left);
+        makeLikeThatOfASave(left);
+    }
+    std::jthread mate([&](const std::stop_token& end) {
+        const auto numItems = [&] { return std::distance(fs::directory_iterator(folder.path()), {}); };
+        while (!end.stop_requested() && numItems() >= numLeft + 2) {}
+        fs::rename(path, folder.path() / "former");
+        fs::rename(diary, path);
+    });
+    const auto error = numberedPackage(2).write(QString::fromStdString(path));
+    mate.request_stop();
+    mate.join();
+    EXPECT_EQ(error, std::errc::operation_canceled);
+    numMembers(folder.path());
     EXPECT_TRUE(fs::exists(path / "diary.txt"));
 }
 

@@ -47,6 +47,8 @@ public:
     // The concert's folder, from which the user's own files are copied. Not open if that is gone, or if a folder that
     // is no concert has taken its place: in a shared folder, somebody may have put the user's private files there.
     const HeldFolder& original() const { return m_original; }
+    // Whether the save replaces that very folder.
+    bool replacesOriginal() const { return m_original.isOpen() && m_replaced.isSameAs(m_original); }
     // What somebody else has saved in that folder; null if it is as this program left it.
     const std::shared_ptr<FileWrapper>& others() const { return m_others; }
 

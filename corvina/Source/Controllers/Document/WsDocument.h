@@ -95,8 +95,9 @@ public:
     bool readFromAutosavedConcert(const FoundConcert& found, bool isOutdated, DocumentError* error = nullptr);
 
     enum class SaveOperation { Save = 0, SaveAs = 1, SaveTo = 2 };
-    // Writes the concert. Save and SaveAs also make `path` the concert's path. On failure, the document and the files
-    // on disk are unchanged. If the disk does not answer, the user can cancel, which returns false without an error.
+    // Writes the concert. Save and SaveAs also make `path` the concert's path. SaveTo writes a template, without the
+    // name of the one that the concert was made from. On failure, the document and the files on disk are unchanged. If
+    // the disk does not answer, the user can cancel, which returns false without an error.
     bool saveToURLForSaveOperation(const QString& path, SaveOperation operation, DocumentError* error = nullptr);
     // Whether this concert lies there, also if it was renamed or moved in a file manager since it was read or saved.
     bool isAt(const QString& path) const;

@@ -35,7 +35,6 @@
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "kxaudioengine/Engine/PlugIns/AutosavedSounds.h"
-#include "kxfiles/Source/CFileUtilDesktop.h"
 #include "kxfiles/Source/FileStatus.h"
 #include "pelionpro/core/Files/PnProjectFiles.h"
 #include "pelionpro/core/PnApplication.h"
@@ -237,6 +236,9 @@ void WsDocument::Saving::makePackage(const WsDocument& document)
         present.moveTo(*target.others());
     userFiles = present.addTo(
         package, document.m_concert, QString::fromStdString(folder), [&] { return document.usedFiles(); });
+    // The name in it is that of the template that the concert was made from.
+    if (operation == SaveOperation::SaveTo && !target.replacesOriginal())
+        package->leaveOut("template.plist");
 }
 
 DiskWork WsDocument::Saving::Writing::start(const std::shared_ptr<Writing>& writing)
@@ -248,12 +250,8 @@ void WsDocument::Saving::Writing::run()
 {
     package->setMayReplace([this](const HeldFolder& former) { return target->isStill(former); });
     package->setWritten(target->written());
-    if (target->replacesAnother()) {
-        const auto parent = std::filesystem::path(target->place().toStdString()).parent_path();
-        package->setThrowAway([parent](const HeldFolder& folder, const std::filesystem::path& name) {
-            CFileUtilMoveToTrash(folder, parent / name);
-        });
-    }
+    if (target->replacesAnother())
+        throwAwayReplaced(*package, target->place());
     FileWrapper::Untaken untaken;
     const auto error = package->write(target->place(), &untaken, [this](const QString& file, int percent) {
         progress = CopyingProgress {file, double(percent)};

@@ -21,7 +21,6 @@
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
-#include "platform/base/HeldFolder.h"
 #include "platform/model/archives/Coder.h"
 #include "platform/model/files/FileWrapper.h"
 #include "platform/model/values/InOneLine.h"
@@ -254,9 +253,6 @@ bool ExchangeCommands::saveTemplateToURL(const QString& path, DocumentError* err
 {
     if (!document().saveToURLForSaveOperation(path, WsDocument::SaveOperation::SaveTo, error))
         return false;
-    // The name in it is that of the template that the concert was made from.
-    if (QFileInfo(path).canonicalFilePath() != QFileInfo(document().filePath()).canonicalFilePath())
-        HeldFolder(path.toStdString()).remove("template.plist");  // follows no link of somebody else
     const auto place = document().isProject() ? QFileInfo(path).absolutePath() : path;
     rememberFolderOf(place, "concertTemplate");
     return true;
