@@ -26,7 +26,6 @@ InspectorPane::InspectorPane(QWidget* parent)
 
 void InspectorPane::setInspectorHeader(const QString& title, bool hasPlusButton, QMenu* gearMenu)
 {
-    setAccessibleName(title);  // it has the keys for a moment while tabs change
     m_tabView->setAccessibleName(title);
     m_header->setSegmentCount(1);  // resets the other segments
     m_header->setSegmentCount(1 + int(hasPlusButton) + int(gearMenu != nullptr));
