@@ -19,6 +19,7 @@
 #include "pelionpro/core/PlugIns/PnPlugInEditor.h"
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/tests/SongStrip.h"
+#include "pelionpro/ui/PnAlertCollector.h"
 #include "platform/audio/AudioDevices.h"
 #include "platform/base/ReadFile.h"
 #include "platform/model/application/UserSettings.h"
@@ -196,7 +197,10 @@ TEST_F(ProjectsWithPlugIns, canBeSavedAgainWhenAMissingSongIsBack)
     QDir().mkpath(pathOf(""));
     addSong("Guest.wav");
     ASSERT_TRUE(QFile::rename(pathOf("Guest.wav"), pathOf("elsewhere")));
+    auto& messages = PnAlertCollector::sharedInstance();
+    messages.startCollecting();
     ASSERT_TRUE(save("Show/Show.concert"));
+    messages.cancelCollecting();  // that the song is missing
     EXPECT_FALSE(concert->isDirty());
     EXPECT_TRUE(concert->canBeSaved());
     ASSERT_TRUE(QFile::rename(pathOf("elsewhere"), pathOf("Guest.wav")));
