@@ -30,6 +30,7 @@
 #include "platform/audio/AudioDevices.h"
 #include "platform/base/Folders.h"
 #include "platform/model/application/UserSettings.h"
+#include "platform/model/files/DiskWork.h"
 #include "platform/model/files/FileContents.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/EnvironmentVariable.h"
@@ -55,6 +56,13 @@ struct Autosaving : testing::Test {
         for (const char* key :
             {"autosavingDelay", "RecoveringFromCrash", "RecentConcerts", "StartupAction", "openEmptyConcertsInLayout"})
             UserSettings::standard().remove(key);
+    }
+
+    // Previews of concerts may still be read. As at the end of the program, what they use has to exist until then.
+    static void TearDownTestSuite()
+    {
+        if (testing::UnitTest::GetInstance()->Passed())
+            const DiskWork::Ending previews;
     }
 
     WsDocument& savedConcert()
