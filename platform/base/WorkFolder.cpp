@@ -135,6 +135,15 @@ void putBackForOthers(const HeldFolder& parent, const fs::path& name)
             (void)old.moveTo(parent, item);
 }
 
+// All that the item holds, if it is a folder, and the item itself: somebody else can exchange it by now.
+FormerItems allOf(const Descriptor& item)
+{
+    const HeldFolder folder(Descriptor(::open(pathOf(item).c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)));
+    FormerItems items {.deleted = numbersIn(folder)};
+    items.deleted.insert(ItemNumber(item));
+    return items;
+}
+
 std::error_code moveItem(const HeldFolder& from, const fs::path& item, const HeldFolder& to, const fs::path& place)
 {
     return from.folder(item.parent_path()).moveTo(to.folder(place.parent_path()), item.filename());
@@ -310,6 +319,8 @@ void WorkFolder::keep(const HeldFolder& folder, const fs::path& name) const
 {
     if (const auto error = folder.moveBeside(m_parent, name))
         logMessage("%s could not be put back: %s", (folder.place() / name).c_str(), error.message().c_str());
+    else
+        logMessage("\"%s\" is kept in %s", name.c_str(), m_parent.place().c_str());
 }
 
 void WorkFolder::recover(const fs::path& parent)
@@ -391,7 +402,7 @@ std::error_code WorkFolder::putInPlace(
         return error == std::errc::file_exists ? isCanceled : error;
     }
     if (std::ranges::find(m_replacements, name, &Replacement::name) == m_replacements.end()) {
-        if (const auto error = remember(name, {.deleted = numbersIn(m_parent.folder(name))}))
+        if (const auto error = remember(name, allOf(former)))
             return error;
     }
     auto& items = std::ranges::find(m_replacements, name, &Replacement::name)->former;
@@ -400,7 +411,7 @@ std::error_code WorkFolder::putInPlace(
     if (error)
         return error == std::errc::no_such_file_or_directory ? isCanceled : error;
     const auto replaced = m_new.folder(name);
-    if (!(mayReplace ? mayReplace(replaced) : m_new.has(name, former)))
+    if (!m_new.has(name, former) || (mayReplace && !mayReplace(replaced)))
         error = isCanceled;
     else
         error = moveItems(items.moved, replaced, fresh, failed);
@@ -410,7 +421,6 @@ std::error_code WorkFolder::putInPlace(
             (void)m_new.moveTo(m_parent, name);
         return error;
     }
-    items.deleted.insert(m_new.numberOf(name));
     for (const auto& copied : items.copied)
         replaceCopy(copied, replaced, fresh);
     return {};
@@ -441,7 +451,6 @@ std::error_code WorkFolder::remember(const fs::path& name, FormerItems items)
     };
     if (m_replacements.empty())
         addNumber(m_folder.numberOf(mark));
-    items.deleted.insert(m_parent.numberOf(name));
     add(name);
     addNumber(m_new.numberOf(name));
     std::ranges::for_each(items.deleted, addNumber);
@@ -476,7 +485,8 @@ bool WorkFolder::readReplacements()
         std::istringstream(text) >> item.number >> item.created;
         return item;
     };
-    // FAT numbers its items anew each time the disk is connected. Then all that is left here is deleted.
+    // FAT numbers its items anew each time the disk is connected. Then all that is left here is deleted, unless nothing
+    // was to be.
     const bool isRenumbered = numberIn(read()) != m_folder.numberOf(mark);
     while (next != list->end()) {
         Replacement replacement {read(), Descriptor(-1), {}};
@@ -491,10 +501,10 @@ bool WorkFolder::readReplacements()
             replacement.former.moved.push_back({text, read()});
         if (isRenumbered) {
             replacement.fresh = m_parent.item(replacement.name);
-            for (const auto* folder : {&m_new, &m_old}) {
-                replacement.former.deleted.insert(folder->numberOf(replacement.name));
-                replacement.former.deleted.merge(numbersIn(folder->folder(replacement.name)));
-            }
+            const bool isDeleted = !replacement.former.deleted.empty();
+            for (const auto* folder : {&m_new, &m_old})
+                if (isDeleted)
+                    replacement.former.deleted.merge(allOf(folder->item(replacement.name)).deleted);
         }
         m_replacements.push_back(std::move(replacement));
     }
@@ -524,7 +534,7 @@ std::error_code WorkFolder::take(const fs::path& name)
 {
     if (!m_new.makeClosed(name))
         return lastError();
-    if (const auto error = remember(name, {.deleted = numbersIn(m_parent.folder(name))}))
+    if (const auto error = remember(name, allOf(m_parent.item(name))))
         return error;
     m_signOfLife = std::jthread(
         [folder = m_folder.folder("old")](const std::stop_token& end) { showSignsOfLife(end, folder.path()); });

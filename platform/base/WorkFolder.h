@@ -29,7 +29,7 @@ struct MovingItem {
 // What becomes of the items in a folder that is replaced. All others are kept beside the new one, closed as they were:
 // somebody else may have moved them there, also while the folder was already being deleted.
 struct FormerItems {
-    ItemNumbers deleted;
+    ItemNumbers deleted;  // without the number of the folder itself, that is kept whole
     std::vector<MovingItem> moved;
     // The new folder has copies of these files. The originals take their places, as somebody may go on writing to one.
     std::vector<MovingItem> copied;
@@ -49,7 +49,7 @@ public:
     // Waits until everything written has reached the disk.
     [[nodiscard]] bool flushDisk() const;
     // Call this before flushDisk() if a folder with items of the user is replaced, so that recover() can go on if the
-    // computer dies. Otherwise putInPlace() deletes what the folder holds when it is called.
+    // computer dies. Otherwise the former item is deleted with what it holds when putInPlace() is called.
     [[nodiscard]] std::error_code remember(const std::filesystem::path& name, FormerItems items);
     // Puts the new item into its place. Replaces a symbolic link itself, not its target.
     [[nodiscard]] std::error_code putInPlace(const std::filesystem::path& name);

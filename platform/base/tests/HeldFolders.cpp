@@ -201,6 +201,30 @@ TEST(WorkFolders, DeleteOnlyWhatWasInTheReplacedFolderAlsoAfterACrash)
     EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 2);
 }
 
+// Which was to go to the trash. On some disks, the items have other numbers by then.
+TEST(WorkFolders, KeepAFolderWholeThatTheyMustNotDeleteAlsoAfterACrash)
+{
+    for (const uint64_t renumbering : {0, 1'000'000}) {
+        const TemporaryFolder folder;
+        folder.write("Tour.concert/Samples/old.wav");
+        const pid_t child = ::fork();
+        if (child == 0) {
+            WorkFolder work(folder.path());
+            fs::create_directory(work.newPath("Tour.concert"));
+            (void)work.remember("Tour.concert", {});
+            (void)work.putInPlace("Tour.concert");
+            ::_exit(0);
+        }
+        ::waitpid(child, nullptr, 0);
+        ASSERT_TRUE(fs::is_empty(folder.path() / "Tour.concert"));
+        g_renumbering = renumbering;
+        WorkFolder::recover(folder.path());
+        g_renumbering = 0;
+        EXPECT_TRUE(fs::exists(folder.path() / "Tour 2.concert/Samples/old.wav"));
+        EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 2);
+    }
+}
+
 // The stick was pulled out during a save, before or after the folders had changed places.
 TEST(WorkFolders, LeaveNothingBehindOnDisksThatNumberTheirItemsAnew)
 {
@@ -213,7 +237,7 @@ TEST(WorkFolders, LeaveNothingBehindOnDisksThatNumberTheirItemsAnew)
             WorkFolder work(folder.path());
             fs::create_directories(work.newPath("Tour.concert/Samples"));
             std::ofstream(work.newPath("Tour.concert/new")) << "half";
-            FormerItems items;
+            FormerItems items {.deleted = {HeldFolder(folder.path()).numberOf("Tour.concert")}};
             items.moved.push_back({"Samples/mine.wav", "Samples/mine.wav"});
             (void)work.remember("Tour.concert", std::move(items));
             if (isReplaced)

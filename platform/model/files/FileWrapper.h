@@ -90,8 +90,8 @@ public:
     // What write() may delete of the former package, besides the items that the new one takes along: see FormerItems.
     // Otherwise that is all that the package holds when it is called.
     void setWritten(ItemNumbers written) { m_written = std::move(written); }
-    // Moves the former package, which lies in the given folder, elsewhere. Otherwise it is deleted. Called on another
-    // thread.
+    // Moves the former package, which lies in the given folder, elsewhere. If it is still there, it is kept beside the
+    // new one. Called on another thread. Without this, the former package is deleted.
     using ThrowAway = std::function<void(const HeldFolder& folder, const std::filesystem::path& name)>;
     void setThrowAway(ThrowAway throwAway) { m_throwAway = std::move(throwAway); }
 

@@ -30,7 +30,7 @@ void removeInBackground(WorkFolder work, const fs::path& name, const ThrowAway& 
         [owner = std::make_shared<WorkFolder>(std::move(work)), name, throwAway]() mutable {
             if (throwAway)
                 throwAway(owner->replaced(), name);
-            owner.reset();  // deletes what is still there
+            owner.reset();  // deletes or keeps what is still there
         });
 }
 
@@ -49,6 +49,10 @@ std::error_code replaceFolder(const HeldPlace& target, const Descriptor& former,
         return error;
     if (former.isOpen()) {
         copyAttributes(target.path(), fresh);  // such as tags of the file manager
+        if (throwAway)
+            items.deleted.clear();  // what cannot be thrown away is kept beside the new folder
+        else
+            items.deleted.insert(ItemNumber(former));
         if ((error = work.remember(target.name, std::move(items))))
             return error;
     }

@@ -11,7 +11,8 @@
 // Creates the new folder at that path, and fills in what becomes of the items in the former one.
 using WriteFolder = std::function<std::error_code(const std::filesystem::path& fresh, FormerItems& former)>;
 
-// Moves the former folder, which lies in the given one, elsewhere. Otherwise it is deleted. Called on another thread.
+// Moves the former folder, which lies in the given one, elsewhere. If it is still there, it is kept beside the new one.
+// Called on another thread. Without this, the former folder is deleted.
 using ThrowAway = std::function<void(const HeldFolder& folder, const std::filesystem::path& name)>;
 
 // Calls `write` with a temporary path beside `target`, which behindLinks() has found, flushes to disk what it has

@@ -15,6 +15,7 @@
 #include <chrono>
 #include <csignal>
 #include <cstddef>
+#include <functional>
 #include <limits>
 #include <map>
 #include <memory>
@@ -23,6 +24,7 @@
 #include <semaphore>
 #include <set>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "platform/base/CopyFile.h"
@@ -135,11 +137,22 @@ void makeLikeThatOfASave(const fs::path& folder)
     closeToOthers(folder);
 }
 
+// What a mate does while a save waits for the disk.
+std::function<void()> g_duringFlush;
+
 class KilledSave : public testing::TestWithParam<bool> {};
 INSTANTIATE_TEST_SUITE_P(Packages, KilledSave, testing::Values(true, false),
     [](const auto& test) { return test.param ? "WithExchange" : "WithoutExchange"; });
 
 }  // namespace
+
+// Takes the place of the system's function.
+extern "C" int syncfs(int item) noexcept
+{
+    if (const auto act = std::exchange(g_duringFlush, {}))
+        act();
+    return int(::syscall(SYS_syncfs, item));
+}
 
 TEST(Packages, aTreeReadsBackEqual)
 {
@@ -194,6 +207,26 @@ TEST(Packages, theOldOneDoesNotComeBackWhenTheNewOneIsMoved)
     background.end();
     EXPECT_EQ(numMembers(folder.path()), 1);
     EXPECT_EQ(numberOf(*readPackage(folder.path() / "Moved.concert")), 3);
+}
+
+// The trash may be on a full disk, or unable to take what a mate has closed.
+TEST(Packages, areKeptBesideTheNewOnesIfTheyCannotBeThrownAway)
+{
+    const TemporaryFolder folder;
+    const auto path = folder.path() / "Piano.patch";
+    ASSERT_FALSE(numberedPackage(1).write(QString::fromStdString(path)));
+    folder.write("Piano.patch/Takes/take.wav");
+    auto package = numberedPackage(2);
+    package.setThrowAway([](const HeldFolder&, const fs::path&) {});
+    EXPECT_FALSE(package.write(QString::fromStdString(path)));
+    EXPECT_EQ(numMembers(folder.path()), 2);
+    EXPECT_EQ(numberOf(*readPackage(path)), 2);
+    EXPECT_TRUE(fs::exists(folder.path() / "Piano 2.patch/Takes/take.wav"));
+    EXPECT_TRUE(fs::exists(folder.path() / "Piano 2.patch/folder/1"));
+
+    package.setThrowAway([](const HeldFolder& former, const fs::path& name) { former.remove(name); });
+    EXPECT_FALSE(package.write(QString::fromStdString(path)));
+    EXPECT_EQ(numMembers(folder.path()), 2);
 }
 
 TEST(Packages, namesFitEveryDiskAndDiffer)
@@ -326,6 +359,29 @@ protected:
 };
 INSTANTIATE_TEST_SUITE_P(Packages, ExchangedMeanwhile, testing::Values(true, false),
     [](const auto& test) { return test.param ? "WithExchange" : "WithoutExchange"; });
+
+// The mate gives the package its name back, and then moves that folder into it.
+TEST(Packages, theirFolderIsKeptThatHadTheNameOfAPackageForAMoment)
+{
+    const TemporaryFolder folder;
+    const auto path = folder.path() / "Live.concert", takes = folder.path() / "Takes";
+    folder.write("Takes/take.wav");
+    fs::create_directory(path);
+    fs::permissions(path, fs::perms(0777));
+    const auto exchange = [&] { ::renameat2(AT_FDCWD, path.c_str(), AT_FDCWD, takes.c_str(), RENAME_EXCHANGE); };
+    std::error_code error;
+    const auto target = behindLinks(path, error);
+    const auto write = [&](const fs::path& fresh, FormerItems&) {
+        fs::create_directory(fresh);
+        exchange();
+        g_duringFlush = exchange;
+        return std::error_code();
+    };
+    const auto moveTakes = [&](const HeldFolder& former) { return !target.folder.moveTo(former, "Takes"); };
+    EXPECT_FALSE(replaceFolder(target, target.folder.item(target.name), write, moveTakes));
+    EXPECT_EQ(numMembers(folder.path()), 2);
+    EXPECT_TRUE(fs::exists(takes / "take.wav"));
+}
 
 TEST_P(ExchangedMeanwhile, theFolderInThePlaceOfAPackageStays)
 {

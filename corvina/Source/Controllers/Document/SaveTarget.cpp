@@ -108,7 +108,7 @@ ItemNumbers SaveTarget::written() const
     ItemNumbers written;
     std::set<std::string> folders;                                 // with such items
     for (const auto& item : m_itemsThere | std::views::reverse) {  // a folder comes before what is in it
-        if (!m_replacesAnother && !folders.contains(item.path) && !m_versionThere.hasWritten(m_replaced, item))
+        if (!folders.contains(item.path) && !m_versionThere.hasWritten(m_replaced, item))
             continue;
         written.insert(item.number);
         folders.insert(std::filesystem::path(item.path).parent_path());

@@ -55,7 +55,7 @@ public:
     // Whether `former`, which a save is about to replace, is still the very folder that was found here, with the same
     // items in it. Another one can have other files of the user, also if it is the same version.
     bool isStill(const HeldFolder& former);
-    // Those of its items that the save may delete: what the program has written, or all if it replaces another concert.
+    // Those of its items that the program has written, so that the save may delete them.
     ItemNumbers written() const;
     // Whether that folder is in the place now, without a look into it.
     bool isInItsPlace() const;

@@ -249,9 +249,10 @@ DiskWork WsDocument::Saving::Writing::start(const std::shared_ptr<Writing>& writ
 void WsDocument::Saving::Writing::run()
 {
     package->setMayReplace([this](const HeldFolder& former) { return target->isStill(former); });
-    package->setWritten(target->written());
     if (target->replacesAnother())
         throwAwayReplaced(*package, target->place());
+    else
+        package->setWritten(target->written());
     FileWrapper::Untaken untaken;
     const auto error = package->write(target->place(), &untaken, [this](const QString& file, int percent) {
         progress = CopyingProgress {file, double(percent)};
