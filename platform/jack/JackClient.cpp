@@ -165,12 +165,14 @@ void JackClient::waitForChanges()
         return std::ranges::any_of(port->m_connections, [](const auto& one) { return one.takenOff.has_value(); });
     };
     const uint64_t now = microsecondsNow();
-    const auto hasJustReturned = [now](const auto& peer) { return peer.second.mayConnectItself(now); };
+    const auto isUnsettled = [now](const auto& peer) {
+        return peer.second.mayConnectItself(now) || peer.second.remembersTakenOff();
+    };
     bool hasToRetry = false;
     {
         std::lock_guard lock(m_mutex);
         hasToRetry = m_isConnectionRefused || isServerNew() || std::ranges::any_of(m_ports, remembersTakenOff)
-            || std::ranges::any_of(m_formerPeers, hasJustReturned);
+            || std::ranges::any_of(m_formerPeers, isUnsettled);
     }
     if (hasToRetry || hasOnlyStandIn())
         m_wake.waitFor(retryInterval);

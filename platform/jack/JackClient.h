@@ -137,7 +137,7 @@ private:
     void close();
     void lookAtPorts();
     void noteInterruptions();
-    void updateConnections(bool hasLostPorts);
+    void updateConnections();
     void remove(JackPort& port);
     void runCycle(uint32_t frames);
     bool takesTooLong(uint64_t nanoseconds, uint32_t frames) const;
@@ -147,8 +147,7 @@ private:
     void registerPort(JackPort& port);
     void unregisterPort(const JackPort& port);
     void followRenamedPorts();
-    void updateFormerPeers(
-        const std::set<std::string>& peers, const std::set<std::string>& newPeers, bool hasLostPorts);
+    void updateFormerPeers(const std::set<std::string>& peers, const std::set<std::string>& newPeers);
     void addFormerPeers();
     void updateConnections(JackPort& port, const std::set<std::string>& peers, const std::set<std::string>& newPeers);
     bool isObsolete(const JackPort::Connection& connection) const;

@@ -170,14 +170,13 @@ void JackClient::publishPorts()
 
 void JackClient::lookAtPorts()
 {
-    const bool hasLostPorts = m_hasLostPorts.exchange(false);
-    if (hasLostPorts) {
+    if (m_hasLostPorts.exchange(false)) {
         std::lock_guard telling(m_telling);
         for (auto* part : m_parts)
             part->portsAreLost();
     }
     noteInterruptions();
-    updateConnections(hasLostPorts);
+    updateConnections();
     m_hardwareSeen = hardwareInOrder();
     std::lock_guard telling(m_telling);
     for (auto* part : m_parts)
@@ -218,8 +217,7 @@ void JackClient::followRenamedPorts()
     }
 }
 
-void JackClient::updateFormerPeers(
-    const std::set<std::string>& peers, const std::set<std::string>& newPeers, bool hasLostPorts)
+void JackClient::updateFormerPeers(const std::set<std::string>& peers, const std::set<std::string>& newPeers)
 {
     // Connections that this program has requested say nothing about what the other one wants.
     std::set<std::string> ownPorts;
@@ -245,7 +243,7 @@ void JackClient::updateFormerPeers(
             peer.leave();
         auto connections = takeNames(*m_library, m_library->port_get_all_connections(m_client, port));
         std::erase_if(connections, [&](const auto& other) { return requested.contains({name, other}); });
-        peer.update({connections.begin(), connections.end()}, ownPorts, hasLostPorts, now);
+        peer.update({connections.begin(), connections.end()}, ownPorts, now);
     }
 }
 
@@ -268,13 +266,21 @@ void JackClient::addFormerPeers()
     }
 }
 
-void JackClient::updateConnections(bool hasLostPorts)
+void JackClient::updateConnections()
 {
     std::lock_guard lock(m_mutex);
     m_isConnectionRefused = false;
-    // While a program exports faster than real time, the server removes all connections to the hardware.
-    if (!m_client || m_isFreewheeling)
+    if (!m_client)
         return;
+    // While a program exports faster than real time, the server removes all connections to the hardware. They can be
+    // seen to go a moment before it says why.
+    if (m_isFreewheeling) {
+        for (auto* port : m_ports) {
+            for (auto& connection : port->m_connections)
+                connection.takenOff.reset();
+        }
+        return;
+    }
     const auto names = takeNames(*m_library, m_library->get_ports(m_client, nullptr, nullptr, 0));
     const std::set<std::string> peers(names.begin(), names.end());
     std::set<std::string> newPeers;
@@ -283,7 +289,7 @@ void JackClient::updateConnections(bool hasLostPorts)
             newPeers.insert(m_library->port_name(port));
     }
     followRenamedPorts();
-    updateFormerPeers(peers, newPeers, hasLostPorts);
+    updateFormerPeers(peers, newPeers);
     for (auto* port : m_ports) {
         if (port->m_port)
             updateConnections(*port, peers, newPeers);
