@@ -26,7 +26,10 @@ fs::path ProjectFolder::samplesOf(const fs::path& instrument)
 {
     const ProjectFolder folder(instrument.parent_path());
     std::error_code error;
-    const bool isCopy = instrument.parent_path() == folder.instruments() && fs::is_directory(folder.samples(), error);
+    // An instrument behind a link lies elsewhere, and would be saved there with the samples of this folder.
+    const auto place = fs::weakly_canonical(folder.path, error) / folder.instruments().filename();
+    const bool isCopy = instrument.parent_path() == folder.instruments()
+        && fs::weakly_canonical(instrument, error).parent_path() == place && fs::is_directory(folder.samples(), error);
     return isCopy ? folder.samples() : fs::path();
 }
 

@@ -1006,6 +1006,28 @@ TEST_F(ProjectFolders, areNotLeftThroughLinks)
     EXPECT_NEAR(listen(piano).frequency, kSquareFrequency, 0.2);
 }
 
+TEST_F(ProjectFolders, changeNoInstrumentToWhichTheyLink)
+{
+    const fs::path own = writeSquareInstrument(library);
+    const auto original = readFile(own);
+    const int32_t piano = stage.addSampler(1);
+    const auto instruments = show / "Sampler Instruments";
+    fs::create_directories(show / "Samples/Samples");
+    makeSound(stage.folder, "gigs/Show/Samples/Samples/Square.wav", "synth 1 sine 330 gain -6");
+    for (const bool isFolderLinked : {false, true}) {
+        fs::remove_all(instruments);
+        if (isFolderLinked) {
+            fs::create_directory_symlink(library, instruments);
+        } else {
+            fs::create_directories(instruments);
+            fs::create_symlink(own, instruments / own.filename());
+        }
+        load(piano, instruments / own.filename());
+        EXPECT_NEAR(listen(piano).frequency, kSquareFrequency, 0.2) << isFolderLinked;
+        EXPECT_EQ(readFile(own), original) << isFolderLinked;
+    }
+}
+
 TEST_F(ProjectFolders, areSavedWithoutWhatIsMissing)
 {
     load(stage.addSampler(0), writeSquareInstrument(library / "A"));
