@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QDir>
+#include <QMimeDatabase>
 #include <QSettings>
 #include <QUrl>
 #include <chrono>
@@ -30,9 +31,34 @@ void forgetFolderThatHangs()
         settings.setValue(key, QUrl::fromLocalFile(QDir::homePath()).toString());
 }
 
+QMimeType typeByName(const QFileInfo& file)
+{
+    return QMimeDatabase().mimeTypeForFile(file.fileName(), QMimeDatabase::MatchExtension);
+}
+
 }  // namespace
 
 namespace fileDialogs {
+
+QIcon IconsByName::icon(const QFileInfo& file) const
+{
+    if (file.isDir())
+        return QFileIconProvider::icon(Folder);
+    const auto type = typeByName(file);
+    return QIcon::fromTheme(type.iconName(), QIcon::fromTheme(type.genericIconName(), QFileIconProvider::icon(File)));
+}
+
+QString IconsByName::type(const QFileInfo& file) const
+{
+    return file.isDir() ? QFileIconProvider::type(file) : typeByName(file).comment();
+}
+
+void useIconsByName(QFileDialog& dialog)
+{
+    static auto& icons = *new IconsByName;  // never destroyed: a dialog whose disk hangs outlives the program's end
+    if (!dynamic_cast<const IconsByName*>(dialog.iconProvider()))
+        dialog.setIconProvider(&icons);
+}
 
 void Deleter::operator()(QFileDialog* dialog) const
 {
@@ -65,6 +91,7 @@ QString startOf(const QString& folder)
 
 void open(QFileDialog* dialog)
 {
+    useIconsByName(*dialog);
     QObject::connect(
         dialog, &QDialog::finished, dialog, [dialog] { Deleter()(dialog); }, Qt::QueuedConnection);
     dialog->open();

@@ -1,11 +1,13 @@
-// Runs file dialogs on disks that may stop to answer. A QFileDialog waits for its disk when it is destroyed, and the
-// window would stand still as long. Main thread only.
+// Runs file dialogs on disks that may stop to answer, and in folders to which others can write. A QFileDialog waits for
+// its disk when it is destroyed, and for the files that it opens to find their icons: the window would stand still as
+// long. Main thread only.
 //
 //     const auto dialog = fileDialogs::make<QFileDialog>(window, tr("Open Image"), fileDialogs::startOf(folder));
 //     if (dialog->exec() == QDialog::Accepted)
 #pragma once
 
 #include <QFileDialog>
+#include <QFileIconProvider>
 #include <memory>
 #include <utility>
 
@@ -16,10 +18,24 @@ struct Deleter {
     void operator()(QFileDialog* dialog) const;
 };
 
+// Knows files by their names. Qt's own icons would open each file whose name does not tell what it is, and wait as long
+// as somebody else who can write to the folder keeps it closed.
+class IconsByName : public QFileIconProvider {
+public:
+    using QFileIconProvider::icon;
+    QIcon icon(const QFileInfo& file) const override;
+    QString type(const QFileInfo& file) const override;
+};
+
+// Has the dialog use them, unless it already has some that derive from them.
+void useIconsByName(QFileDialog& dialog);
+
 template <typename Dialog, typename... Arguments>
 std::unique_ptr<Dialog, Deleter> make(Arguments&&... arguments)
 {
-    return std::unique_ptr<Dialog, Deleter>(new Dialog(std::forward<Arguments>(arguments)...));
+    std::unique_ptr<Dialog, Deleter> dialog(new Dialog(std::forward<Arguments>(arguments)...));
+    useIconsByName(*dialog);
+    return dialog;
 }
 
 // The folder to begin with: the home folder if the disk of the wanted one does not answer. Without a folder, that of

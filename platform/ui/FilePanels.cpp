@@ -2,11 +2,9 @@
 
 #include <QDialogButtonBox>
 #include <QEventLoop>
-#include <QFileIconProvider>
 #include <QFileInfo>
 #include <QGridLayout>
 #include <QLineEdit>
-#include <QMimeDatabase>
 #include <QPointer>
 #include <QPushButton>
 #include <QRegularExpression>
@@ -22,33 +20,10 @@
 
 namespace {
 
-// Knows files by their names. Qt would open each one whose name does not tell what it is, and wait as long as somebody
-// else who can write to the folder keeps it closed.
-class FileIconsByName : public QFileIconProvider {
-public:
-    using QFileIconProvider::icon;
-    QIcon icon(const QFileInfo& file) const override
-    {
-        if (file.isDir())
-            return QFileIconProvider::icon(Folder);
-        const auto type = typeOf(file);
-        return QIcon::fromTheme(
-            type.iconName(), QIcon::fromTheme(type.genericIconName(), QFileIconProvider::icon(File)));
-    }
-    QString type(const QFileInfo& file) const override
-    {
-        return file.isDir() ? QFileIconProvider::type(file) : typeOf(file).comment();
-    }
-
-private:
-    static QMimeType typeOf(const QFileInfo& file)
-    {
-        return QMimeDatabase().mimeTypeForFile(file.fileName(), QMimeDatabase::MatchExtension);
-    }
-};
+using fileDialogs::IconsByName;
 
 // Shows packages with the icon and the type of a document.
-class PackageIcons : public FileIconsByName {
+class PackageIcons : public IconsByName {
 public:
     explicit PackageIcons(const PackageType& type) : m_type(type), m_icon(Picture::named(type.picture).icon()) {}
 
@@ -58,14 +33,14 @@ public:
         return ends(m_type.extension) || std::ranges::any_of(m_type.otherExtensions, ends);
     }
 
-    using FileIconsByName::icon;
+    using IconsByName::icon;
     QIcon icon(const QFileInfo& file) const override
     {
-        return isPackage(file.fileName()) && !m_icon.isNull() ? m_icon : FileIconsByName::icon(file);
+        return isPackage(file.fileName()) && !m_icon.isNull() ? m_icon : IconsByName::icon(file);
     }
     QString type(const QFileInfo& file) const override
     {
-        return isPackage(file.fileName()) ? m_type.name : FileIconsByName::type(file);
+        return isPackage(file.fileName()) ? m_type.name : IconsByName::type(file);
     }
 
 private:

@@ -1,19 +1,24 @@
 #include "platform/ui/FilePanels.h"
 
 #include <gtest/gtest.h>
+#include <sys/inotify.h>
+#include <unistd.h>
 
 #include <QApplication>
 #include <QDialog>
 #include <QDialogButtonBox>
 #include <QFileDialog>
-#include <QFileIconProvider>
+#include <QFileSystemModel>
 #include <QLineEdit>
 #include <QPointer>
 #include <QPushButton>
 #include <QTimer>
+#include <array>
 #include <filesystem>
 #include <fstream>
+#include <string_view>
 
+#include "platform/base/Descriptor.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/HangingServer.h"
@@ -64,15 +69,34 @@ TEST(FilePanels, openNoFileToFindItsIcon)
     const TemporaryFolder folder;
     folder.write("notes", "%PDF-1.4");
     const auto path = QString::fromStdString(folder.path());
-    QTimer::singleShot(0, qApp, [path] {
-        auto* panel = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
-        ASSERT_TRUE(panel);
-        const auto type = [&](const QString& name) { return panel->iconProvider()->type(QFileInfo(path + name)); };
-        EXPECT_EQ(type("/notes"), type("/nothing"));
-        EXPECT_NE(type("/notes"), type("/notes.pdf"));
-        panel->reject();
-    });
-    EXPECT_EQ(askWhereToSaveFile(nullptr, "Save", path + "/Pad", "Settings", "cst"), "");
+    const Descriptor opened(::inotify_init1(IN_CLOEXEC | IN_NONBLOCK));
+    ASSERT_GE(::inotify_add_watch(opened.get(), folder.path().c_str(), IN_OPEN), 0);
+    const auto wasOpened = [&] {
+        alignas(inotify_event) std::array<char, 4096> events {};
+        bool isFound = false;
+        for (ssize_t size; (size = ::read(opened.get(), events.data(), events.size())) > 0;)
+            isFound |= std::string_view(events.data(), size_t(size)).find("notes") != std::string_view::npos;
+        return isFound;
+    };
+    const auto expectTypesByName = [&](QFileDialog* dialog) {
+        ASSERT_TRUE(dialog);
+        const auto* files = dialog->findChild<QFileSystemModel*>();
+        EXPECT_TRUE(eventually([&] { return !files->type(files->index(path + "/notes")).isEmpty(); }));
+        EXPECT_FALSE(wasOpened()) << dialog->windowTitle().toStdString();
+        dialog->reject();
+    };
+    const auto run = [&](const auto& ask) {
+        QTimer::singleShot(
+            0, qApp, [&] { expectTypesByName(qobject_cast<QFileDialog*>(QApplication::activeModalWidget())); });
+        ask();
+    };
+    run([&] { askWhereToSaveFile(nullptr, "Save", path + "/Pad", "Settings", "cst"); });
+    run([&] { fileDialogs::askForFile(nullptr, "Open", path); });
+    const QPointer dialog = new QFileDialog(nullptr, "Load", path);
+    fileDialogs::open(dialog);
+    expectTypesByName(dialog);
+    EXPECT_TRUE(eventually([&] { return !dialog; }));
+    EXPECT_FALSE(wasOpened()) << "when it was closed";
 }
 
 TEST(FilePanels, keepRoomForTheFilesWhenTheOptionsGrow)
