@@ -190,6 +190,30 @@ TEST(FilePanels, theButtonSaysWhatIsDoneWithAPackageThatIsThere)
     askForPackage("Import", QString::fromStdString(folder.path()), type, "Import");
 }
 
+TEST(FilePanels, tellWhatBecomesOfThatWhichIsReplaced)
+{
+    const TemporaryFolder folder;
+    std::filesystem::create_directory(folder.path() / "Pad.patch");
+    folder.write("Pad.cst", "setting");
+    const AlertAnswer answer("Cancel");
+    const auto ask = [&](const auto& run) {
+        QTimer::singleShot(0, qApp, [] {
+            auto* panel = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+            ASSERT_TRUE(panel);
+            panel->accept();
+            panel->reject();
+        });
+        run(QString::fromStdString(folder.path()));
+    };
+    ask([](const QString& path) {
+        askWhereToSavePackage("Export", path + "/Pad.patch", {"patch", "Patch", "Patches", {}});
+    });
+    ask([](const QString& path) { askWhereToSaveFile(nullptr, "Save", path + "/Pad.cst", "Settings", "cst"); });
+    ASSERT_EQ(answer.details().size(), 2);
+    EXPECT_TRUE(answer.details()[0].contains("trash"));
+    EXPECT_TRUE(answer.details()[1].contains("deletes"));
+}
+
 TEST(FilePanels, closeWhileTheServerOfTheirFolderHangs)
 {
     const TemporaryFolder folder;
