@@ -104,10 +104,10 @@ int32_t CFileIO::Open(const CFileRef& file, uint32_t openMode)
     const auto closed = Close();
     if (!wanted.Exists())
         return kFileNotFound;
-    // CFileRef has followed links. One that is there now was put there since, and could lead anywhere.
-    const int links = isPathOfDescriptor(wanted.GetPath()) ? 0 : O_NOFOLLOW;
+    // CFileRef has followed links. One that is there now was put there since, and what it leads to must not be written.
+    const int forWriting = O_RDWR | (isPathOfDescriptor(wanted.GetPath()) ? 0 : O_NOFOLLOW);
     struct stat status {};
-    m_file = openFile(wanted.GetPath(), (openMode & kReadWrite ? O_RDWR : O_RDONLY) | links, status);
+    m_file = openFile(wanted.GetPath(), openMode & kReadWrite ? forWriting : O_RDONLY, status);
     if (m_file < 0)
         return errno == EISDIR || errno == ENOTSUP ? int32_t(kFileBadParameter) : fileStatusFromErrno(errno);
     m_openMode = openMode;

@@ -124,6 +124,7 @@ TEST(FileReferences, aLinkOfOnesOwnDoesNotLeadThroughThoseOfOthersToWhatTheyCann
     fs::permissions(folder.path() / "private", fs::perms(0700));
     EXPECT_EQ(std::string(file(song)), song);
     EXPECT_FALSE(CFileIO(file(song), CFileIO::kReadOnly).isOpen());
+    EXPECT_FALSE(CFileIO(file(songs / "diary.wav"), CFileIO::kReadOnly).isOpen());
 }
 
 TEST(FileReferences, equalMeansTheSameItemOrTheSameMissingPath)

@@ -11,6 +11,7 @@
 #include <string_view>
 
 #include "platform/base/Clock.h"
+#include "platform/base/Links.h"
 
 namespace {
 
@@ -54,8 +55,16 @@ bool isPathOfDescriptor(const std::filesystem::path& path) { return path.native(
 
 int openFile(const std::filesystem::path& path, int flags, struct stat& status, mode_t modeOfNew)
 {
-    if (isPathOfDescriptor(path) && path.native().find('/', descriptors.size()) != std::string::npos)
-        flags |= O_NOFOLLOW;
+    if (isPathOfDescriptor(path)) {
+        if (path.native().find('/', descriptors.size()) != std::string::npos)
+            flags |= O_NOFOLLOW;
+    } else if ((flags & (O_ACCMODE | O_CREAT | O_NOFOLLOW)) == O_RDONLY) {
+        const auto found = followLinks(path, LinkUse::Read);
+        if (found.item.isOpen())
+            return openFile(pathOf(found.item), flags, status);
+        errno = found.error.value();
+        return -1;
+    }
     // Without O_NONBLOCK opening a pipe would wait for the program at its other end.
     flags |= O_NONBLOCK | O_NOCTTY | O_CLOEXEC;
     int file = ::open(path.c_str(), flags, modeOfNew);

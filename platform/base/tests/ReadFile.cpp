@@ -5,8 +5,10 @@
 #include <sys/stat.h>
 
 #include <csignal>
+#include <filesystem>
 
 #include "platform/base/Descriptor.h"
+#include "platform/testing/AnotherUser.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
@@ -32,6 +34,30 @@ TEST(ReadFile, readsWholeFilesAndNothingElse)
     EXPECT_FALSE(error);
     EXPECT_FALSE(readFile(folder.path() / "text", text.size() - 1, &error));
     EXPECT_EQ(error, std::errc::file_too_large);
+}
+
+// Somebody else's link could have this user show him a private file, or save it where he can read it.
+TEST(ReadFile, followsLinksOfSomebodyElseOnlyToWhatHeCouldRead)
+{
+    namespace fs = std::filesystem;
+    const TemporaryFolder folder;
+    fs::permissions(folder.path(), fs::perms(0711));
+    fs::permissions(folder.write("home/private", "secret"), fs::perms(0600));
+    fs::permissions(folder.write("home/open", "known"), fs::perms(0644));
+    const auto link = folder.path() / "link";
+    const auto isRead = [&](const char* target, const char* file) {
+        fs::remove(link);
+        fs::create_symlink(folder.path() / target, link);
+        return giveToStranger(link) && readFile(file ? link / file : link);
+    };
+    if (!isRead("home/open", nullptr))
+        GTEST_SKIP() << "only the administrator can make links for others";
+    EXPECT_FALSE(isRead("home/private", nullptr));
+    EXPECT_TRUE(isRead("home", "open"));
+    EXPECT_FALSE(isRead("home", "private"));
+    fs::remove(link);
+    fs::create_symlink(folder.path() / "home/private", link);
+    EXPECT_TRUE(readFile(link)) << "it is the user's own";
 }
 
 // File servers hold a lease on a file while somebody uses it elsewhere. Anybody can on his own files.

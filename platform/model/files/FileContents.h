@@ -1,7 +1,5 @@
-// readFile() for code that uses Qt's types. Safe for untrusted files: fails for anything but regular files, and for
-// files larger than `mostBytes`. A QString is a path as the user or a concert names it: links on the way are followed
-// as Links.h says, so that nobody can have a private picture of the user's shown, and saved where he reads it. Not
-// real-time safe.
+// readFile() for code that uses Qt's types. Safe for untrusted files: refuses what openFile() refuses, and files larger
+// than `mostBytes`. Not real-time safe.
 #pragma once
 
 #include <QByteArray>
