@@ -252,6 +252,19 @@ TEST_F(TemplateChooserWindow, beginsWithTheLatestConcertAndOffersTemplatesForANe
     EXPECT_EQ(chosenAtOnce(Offer::Templates), firstTemplate);
 }
 
+TEST_F(TemplateChooserWindow, offersARecentConcertWhoseDiskIsPluggedInLater)
+{
+    const auto own = makeFolders({"Gigs/A.concert"});
+    addRecentConcert(own + "/../Stick/Show.concert");
+    show();
+    makeFolders({"../Stick/Show.concert"});
+    for (int i = 0; i < 20; ++i)
+        press(Qt::Key_Down);  // to the last category
+    press(Qt::Key_Up);        // the recent concerts
+    press(Qt::Key_Return);
+    EXPECT_TRUE(eventually([&] { return chosen == "Show"; })) << qUtf8Printable(chosen);
+}
+
 TEST_F(TemplateChooserWindow, leavesTheArrowKeysToTheConcertsAfterAClickElsewhere)
 {
     makeFolders({"Gigs/A.concert", "Gigs/B.concert"});

@@ -241,6 +241,7 @@ bool WsFanshowWindowController::allowSelection() const
 
 void WsFanshowWindowController::selectCategory(int row)
 {
+    m_catalog->updateRecents();  // the disk with a concert may have been plugged in meanwhile
     m_catalog->setSelectedIndex(row);
     const auto& category = m_catalog->categories().at(row);
     settings().setValue(category.name, categoryKey);
