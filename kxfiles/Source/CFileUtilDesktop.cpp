@@ -160,6 +160,12 @@ int32_t CFileUtilMoveToTrash(const HeldFolder& folder, const fs::path& item)
     return folder.isOpen() ? throwAway(item, folder.path() / item.filename()) : int32_t(kFileNoFolder);
 }
 
+ThrowAway toTrash(const fs::path& path)
+{
+    return [folder = path.parent_path()](
+               const HeldFolder& replaced, const fs::path& name) { CFileUtilMoveToTrash(replaced, folder / name); };
+}
+
 int32_t CFileUtilEmptyAndDeleteDir(const CFileRef& folder, bool immediately)
 {
     if (!immediately)

@@ -10,8 +10,7 @@
 
 #include "kxfiles/Source/CFileRef.h"
 #include "kxfiles/Source/FileStatus.h"
-
-class HeldFolder;
+#include "platform/base/WorkFolder.h"
 
 // Moves the item to the trash, from which the user can restore it; returns kFileNoFolder on failure. First calls
 // `isInUse`: a result other than 0 prevents the move and is returned.
@@ -20,6 +19,9 @@ int32_t CFileUtilMoveToTrash(const CFileRef& item, const std::function<int16_t(c
 // The same for an item in a folder to which others can write. `item` is the path that the user knows. Returns the
 // reason for a failure.
 int32_t CFileUtilMoveToTrash(const HeldFolder& folder, const std::filesystem::path& item);
+
+// Moves what a save replaces at `path` to the trash: for replaceFile() and FileWrapper::write().
+ThrowAway toTrash(const std::filesystem::path& path);
 
 // ---- Offered: Corvina does not call these ----
 

@@ -4,25 +4,23 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <atomic>
 #include <cerrno>
 #include <optional>
-#include <string>
 
 #include "platform/base/Descriptor.h"
-#include "platform/base/FileRemoval.h"
 #include "platform/base/HeldFolder.h"
 #include "platform/base/Permissions.h"
+#include "platform/base/WorkFolder.h"
 
 namespace fs = std::filesystem;
 
 namespace {
 
 // The permissions of the file that is to be replaced, or nullopt if it doesn't exist yet.
-std::optional<Permissions> permissionsOfOld(const fs::path& path, std::error_code& error)
+std::optional<Permissions> permissionsOfOld(const Descriptor& file, std::error_code& error)
 {
     struct stat old {};
-    if (::lstat(path.c_str(), &old) != 0) {
+    if (!file.isOpen() || ::fstat(file.get(), &old) != 0) {
         if (errno != ENOENT)
             error = lastError();
         return std::nullopt;
@@ -33,93 +31,77 @@ std::optional<Permissions> permissionsOfOld(const fs::path& path, std::error_cod
         error = std::make_error_code(std::errc::is_a_directory);
     else if (!S_ISREG(old.st_mode))
         error = std::make_error_code(std::errc::operation_not_permitted);
-    else if (::faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) != 0)
+    else if (::faccessat(AT_FDCWD, pathOf(file).c_str(), W_OK, AT_EACCESS) != 0)
         error = lastError();
-    return Permissions::of(path);
+    return Permissions::of(file);
 }
 
-// A new file with a temporary name, deleted again unless it replaces another file.
-class FileBeside {
-public:
-    FileBeside(const fs::path& path, mode_t mode)
-    {
-        static std::atomic<unsigned> number = 0;
-        do {
-            const auto name = ".new-" + std::to_string(getpid()) + "-" + std::to_string(number++);
-            m_path = path.parent_path() / name;
-            m_file = Descriptor(::open(m_path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode));
-        } while (!m_file.isOpen() && errno == EEXIST);
-    }
-    ~FileBeside()
-    {
-        if (!m_file.isOpen())
-            return;
-        (void)::ftruncate(m_file.get(), 0);  // the disk may be full
-        FileRemoval(HeldFolder(m_path.parent_path())).remove(m_path.filename(), m_file);
-    }
-    FileBeside(const FileBeside&) = delete;
-    FileBeside& operator=(const FileBeside&) = delete;
-
-    const Descriptor& file() const { return m_file; }
-
-    bool takePlaceOf(const fs::path& path)
-    {
-        if (::fsync(m_file.get()) != 0 || ::rename(m_path.c_str(), path.c_str()) != 0)
-            return false;
-        m_file.close();
-        return true;
-    }
-
-private:
-    fs::path m_path;
-    Descriptor m_file {-1};
-};
+// Where nobody else can exchange the file, renaming never leaves its place empty, on any disk, and of several programs
+// that save their settings, the last one wins.
+std::error_code putInPlace(WorkFolder& work, const HeldPlace& place, const Descriptor& old, const ThrowAway& throwAway)
+{
+    if (place.folder.limitsIfShared().empty())
+        return ::rename(work.newPath(place.name).c_str(), place.path().c_str()) == 0 ? std::error_code() : lastError();
+    const bool isThrownAway = throwAway && old.isOpen();
+    auto error = isThrownAway ? work.remember(place.name, {}) : std::error_code();
+    if (!error)
+        error = work.putInPlace(place.name, old);
+    if (!error && isThrownAway)
+        throwAway(work.replaced(), place.name);
+    return error;
+}
 
 // Flushes the new name to disk. Errors are ignored, as the file is in place already.
-void flushFolderOf(const fs::path& path)
+void flushNames(const HeldFolder& folder)
 {
-    const auto folder = path.has_parent_path() ? path.parent_path() : fs::path(".");
-    const Descriptor descriptor(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    const Descriptor descriptor(::open(folder.path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     ::fsync(descriptor.get());
 }
 
 }  // namespace
 
-std::error_code replaceFile(const fs::path& path, std::span<const uint8_t> data, NewFile kind)
+std::error_code replaceFile(
+    const fs::path& path, std::span<const uint8_t> data, NewFile kind, const ThrowAway& throwAway)
 {
     return replaceFileByWriting(
-        path, [data](int file) { return writeAll(file, data); }, kind);
+        path, [data](int file) { return writeAll(file, data); }, kind, throwAway);
 }
 
-std::error_code replaceFileByWriting(
-    const fs::path& path, const std::function<std::error_code(int descriptor)>& write, NewFile kind)
+std::error_code replaceFileByWriting(const fs::path& path, const std::function<std::error_code(int descriptor)>& write,
+    NewFile kind, const ThrowAway& throwAway)
 {
     std::error_code error;
     const auto place = behindLinks(path, error);
-    const auto file = place.path();
-    const auto old = error ? std::nullopt : permissionsOfOld(file, error);
+    const auto old = place.folder.item(place.name);  // only this one is replaced
+    const auto access = error ? std::nullopt : permissionsOfOld(old, error);
     if (error)
         return error;
 
     constexpr mode_t onlyOwner = 0600;  // until the old file's permissions hold
     constexpr mode_t asUsual = 0666;    // less what the user's mask takes away
     const bool isClosed = kind == NewFile::OnlyForThisUser;
-    FileBeside beside(file, old || isClosed ? onlyOwner : asUsual);
-    if (!beside.file().isOpen())
+    WorkFolder work(place.folder.path());
+    if (!work.isOpen())
         return lastError();
-    if ((error = write(beside.file().get())))
+    const Descriptor file(::open(work.newPath(place.name).c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC,
+        access || isClosed ? onlyOwner : asUsual));
+    if (!file.isOpen())
+        return lastError();
+    if ((error = write(file.get())))
         return error;
-    if (old && !isClosed)
-        old->giveToSuccessor(beside.file());
+    if (access && !isClosed)
+        access->giveToSuccessor(file);
     else if (const auto around = Permissions::of(place.folder.item(".")); around && !isClosed)
-        around->shareItem(beside.file());
-    if (!beside.takePlaceOf(file))
+        around->shareItem(file);
+    if (::fsync(file.get()) != 0)
         return lastError();
-    flushFolderOf(file);
+    if ((error = putInPlace(work, place, old, throwAway)))
+        return error;
+    flushNames(place.folder);
     return {};
 }
 
-std::error_code replaceFile(const fs::path& path, std::string_view text, NewFile kind)
+std::error_code replaceFile(const fs::path& path, std::string_view text, NewFile kind, const ThrowAway& throwAway)
 {
-    return replaceFile(path, std::span(reinterpret_cast<const uint8_t*>(text.data()), text.size()), kind);
+    return replaceFile(path, std::span(reinterpret_cast<const uint8_t*>(text.data()), text.size()), kind, throwAway);
 }

@@ -8,20 +8,25 @@
 #include <string_view>
 #include <system_error>
 
+#include "platform/base/WorkFolder.h"
+
 enum class NewFile : uint8_t {
     LikeOld,
     OnlyForThisUser,  // whoever could read the old file
 };
 
-// Writes `data` to a temporary file beside `path`, flushes it to disk, and renames it over the old file, whose
-// permissions it keeps. If the path is a symbolic link, the file that it points to is replaced (see behindLinks()). On
-// failure nothing has changed. Fails for read-only files and for anything that is not a regular file. Not real-time
-// safe.
-[[nodiscard]] std::error_code replaceFile(
-    const std::filesystem::path& path, std::span<const uint8_t> data, NewFile kind = NewFile::LikeOld);
-[[nodiscard]] std::error_code replaceFile(
-    const std::filesystem::path& path, std::string_view text, NewFile kind = NewFile::LikeOld);
+// Writes `data` to a temporary file in a WorkFolder, flushes it to disk, and moves it to `path`. It keeps the
+// permissions of the old file. If the path is a symbolic link, the file that it points to is replaced (see
+// behindLinks()). On failure nothing has changed. Fails for read-only files and for anything that is not a regular
+// file. Where others can write, it replaces only the file that was there when it was called. If another one has its
+// name by then, that stays, and the error is std::errc::operation_canceled. The old file goes to `throwAway` there, if
+// the user has chosen the name: somebody else may have given it to another of his files before. Not real-time safe.
+[[nodiscard]] std::error_code replaceFile(const std::filesystem::path& path, std::span<const uint8_t> data,
+    NewFile kind = NewFile::LikeOld, const ThrowAway& throwAway = {});
+[[nodiscard]] std::error_code replaceFile(const std::filesystem::path& path, std::string_view text,
+    NewFile kind = NewFile::LikeOld, const ThrowAway& throwAway = {});
 
 // For contents that are too large for memory: `write` receives the descriptor of the new file and writes them.
 [[nodiscard]] std::error_code replaceFileByWriting(const std::filesystem::path& path,
-    const std::function<std::error_code(int descriptor)>& write, NewFile kind = NewFile::LikeOld);
+    const std::function<std::error_code(int descriptor)>& write, NewFile kind = NewFile::LikeOld,
+    const ThrowAway& throwAway = {});

@@ -20,6 +20,10 @@
 // Receives the folder that is about to be replaced, which is not open if there is none.
 using MayReplace = std::function<bool(const HeldFolder& former)>;
 
+// Moves what was replaced, which lies in the given folder, elsewhere. If it is still there, it is kept beside the new
+// item.
+using ThrowAway = std::function<void(const HeldFolder& folder, const std::filesystem::path& name)>;
+
 // An item in the folder that is replaced, and its place in the new one. Its name stays.
 struct MovingItem {
     std::filesystem::path item;

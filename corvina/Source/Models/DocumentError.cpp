@@ -55,20 +55,12 @@ QString textForFailedWrite(std::error_code problem, const QString& failed)
     return isOfPlace(problem) ? reason + ". " + tr("Save it elsewhere.") : reason;
 }
 
-void throwAwayReplaced(FileWrapper& package, const QString& path)
-{
-    const auto parent = std::filesystem::path(path.toStdString()).parent_path();
-    package.setThrowAway([parent](const HeldFolder& folder, const std::filesystem::path& name) {
-        CFileUtilMoveToTrash(folder, parent / name);
-    });
-}
-
 std::optional<QString> writePackage(const QString& path, const std::function<std::shared_ptr<FileWrapper>()>& make)
 {
     try {
         FileWrapper::Untaken untaken;
         const auto package = make();
-        throwAwayReplaced(*package, path);
+        package->setThrowAway(toTrash(path.toStdString()));
         if (const auto problem = package->write(path, &untaken))
             return textForFailedWrite(problem, untaken.failed);
     } catch (const ArchiveError& problem) {

@@ -24,9 +24,6 @@ QString textForFileStatus(int status);
 // Why FileWrapper::write() has failed, from its result and the path that it could not copy.
 QString textForFailedWrite(std::error_code problem, const QString& failed);
 
-// Lets FileWrapper::write() move what it replaces at `path` to the trash: others may have put something into it.
-void throwAwayReplaced(FileWrapper& package, const QString& path);
-
 // Writes the package that `make` returns. What it replaces goes to the trash. Returns the reason for a failure, or
 // nullopt on success.
 std::optional<QString> writePackage(const QString& path, const std::function<std::shared_ptr<FileWrapper>()>& make);

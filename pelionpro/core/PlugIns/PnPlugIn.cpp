@@ -8,6 +8,7 @@
 #include "kxaudioengine/Engine/Host/HostText.h"
 #include "kxaudioengine/Engine/PlugIns/MDPlug.h"
 #include "kxfiles/Source/CFileRef.h"
+#include "kxfiles/Source/CFileUtilDesktop.h"
 #include "pelionpro/core/Engine/EngineAccess.h"
 #include "pelionpro/core/Files/ProjectFile.h"
 #include "pelionpro/core/PlugIns/PnPlugInEditor.h"
@@ -330,7 +331,7 @@ int32_t PnPlugInSaveFile(PNDOCUMENT document, int32_t instance, int32_t slot, co
     if (!found)
         return kNoPlugIn;
     const auto setting = writePlugInSetting(found->data());
-    if (setting.size() > largest::setting || replaceFile(path, setting))
+    if (setting.size() > largest::setting || replaceFile(path, setting, NewFile::LikeOld, toTrash(path)))
         return kWriteFails;
     found->setSettingPath(path);
     return 0;

@@ -6,7 +6,6 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -114,22 +113,59 @@ TEST(ReplaceFile, ReportsFailureAndChangesNothing)
     EXPECT_EQ(filesIn(folder.path()), 1U);
 }
 
-// Somebody who shares the folder can exchange the new file for another one of the user, and fill the disk.
-TEST(ReplaceFile, DeletesNoOtherFileWhenItFails)
+// Somebody who shares the folder can give the file's name to another one of the user, as soon as the new one is
+// written.
+TEST(ReplaceFile, ReplacesNoOtherFileThatHasTheNameByThen)
 {
-    for (const int mode : {0700, 0777}) {
+    for (const bool isNew : {false, true}) {
         const TemporaryFolder folder;
+        const auto song = folder.path() / "song";
         const fs::path diary = folder.write("diary.txt", "Dear diary");
-        fs::permissions(folder.path(), fs::perms(mode));
-        const auto error = replaceFileByWriting(folder.path() / "song", [&](int file) {
+        if (!isNew)
+            folder.write("song", "old");
+        fs::permissions(folder.path(), fs::perms(0777));
+        const auto error = replaceFileByWriting(song, [&](int file) {
             const auto fresh = fs::read_symlink("/proc/self/fd/" + std::to_string(file));
-            EXPECT_EQ(::renameat2(AT_FDCWD, fresh.c_str(), AT_FDCWD, diary.c_str(), RENAME_EXCHANGE), 0);
-            return std::make_error_code(std::errc::no_space_on_device);
+            EXPECT_EQ(fs::status(fresh.parent_path()).permissions(), fs::perms(0700)) << "he can exchange the new one";
+            EXPECT_EQ(::renameat2(AT_FDCWD, diary.c_str(), AT_FDCWD, song.c_str(), isNew ? 0 : RENAME_EXCHANGE), 0);
+            return std::error_code();
         });
-        EXPECT_EQ(error, std::errc::no_space_on_device);
-        EXPECT_TRUE(std::ranges::any_of(fs::directory_iterator(folder.path()),
-            [](const auto& item) { return contentsOf(item.path()) == "Dear diary"; }));
+        EXPECT_EQ(error, std::errc::operation_canceled);
+        EXPECT_EQ(contentsOf(song), "Dear diary");
+        EXPECT_EQ(filesIn(folder.path()), isNew ? 1U : 2U);
+        EXPECT_FALSE(replaceFile(song, "new"));
+        EXPECT_EQ(contentsOf(song), "new");
     }
+}
+
+// He may also have done so before the user has chosen the name. The trash may not take the file.
+TEST(ReplaceFile, ThrowsAwayWhatAChosenNameHadWhereOthersCanWrite)
+{
+    for (const bool isTaken : {true, false}) {
+        const TemporaryFolder folder, trash;
+        const fs::path song = folder.write("song.cst", "Dear diary");
+        const auto throwAway = [&](const HeldFolder& replaced, const fs::path& name) {
+            if (isTaken)
+                EXPECT_FALSE(replaced.moveTo(HeldFolder(trash.path()), name));
+        };
+        fs::permissions(folder.path(), fs::perms(0777));
+        EXPECT_FALSE(replaceFile(song, "new", NewFile::LikeOld, throwAway));
+        EXPECT_EQ(contentsOf(song), "new");
+        EXPECT_EQ(contentsOf(isTaken ? trash.path() / "song.cst" : folder.path() / "song 2.cst"), "Dear diary");
+        EXPECT_EQ(filesIn(folder.path()), isTaken ? 1U : 2U);
+    }
+}
+
+// Two of them may save their settings for the first time.
+TEST(ReplaceFile, ReplacesWhatAnotherProgramOfTheUserHasJustWritten)
+{
+    const TemporaryFolder folder;
+    EXPECT_FALSE(replaceFileByWriting(folder.path() / "settings", [&](int file) {
+        EXPECT_FALSE(replaceFile(folder.path() / "settings", "first"));
+        return ::write(file, "last", 4) == 4 ? std::error_code() : std::make_error_code(std::errc::io_error);
+    }));
+    EXPECT_EQ(contentsOf(folder.path() / "settings"), "last");
+    EXPECT_EQ(filesIn(folder.path()), 1U);
 }
 
 TEST(ReplaceFile, LeavesAWholeFileWhenTheProgramIsKilled)

@@ -11,17 +11,14 @@
 // Creates the new folder at that path, and fills in what becomes of the items in the former one.
 using WriteFolder = std::function<std::error_code(const std::filesystem::path& fresh, FormerItems& former)>;
 
-// Moves the former folder, which lies in the given one, elsewhere. If it is still there, it is kept beside the new one.
-// Called on another thread. Without this, the former folder is deleted.
-using ThrowAway = std::function<void(const HeldFolder& folder, const std::filesystem::path& name)>;
-
 // Calls `write` with a temporary path beside `target`, which behindLinks() has found, flushes to disk what it has
 // created there, and moves that to `target`. Extended attributes are kept, permissions are up to `write`. On failure
 // nothing has changed; if an item could not be moved into the new folder, `failed` has its path.
 //
 // `former` is what the caller has found in that place; not open if there was nothing. If something else is there by
 // then, that stays, and the error is std::errc::operation_canceled. With `mayReplace` the caller decides about that: it
-// is asked once, when the former folder is where nobody else can exchange it.
+// is asked once, when the former folder is where nobody else can exchange it. That goes to `throwAway`, which is called
+// on another thread; without one, it is deleted.
 [[nodiscard]] std::error_code replaceFolder(const HeldPlace& target, const Descriptor& former, const WriteFolder& write,
     const MayReplace& mayReplace = {}, const ThrowAway& throwAway = {}, std::filesystem::path* failed = nullptr);
 

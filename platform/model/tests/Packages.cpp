@@ -638,11 +638,15 @@ TEST(Packages, aSaveThatCanOnlyBeginSaysSo)
 TEST_P(DiskWithoutLinksAndPermissions, takesANewFileInPlaceOfAnOldOne)
 {
     const auto path = folder.write("song.mid", "old");
-    std::thread([&] {
-        EXPECT_TRUE(forbidWhatItLacks());
-        EXPECT_FALSE(replaceFile(path, "new"));
-    }).join();
-    EXPECT_EQ(readPackage(path)->contents(), "new");
+    for (const mode_t mode : {0700, 0777}) {
+        fs::permissions(folder.path(), fs::perms(mode));
+        const auto text = QByteArray::number(mode);
+        std::thread([&] {
+            EXPECT_TRUE(forbidWhatItLacks());
+            EXPECT_FALSE(replaceFile(path, text.toStdString()));
+        }).join();
+        EXPECT_EQ(readPackage(path)->contents(), text);
+    }
 }
 #endif
 

@@ -35,6 +35,7 @@
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "kxaudioengine/Engine/PlugIns/AutosavedSounds.h"
+#include "kxfiles/Source/CFileUtilDesktop.h"
 #include "kxfiles/Source/FileStatus.h"
 #include "pelionpro/core/Files/PnProjectFiles.h"
 #include "pelionpro/core/PnApplication.h"
@@ -250,7 +251,7 @@ void WsDocument::Saving::Writing::run()
 {
     package->setMayReplace([this](const HeldFolder& former) { return target->isStill(former); });
     if (target->replacesAnother())
-        throwAwayReplaced(*package, target->place());
+        package->setThrowAway(toTrash(target->place().toStdString()));
     else
         package->setWritten(target->written());
     FileWrapper::Untaken untaken;

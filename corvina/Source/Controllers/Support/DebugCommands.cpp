@@ -30,6 +30,7 @@
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "kxaudioengine/Engine/ReWire/ReWireGlue.h"
+#include "kxfiles/Source/CFileUtilDesktop.h"
 #include "platform/base/Log.h"
 #include "platform/base/ReadFile.h"
 #include "platform/base/ReplaceFile.h"
@@ -86,7 +87,8 @@ QString folderFor(const QString& type)
 
 bool save(const QString& path, const QByteArray& data, DocumentError* error)
 {
-    const auto cause = replaceFile(pathOf(path), std::string_view(data.constData(), size_t(data.size())));
+    const auto cause = replaceFile(
+        pathOf(path), std::string_view(data.constData(), size_t(data.size())), NewFile::LikeOld, toTrash(pathOf(path)));
     if (cause && error)
         *error = {DebugCommands::tr("Error Writing File"), QString::fromStdString(cause.message())};
     return !cause;

@@ -18,6 +18,7 @@
 #include "frameworks/KxAudioUnitSupport/PlugInScanner.h"
 #include "frameworks/KxCore/ui/ProgressBarManager.h"
 #include "frameworks/Tessel/theme.h"
+#include "kxfiles/Source/CFileUtilDesktop.h"
 #include "platform/base/ReplaceFile.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/archives/PropertyList.h"
@@ -149,8 +150,8 @@ std::error_code writeSupportProfile(const QString& path)
     if (!finish(archiver, QDeadlineTimer(kLongestWait)))
         return std::make_error_code(std::errc::io_error);
     const auto archive = archiver.readAllStandardOutput();
-    return replaceFile(
-        path.toStdString(), std::string_view(archive.constData(), size_t(archive.size())), NewFile::OnlyForThisUser);
+    return replaceFile(path.toStdString(), std::string_view(archive.constData(), size_t(archive.size())),
+        NewFile::OnlyForThisUser, toTrash(path.toStdString()));
 }
 
 void WsApplication::createSupportProfile(QObject*)

@@ -8,6 +8,7 @@
 #include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "corvina/Source/Mixer/Graph/GraphPlane.h"
 #include "corvina/Source/Models/WsPreferences.h"
+#include "kxfiles/Source/CFileUtilDesktop.h"
 #include "platform/base/Folders.h"
 #include "platform/base/Log.h"
 #include "platform/base/ReplaceFile.h"
@@ -56,7 +57,7 @@ bool WsGraphPresets::saveGraph(const TransformGraph& graph, const QString& path)
 {
     const auto archive = archivedGraph(graph);
     const std::span bytes(reinterpret_cast<const uint8_t*>(archive.constData()), size_t(archive.size()));
-    if (!replaceFile(path.toStdString(), bytes))
+    if (!replaceFile(path.toStdString(), bytes, NewFile::LikeOld, toTrash(path.toStdString())))
         return true;
     logText("error saving preset to file");
     return false;

@@ -5,7 +5,9 @@
 #include "corvina/Source/Mixer/Models/SettingFiles.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Models/ConcertDocument.h"
+#include "corvina/Source/Models/DocumentError.h"
 #include "corvina/Source/Models/WsPreferences.h"
+#include "kxfiles/Source/CFileUtilDesktop.h"
 #include "pelionpro/core/PlugIns/NeighbourSetting.h"
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "platform/base/LargestSizes.h"
@@ -114,8 +116,8 @@ std::optional<QString> WsAbstractChannel::saveChannelStripToFile(const QString& 
         return tr("The channel has no strip that can be saved.");
     if (data.size() > largest::setting)  // it could not be loaded again
         return tr("The settings of its plug-ins are too large.");
-    if (const auto error = replaceFile(path.toStdString(), data))
-        return QString::fromStdString(error.message());
+    if (const auto error = replaceFile(path.toStdString(), data, NewFile::LikeOld, toTrash(path.toStdString())))
+        return textForFailedWrite(error, {});
     if (compareActive())
         return std::nullopt;  // the edited sound is another one
     m_shared->setting->didSave(*this, {path, withoutExtension(QFileInfo(path).fileName()), category});
