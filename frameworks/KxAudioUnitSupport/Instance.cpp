@@ -512,17 +512,20 @@ private:
         auto& self = *static_cast<Paths*>(paths);
         const auto file = std::ranges::find(self.files, path, &UsedFile::path);
         const auto found = findFile(file == self.files.end() ? UsedFile {path, {}} : *file, self.m_folder);
-        if (found && hasMemoryFor(*found)) {
+        auto held = found ? holdFile(*found) : std::nullopt;
+        if (held && hasMemoryFor(*found)) {
+            self.m_held.push_back(std::move(*held));
             expectLoading(*found);
             return strdup(found->c_str());
         }
         self.missing.emplace_back(path);
         std::error_code error;
-        const bool isSomethingElse = std::filesystem::exists(path, error);  // such as a pipe: keep the plug-in off it
+        const bool isSomethingElse = std::filesystem::exists(path, error);  // or in use: keep the plug-in off it
         return strdup(isSomethingElse ? "" : path);
     }
 
     const std::filesystem::path m_folder;
+    std::vector<Descriptor> m_held;  // while the plug-in loads them
     LV2_State_Map_Path m_mapping {this, &toState, &fromState};
     LV2_State_Free_Path m_freeing {nullptr, [](void*, char* path) { std::free(path); }};
     const LV2_Feature m_features[2] = {{LV2_STATE__mapPath, &m_mapping}, {LV2_STATE__freePath, &m_freeing}};

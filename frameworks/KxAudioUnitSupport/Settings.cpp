@@ -1,5 +1,6 @@
 #include "frameworks/KxAudioUnitSupport/Settings.h"
 
+#include <fcntl.h>
 #include <lv2/atom/atom.h>
 #include <lv2/presets/presets.h>
 #include <lv2/state/state.h>
@@ -8,6 +9,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <cerrno>
 #include <cmath>
 #include <map>
 #include <mutex>
@@ -19,6 +21,7 @@
 #include "platform/base/Clock.h"
 #include "platform/base/Machine.h"
 #include "platform/base/MovedFiles.h"
+#include "platform/base/OpenFile.h"
 #include "platform/base/SpareMemory.h"
 
 namespace lv2 {
@@ -187,14 +190,16 @@ void expectLoading(const std::string& file)
         memoryExpected(memory);
 }
 
+std::optional<Descriptor> holdFile(const std::filesystem::path& path)
+{
+    struct stat status {};
+    Descriptor file(openFile(path, O_RDONLY, status));
+    return file.isOpen() || errno == EISDIR ? std::optional(std::move(file)) : std::nullopt;
+}
+
 std::optional<std::string> findFile(const UsedFile& file, const std::filesystem::path& concertFolder)
 {
-    // A plug-in would wait for a pipe for ever.
-    const auto isThere = [](const std::filesystem::path& path) {
-        std::error_code error;
-        const auto type = std::filesystem::status(path, error).type();
-        return type == std::filesystem::file_type::regular || type == std::filesystem::file_type::directory;
-    };
+    const auto isThere = [](const std::filesystem::path& path) { return holdFile(path).has_value(); };
     const auto fromConcert = [&](const std::filesystem::path& relative) -> std::optional<std::string> {
         const auto place = (concertFolder / relative).lexically_normal();
         const bool isUsable = !concertFolder.empty() && !relative.empty() && isThere(place);

@@ -7,6 +7,8 @@
 #include <string>
 #include <vector>
 
+#include "platform/base/Descriptor.h"
+
 namespace lv2 {
 
 struct StateProperty {
@@ -42,8 +44,12 @@ constexpr size_t kSettingsHeaderSize = 8;
 bool areSettingsOf(const void* settings, const std::string& uri);
 
 // Finds the file: relative to the concert's folder, otherwise at its old absolute path, otherwise beside the concert,
-// where users put it for another computer. Returns nullopt if it is missing.
+// where users put it for another computer. Returns nullopt if it is missing, or if a plug-in must not open it.
 std::optional<std::string> findFile(const UsedFile& file, const std::filesystem::path& concertFolder);
+// Call this before a plug-in opens a file, and keep the result meanwhile. Another user can have a lease on a file of
+// his, for which the plug-in would wait 45 seconds; while the file is held, he cannot take one. Returns nullopt if he
+// has one now, or if the plug-in would wait for a pipe; a folder is not held.
+std::optional<Descriptor> holdFile(const std::filesystem::path& path);
 
 // Plug-ins load sounds whole, and a few kilobytes can hold hours of silence. So ask this before a plug-in gets a file,
 // and then call expectLoading(), which leaves the memory to it: plug-ins load their files beside each other.

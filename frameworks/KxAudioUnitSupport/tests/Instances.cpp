@@ -1,9 +1,11 @@
 // Running plug-ins that take their time, or get more than they can hold.
 #include "frameworks/KxAudioUnitSupport/Instance.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <csignal>
 #include <fstream>
 
 #include "frameworks/KxAudioUnitSupport/PlugInWorld.h"
@@ -151,6 +153,26 @@ TEST(FilesOfInstances, areFilesAndFolders)
     std::filesystem::remove(sample);
     folder.write("ir.wav", "sound");
     EXPECT_EQ(findFile({sample, {}}, {}), sample);
+}
+
+// The system gives the other program 45 seconds to end its use, and the plug-in would wait as long.
+TEST(FilesOfInstances, areNotInUseBySomebodyElse)
+{
+    const TemporaryFolder folder;
+    const auto sample = folder.write("ir.wav", "sound");
+    const auto takeLease = [](const Descriptor& file) {
+        return ::fcntl(file.get(), F_SETSIG, SIGURG) == 0 && ::fcntl(file.get(), F_SETLEASE, F_WRLCK) == 0;
+    };
+    Descriptor other(::open(sample.c_str(), O_RDWR | O_CLOEXEC));
+    if (!takeLease(other))
+        GTEST_SKIP() << "this disk has no leases";
+    EXPECT_FALSE(findFile({sample, {}}, {}));
+    other.close();
+    EXPECT_EQ(findFile({sample, {}}, {}), sample);
+    const auto held = holdFile(sample);
+    ASSERT_TRUE(held);
+    other = Descriptor(::open(sample.c_str(), O_RDWR | O_CLOEXEC));
+    EXPECT_FALSE(takeLease(other)) << "while a plug-in loads the file";
 }
 
 TEST(FilesOfInstances, waitUntilThereIsMemoryForThem)

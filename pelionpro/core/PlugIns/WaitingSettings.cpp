@@ -210,7 +210,8 @@ bool WaitingSettings::loadNow(const lv2::Settings& stored, const std::filesystem
         std::error_code error;
         const char* text = "The file \"%@\" of the plug-in \"%@\" is missing.";
         if (std::filesystem::is_regular_file(file, error))
-            text = sizeOfSoundInMemory(file) >= kEndlessSound
+            text = !lv2::holdFile(file) ? "The file \"%@\" of the plug-in \"%@\" cannot be read."
+                : sizeOfSoundInMemory(file) >= kEndlessSound
                 ? "The file \"%@\" does not say how long its sound is, so the plug-in \"%@\" cannot load it."
                 : "There is not enough memory for the file \"%@\" of the plug-in \"%@\".";
         showAlert(text, {file, m_plugIn.about->name});
@@ -236,26 +237,39 @@ void WaitingSettings::keepMissingFiles(
     }
 }
 
-// A file that is still being copied grows.
-void WaitingSettings::loadFilesThatAreBack(const std::filesystem::path& concertFolder)
+// Returns an empty list if one of them is not back yet. `size` receives their total size.
+std::vector<std::string> WaitingSettings::findMissingFiles(
+    const std::filesystem::path& concertFolder, uintmax_t& size) const
 {
-    constexpr uint64_t interval = 1'000'000;
-    if (m_missingFiles.empty() || m_settings || m_preset || microsecondsNow() - m_lastSearch < interval)
-        return;
-    m_lastSearch = microsecondsNow();
-    uintmax_t size = 0;
     std::vector<std::string> files;
     for (const auto& missing : m_missingFiles) {
         const bool canLook = doesDiskAnswer(missing.file.path) && doesDiskAnswer(concertFolder);
         const auto found = canLook ? lv2::findFile(missing.file, concertFolder) : std::nullopt;
         std::error_code error;
         const auto bytes = found ? std::filesystem::file_size(*found, error) : 0;
-        if (error || bytes == 0) {
-            m_sizeFound = 0;
-            return;
-        }
+        if (error || bytes == 0)
+            return {};
         size += bytes;
         files.push_back(*found);
+    }
+    return files;
+}
+
+// A file that is still being copied grows.
+void WaitingSettings::loadFilesThatAreBack(const std::filesystem::path& concertFolder)
+{
+    constexpr uint64_t second = 1'000'000;
+    const uint64_t start = microsecondsNow();
+    if (m_missingFiles.empty() || m_settings || m_preset || start < m_nextSearch)
+        return;
+    uintmax_t size = 0;
+    const auto files = findMissingFiles(concertFolder, size);
+    // It takes long if somebody else keeps the files in use. He may do so with those of many plug-ins.
+    const uint64_t end = microsecondsNow();
+    m_nextSearch = end + std::clamp(1000 * (end - start), second, 30 * second);
+    if (files.empty()) {
+        m_sizeFound = 0;
+        return;
     }
     if (std::exchange(m_sizeFound, size) != size || size == m_sizeTried
         || !std::ranges::all_of(files, lv2::hasMemoryFor))

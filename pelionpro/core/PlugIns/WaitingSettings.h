@@ -59,6 +59,7 @@ private:
     lv2::Settings withoutExpectedFile(const std::filesystem::path& concertFolder, bool isStuck) const;
     void keepMissingFiles(
         const lv2::Settings& stored, const std::vector<std::string>& files, const std::filesystem::path& concertFolder);
+    std::vector<std::string> findMissingFiles(const std::filesystem::path& concertFolder, uintmax_t& size) const;
 
     const Lv2PlugIn& m_plugIn;
     const Instances& m_instances;
@@ -88,7 +89,7 @@ private:
         std::vector<uint8_t> inItsPlace;
     };
     std::vector<MissingFile> m_missingFiles;
-    uint64_t m_lastSearch = 0;  // for these files, in microseconds
+    uint64_t m_nextSearch = 0;  // for these files, in microseconds
     uintmax_t m_sizeFound = 0;  // of all of them; 0: some are still missing
     uintmax_t m_sizeTried = 0;  // the same files are not loaded again if the plug-in refuses them
 };

@@ -1,4 +1,7 @@
 // LV2 plug-ins in their node, held against lv2apply and their own examples.
+#include <fcntl.h>
+
+#include <csignal>
 #include <cstring>
 #include <fstream>
 #include <random>
@@ -308,6 +311,37 @@ TEST_F(Lv2Nodes, convolveWithTheChosenFileAlsoAfterReopening)
             EXPECT_TRUE(isHeard(*again)) << uri;
         }
     }
+}
+
+// This one opens its file while its settings are loaded.
+TEST_F(Lv2Nodes, doNotWaitForAFileThatSomebodyElseUses)
+{
+    bundles.addInstalled("zeroconvo.lv2");
+    const auto file = folder.path() / "Room.wav";
+    outputOf("sox -n -r 48000 -b 16 " + file.string() + " synth 0.1 square 100 gain -6");
+    constexpr const char* uri = "http://gareus.org/oss/lv2/zeroconvolv#CfgStereo";
+    const auto node = make(uri, 2, 2);
+    load();
+    ASSERT_TRUE(node->playFile(0, file));
+    const auto settings = settingsOf(*node);
+    ASSERT_TRUE(
+        eventually([&] { return !node->playedFiles().empty(); }, [&] { play(*node, noise(4096)), node->Idle(); }));
+
+    const Descriptor other(::open(file.c_str(), O_RDWR | O_CLOEXEC));
+    ASSERT_EQ(::fcntl(other.get(), F_SETSIG, SIGURG), 0);
+    ASSERT_TRUE(eventually([&] { return ::fcntl(other.get(), F_SETLEASE, F_WRLCK) == 0; }));
+    std::string alert;
+    PnApplicationSetAlertHandler([&](const PnAlert& shown) {
+        alert = shown.text;
+        return false;
+    });
+    const auto again = make(uri, 2, 2);
+    load();
+    const auto start = microsecondsNow();
+    again->SetSettings(settings.data(), Long(settings.size()), 0);
+    EXPECT_LT(microsecondsNow() - start, 30'000'000U);
+    PnApplicationSetAlertHandler(nullptr);
+    EXPECT_NE(alert.find("cannot be read"), std::string::npos) << alert;
 }
 
 // It would take memory for all that the file says.
