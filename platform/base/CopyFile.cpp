@@ -238,8 +238,12 @@ private:
         const auto from = folder.path() / source;
         const auto to = target.path() / name;
         struct stat item {};
-        if (::lstat(from.c_str(), &item) != 0)
-            return fail(given, lastError());
+        if (::lstat(from.c_str(), &item) != 0) {
+            // Such as a disk that somebody else has mounted in the folder for himself.
+            const auto error = lastError();
+            return m_how.leavesOutUnreadable && error == std::errc::permission_denied ? leaveOut(given)
+                                                                                      : fail(given, error);
+        }
         if (m_how.isFile && !S_ISREG(item.st_mode))
             return fail(given, std::make_error_code(std::errc::not_supported));
         if (m_how.sharesContents && !S_ISDIR(item.st_mode)
@@ -311,7 +315,8 @@ private:
         }
         if (!error) {
             copyAttributes(from.path(), to.path());
-            if (!copyPermissions(to.item("."), from.item("."), m_how))
+            const Descriptor original(::open(from.path().c_str(), O_PATH | O_CLOEXEC));  // may only let one list it
+            if (!copyPermissions(to.item("."), original, m_how))
                 error = lastError();
         }
         if (error)

@@ -1174,6 +1174,28 @@ TEST_F(Band, savesThoughAMateHasALeaseOnHisFile)
     EXPECT_TRUE(readFile(notes));
 }
 
+// A mate can mount a disk in the concert that only he may look at, as each user can with network folders.
+TEST_F(Band, copiesAConcertWithoutWhatNobodyElseMayLookAt)
+{
+    ASSERT_TRUE(savesAs(ben, tour, 1));
+    const auto inside = tour / "mounted", item = inside / "jam", copy = shared / "Copy.concert";
+    ASSERT_TRUE(isDoneAs(
+        ben,
+        [&] {
+            return fs::create_directories(item) && ::chmod(inside.c_str(), 0744) == 0;  // its items can only be listed
+        },
+        ben));
+    ASSERT_TRUE(isDoneAs(ann, [&] {
+        auto package = numberedPackage(2);
+        package.copyPermissionsOf(tour);
+        package.addFromDisk(inside);
+        FileWrapper::Untaken untaken;
+        return !package.write(QString::fromStdString(copy), &untaken)
+            && untaken.leftOut == QStringList(QString::fromStdString(item));
+    }));
+    EXPECT_EQ(numberOf(*readPackage(copy)), 2);
+}
+
 // A save that copies a link makes it this user's own. The mate could then move it to where it leads to her private
 // files, or give its target's name to them.
 TEST_F(Band, keepsTheLinksOfAMateAsHis)
