@@ -346,6 +346,10 @@ HeldFolder FileCollector::openFolder(const fs::path& folder, int32_t& status)
             links.insert(path);
             return {};
         }
+        if (fs::exists(held.path() / name, error) && !fs::is_directory(held.path() / name, error)) {
+            notFolders.insert(path);
+            return {};
+        }
         held = held.folder(name);
     }
     if (held.isOpen())

@@ -62,6 +62,7 @@ public:
     std::vector<std::string> unreadable;  // neither sound nor instruments, so they were not copied
     std::vector<std::string> tooLarge;    // for the room on the disk, so they were not copied
     std::set<std::string> links;          // folders of the project that lead elsewhere, so nothing was copied into them
+    std::set<std::string> notFolders;     // the same for files that have the names of such folders
     std::string failedFile;
 
     // Progress of run(), from 0 to 1, and the current file. Thread-safe.

@@ -1006,6 +1006,22 @@ TEST_F(ProjectFolders, areNotLeftThroughLinks)
     EXPECT_NEAR(listen(piano).frequency, kSquareFrequency, 0.2);
 }
 
+// Somebody who shares the project's folder can have put any file there.
+TEST_F(ProjectFolders, areSavedAroundAFileThatHasTheNameOfOne)
+{
+    fs::create_directories(show);
+    std::ofstream(show / "Samples") << "notes";
+    load(stage.addSampler(1), writeSquareInstrument(library));
+    load(stage.addPlugIn(kPnPlayback), makeSound(stage.folder, "library/Intro.wav", "synth 2 sine 330"));
+    std::string told;
+    PnApplicationSetAlertHandler([&](const PnAlert& alert) { return told += alert.text, false; });
+    EXPECT_TRUE(save(concert));
+    PnApplicationSetAlertHandler(nullptr);
+    EXPECT_NE(told.find("in the place of the project's folders"), std::string::npos) << told;
+    EXPECT_TRUE(fs::exists(show / "Audio Files/Intro.wav"));
+    EXPECT_TRUE(fs::is_regular_file(show / "Samples"));
+}
+
 TEST_F(ProjectFolders, changeNoInstrumentToWhichTheyLink)
 {
     const fs::path own = writeSquareInstrument(library);
