@@ -277,7 +277,7 @@ void JackClient::updateConnections()
     if (m_isFreewheeling) {
         for (auto* port : m_ports) {
             for (auto& connection : port->m_connections)
-                connection.takenOff.reset();
+                connection.isMade = std::exchange(connection.takenOff, {}).has_value() || connection.isMade;
         }
         return;
     }

@@ -7,8 +7,11 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <csignal>
 #include <cstdlib>
+#include <cstring>
+#include <mutex>
 #include <optional>
 #include <string_view>
 
@@ -41,6 +44,9 @@ std::optional<JackLibrary> load(const char* file, int flags = 0)
     // Otherwise the library writes a few lines for each attempt to find a server.
     library.set_error_function(dropText);
     library.set_info_function(dropText);
+    // The library asks for this text when it may not lock memory, and can cancel the thread that does. If the text were
+    // looked up then for the first time, a lock of the C library would be held for ever.
+    (void)std::strerror(ENOMEM);
     return library;
 }
 
@@ -74,10 +80,29 @@ std::string fullName(const std::string& server)
     return name.empty() ? "default" : name;
 }
 
-std::string socketOf(std::string server)
+std::string socketOf(std::string serverOrClient)
 {
-    std::ranges::replace(server, '/', '_');
-    return "/dev/shm/jack_" + server + "_" + std::to_string(getuid()) + "_0";
+    std::ranges::replace(serverOrClient, '/', '_');
+    return "/dev/shm/jack_" + serverOrClient + "_" + std::to_string(getuid()) + "_0";
+}
+
+// Anybody can make files in /dev/shm under the names that JACK's library uses for this user.
+bool isSomebodyElses(const std::string& path)
+{
+    struct stat item {};
+    return lstat(path.c_str(), &item) == 0 && item.st_uid != getuid();
+}
+
+// The library maps a database from this folder into the program: whoever can change it could end the program.
+bool isDatabaseSafe()
+{
+    const auto folder = "/dev/shm/jack_db-" + std::to_string(getuid());
+    (void)mkdir(folder.c_str(), S_IRWXU);  // as the library does, so that nobody else can be first
+    if (!isSomebodyElses(folder))
+        return true;
+    static std::once_flag isLogged;
+    std::call_once(isLogged, [&] { logMessage("JACK cannot be used: %s belongs to another user.", folder.c_str()); });
+    return false;
 }
 
 // Whether to try to open a client. JACK's library first opens a database that it shares with the server, and crashes
@@ -88,7 +113,7 @@ bool mayFindServer(const JackLibrary& library, const std::string& server)
     if (!library.isJack2 || std::getenv("JACK_PROMISCUOUS_SERVER"))
         return true;
     const auto owner = listenerAt(socketOf(server));
-    return owner == getuid() || owner == 0;
+    return (owner == getuid() || owner == 0) && isDatabaseSafe();
 }
 
 bool isPipeWireRunning()
@@ -104,6 +129,14 @@ uint64_t JackLibrary::instanceOfServer(const std::string& server) const
 {
     struct stat socket {};
     return isJack2 && stat(socketOf(fullName(server)).c_str(), &socket) == 0 ? socket.st_ino : 0;
+}
+
+std::string JackLibrary::possibleClientName(const std::string& wanted) const
+{
+    auto name = wanted;
+    for (int i = 1; isJack2 && i < 100 && isSomebodyElses(socketOf(name)); ++i)
+        name = wanted + (i < 10 ? "-0" : "-") + std::to_string(i);  // as JACK numbers clients of one name
+    return name;
 }
 
 const JackLibrary* JackLibrary::forRunningServer(const std::string& server)

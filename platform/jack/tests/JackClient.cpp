@@ -1,5 +1,6 @@
 #include "platform/jack/JackClient.h"
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <sys/socket.h>
 #include <sys/un.h>
@@ -7,6 +8,7 @@
 
 #include <array>
 #include <csignal>
+#include <filesystem>
 #include <set>
 #include <tuple>
 
@@ -489,9 +491,9 @@ TEST(JackClient, keepsItsConnectionsWhileTheServerRunsFreely)
     ASSERT_TRUE(eventually([&] { return server.areConnected("Corvina:out", "system:playback_1"); }));
     server.run("jack_freewheel y");
     const auto others = client.addPort("in", JackPortKind::AudioInput);  // has the client look at all connections
-    EXPECT_TRUE(staysTrue([&] { return port->connections().size() == 1; }));
+    EXPECT_TRUE(staysTrue([&] { return port->recentConnections().size() == 1; }));
     server.run("jack_freewheel n");
-    EXPECT_TRUE(port->isConnected());
+    EXPECT_TRUE(eventually([&] { return port->isConnected(); }));
     server.kill();
     EXPECT_TRUE(eventually([&] { return !client.isOnline(); }));
     server.start();
@@ -521,6 +523,36 @@ TEST(JackClient, asksNoServerOfAnotherUser)
         GTEST_SKIP() << "this library has no such sockets";
     const AnotherUser user;
     EXPECT_FALSE(libraryWhileListening());
+}
+
+// The names of the library's files are known to all, and the first to use one can be another user.
+TEST(JackClient, usesNoFilesOfAnotherUser)
+{
+    if (getuid() != 0)
+        GTEST_SKIP() << "only root can act as another user";
+    const JackServer server;
+    const auto file = "/dev/shm/jack_Corvina-" + std::to_string(getpid()) + "_0_0";
+    const auto name = "Corvina-" + std::to_string(getpid());
+    ASSERT_TRUE(Descriptor(open(file.c_str(), O_CREAT | O_WRONLY | O_CLOEXEC, 0600)).isOpen() && giveToStranger(file));
+    {
+        JackClient client(name, server.name());
+        const auto port = client.addPort("out", JackPortKind::AudioOutput);
+        EXPECT_TRUE(eventually([&] { return server.run("jack_lsp").find(name + "-01:out") != std::string::npos; }));
+    }
+    unlink(file.c_str());
+
+    const auto user = uid_t(100'000 + getpid());
+    const auto socket = "/dev/shm/jack_" + server.name() + "_" + std::to_string(user) + "_0";
+    const auto database = "/dev/shm/jack_db-" + std::to_string(user);
+    const auto rootsSocket = "/dev/shm/jack_" + server.name() + "_0_0";
+    std::filesystem::permissions(rootsSocket, std::filesystem::perms::all);
+    std::filesystem::create_symlink(rootsSocket, socket);
+    const auto findsServer = [&] { std::exit(setuid(user) == 0 && JackLibrary::forRunningServer(server.name())); };
+    EXPECT_EXIT(findsServer(), testing::ExitedWithCode(1), "");
+    EXPECT_EQ(chown(database.c_str(), stranger, gid_t(-1)), 0) << "the user has it now";
+    EXPECT_EXIT(findsServer(), testing::ExitedWithCode(0), "");
+    std::filesystem::remove(database);
+    std::filesystem::remove(socket);
 }
 
 // JACK's library walks through a client's ports on a thread of its own whenever any program changes the graph.
