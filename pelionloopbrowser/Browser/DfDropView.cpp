@@ -1,6 +1,7 @@
 #include "pelionloopbrowser/Browser/DfDropView.h"
 
 #include <QDropEvent>
+#include <QElapsedTimer>
 #include <QFileInfo>
 #include <QMimeData>
 #include <QTimer>
@@ -28,9 +29,12 @@ bool DfDropView::takes(const QMimeData& data)
 {
     if (!data.hasUrls())
         return data.hasFormat(regionEventsType) && data.hasFormat(regionsType);
+    constexpr int patience = 100;  // milliseconds; what is no loop is named when it has been dropped
     const auto paths = droppedPaths(data);
-    return std::ranges::all_of(paths, isPresentAndNoVolume) && std::ranges::any_of(paths, [](const QString& path) {
-        return QFileInfo(path).isDir() || DfIsLoopAudioFile(path);
+    QElapsedTimer time;
+    time.start();
+    return std::ranges::all_of(paths, isPresentAndNoVolume) && std::ranges::any_of(paths, [&](const QString& path) {
+        return QFileInfo(path).isDir() || DfIsLoopAudioFile(path) || time.hasExpired(patience);
     });
 }
 

@@ -16,6 +16,7 @@
 #include "pelionloopbrowser/Library/LoopFiles.h"
 #include "pelionloopbrowser/Library/SharedSearchEngine.h"
 #include "pelionloopbrowser/LoopBrowserNotifications.h"
+#include "platform/base/HeldFolder.h"
 #include "platform/model/observing/NotificationCenter.h"
 
 namespace {
@@ -196,10 +197,12 @@ bool linkFolder(LibraryJob& job, const QString& folder, const Destination& desti
     }
     if (answer != Alert::Default)
         return true;
-    if (const auto former = DfResolveAliasPath(place); !former.isEmpty())
+    const auto former = DfResolveAliasPath(place);
+    if (!throwAwayReplaced(HeldFolder(destination.folder.toStdString()), place))
+        return true;  // the new one has another name then
+    if (!former.isEmpty())
         forgetFolders(job, {former});
-    if (removeFromLibrary(place))
-        QFile::rename(alias, place);
+    QFile::rename(alias, place);
     return true;
 }
 

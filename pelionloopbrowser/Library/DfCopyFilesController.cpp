@@ -347,8 +347,10 @@ DfCopyFilesController::Result DfCopyFilesController::putInPlace()
             item.isStaged = false;
         } else {
             result.copied.append(item.target);
-            if (item.replaces && !formerPlace.isEmpty())
+            if (item.replaces && !formerPlace.isEmpty()) {
                 result.replaced.append(formerPlace);
+                throwAwayReplaced(work.replaced(), item.target);  // else it is deleted with the work folder
+            }
         }
     }
     return result;

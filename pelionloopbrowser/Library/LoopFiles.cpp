@@ -9,8 +9,10 @@
 #include <cerrno>
 #include <filesystem>
 
+#include "kxfiles/Source/CFileUtilDesktop.h"
 #include "pelionloopbrowser/Library/SharedSearchEngine.h"
 #include "platform/base/Folders.h"
+#include "platform/base/HeldFolder.h"
 
 namespace {
 
@@ -53,6 +55,16 @@ bool removeFromLibrary(const QString& path)
 {
     std::error_code error;
     return !path.isEmpty() && std::filesystem::remove_all(bytesOf(path), error) > 0 && !error;
+}
+
+bool throwAwayReplaced(const HeldFolder& folder, const QString& place)
+{
+    const auto path = bytesOf(place);
+    std::error_code error;
+    if (!std::filesystem::is_symlink(folder.path() / path.filename(), error))
+        return CFileUtilMoveToTrash(folder, path) == kFileOk;
+    folder.remove(path.filename());
+    return !folder.has(path.filename());
 }
 
 bool DfCreateDirectoriesRecursively(const QString& path, int mode)

@@ -5,6 +5,8 @@
 
 #include <QString>
 
+class HeldFolder;
+
 // Creates an alias of `target` in `destinationFolder` and returns its path. It has the target's name, with a number if
 // that is taken.
 QString DfCreateFolderAlias(const QString& target, const QString& destinationFolder);
@@ -12,6 +14,9 @@ QString DfCreateFolderAlias(const QString& target, const QString& destinationFol
 QString DfResolveAliasPath(const QString& path);
 // Deletes a file, or a folder recursively. For an alias, only deletes the link, never its target.
 bool removeFromLibrary(const QString& path);
+// Moves a loop or folder that was replaced to the trash, as it may have recordings of the user; deletes a link. `place`
+// is where it was in the library, and `folder` holds it now. Returns false if it is still there.
+bool throwAwayReplaced(const HeldFolder& folder, const QString& place);
 
 // Creates a folder and its missing parents, all with these permissions. Returns false if the folder already exists.
 bool DfCreateDirectoriesRecursively(const QString& path, int mode);

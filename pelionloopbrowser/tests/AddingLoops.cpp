@@ -59,9 +59,10 @@ struct Copying : testing::Test {
     }
     QByteArray read(const QString& name) const
     {
-        QFile file(loops + '/' + name);
+        QFile file(QDir(loops).filePath(name));
         return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray("none");
     }
+    QByteArray thrownAway(const QString& name) const { return read(library.home.user() + "/Trash/files/" + name); }
     // All that there is in the library, hidden things too.
     QStringList contents() const
     {
@@ -116,6 +117,7 @@ TEST_F(Copying, AsksWhatToDoWithATakenName)
     answer = Alert::Default;
     EXPECT_EQ(copy({other}), QStringList("SingleFiles/Kick.wav"));
     EXPECT_EQ(read("SingleFiles/Kick.wav"), "new");
+    EXPECT_EQ(thrownAway("Kick.wav"), "old");
     EXPECT_EQ(contents(), QStringList({"SingleFiles", "SingleFiles/Kick 2.wav", "SingleFiles/Kick.wav"}));
 
     const auto lines = [](const QString& name) {
@@ -418,6 +420,17 @@ TEST_F(AddingLoops, AsksBeforeAnotherFolderOfThatNameIsReplaced)
     EXPECT_TRUE(QFile::exists(library.home.user() + "/Mine/Drums Funk 01.wav"));
 }
 
+TEST_F(AddingLoops, MovesTheUsersOwnFolderToTheTrashWhenAnotherReplacesIt)
+{
+    OwnHome::write(loops + "/Drums/Sunday.wav", silentLoop());
+    writeLoop("Downloads/Drums/Drums Funk 01.wav");
+    const AlertAnswer replace("Replace original with new folder");
+    add(library.home.user() + "/Downloads/Drums");
+    EXPECT_EQ(contents(), QStringList("Drums"));
+    EXPECT_TRUE(DfIsAliasFile(loops + "/Drums"));
+    EXPECT_EQ(thrownAway("Drums/Sunday.wav"), silentLoop());
+}
+
 TEST_F(AddingLoops, UsesAFolderBesideThatOfSingleLoops)
 {
     writeLoop("SingleFiles/Drums Funk 01.wav");
@@ -601,6 +614,13 @@ TEST(Dropping, TakesLoopsAndFoldersButNoVolume)
     EXPECT_FALSE(takes({text}));
     EXPECT_FALSE(takes({loop, "/gone.wav"}));
     EXPECT_FALSE(takes({"/"}));
+
+    QByteArray chunks;
+    for (int i = 0; i < 60'000; ++i)
+        chunks += QByteArray("junk\0\0\0\0", 8);
+    const auto slow =
+        OwnHome::write(library.home.user() + "/slow.wav", "RIFF" + QByteArray(4, '\x7F') + "WAVE" + chunks);
+    EXPECT_TRUE(takes(QStringList(1000, slow))) << "the mouse does not wait until all are read";
 }
 
 }  // namespace
