@@ -47,6 +47,11 @@ constexpr size_t stateInInstrument = size_t(16) << 20;
 constexpr size_t sampleInMemory = size_t(1) << 30;
 // What a compressed sound file tells its decoder.
 constexpr size_t decoderSettings = size_t(1) << 20;
+// The packets of a compressed sound file, for twelve hours or more. All further ones are left out.
+constexpr int packetsInSound = 1 << 21;
+// The tables and texts of an MPEG-4 file in memory, and its samples that need no byte there.
+constexpr size_t tablesInMovie = size_t(64) << 20;
+constexpr size_t emptySamplesInMovie = size_t(1) << 24;
 // Markers of a sound file that are read; all others are left out.
 constexpr unsigned markersInSound = 1 << 16;
 

@@ -59,6 +59,14 @@ public:
     // The rest of the record.
     void rest(MP4Handle& value, const char* label = nullptr) { data(value, m_stream ? left() : 0, label); }
 
+    // The same for bytes of no use here. Very many are left out: free space can have any size.
+    void unusedRest(MP4Handle& value, const char* label)
+    {
+        constexpr uint64_t kMostToKeep = 1 << 24;
+        if (!m_stream || left() <= kMostToKeep)
+            rest(value, label);
+    }
+
     // Up to 255 bytes, preceded by a byte with their number.
     void shortData(MP4Handle& value, const char* label = nullptr);
     // Reading: the rest of the record, up to the first zero. It is written with a zero at its end.
@@ -111,11 +119,13 @@ private:
         }
         return m_output.data() + start;
     }
-    // Whether the record is large enough for the number of items that it declares.
+    // Whether the record is large enough for the number of items that it declares, and they can be kept in memory.
     bool holds(uint64_t count, size_t itemSize)
     {
         if (count > left() / itemSize)
             fail(MP4ErrShortData);
+        else if (!m_stream->keep(count * itemSize))
+            fail(MP4ErrSizeTooLarge);
         return status() == MP4ErrNone;
     }
 

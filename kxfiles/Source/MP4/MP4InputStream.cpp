@@ -5,6 +5,7 @@
 #include <cstdio>
 
 #include "kxfiles/Source/XStream/Sources/XStreamDataSource.h"
+#include "platform/base/LargestSizes.h"
 
 namespace {
 
@@ -79,9 +80,16 @@ void MP4InputStream::skip(uint64_t count)
         m_position += count;
 }
 
+bool MP4InputStream::keep(uint64_t bytes)
+{
+    const bool isGranted = bytes <= largest::tablesInMovie - m_kept;
+    m_kept += isGranted ? bytes : 0;
+    return isGranted;
+}
+
 bool MP4InputStream::claim(uint64_t items)
 {
-    const bool isGranted = items <= m_size - m_claimed;
+    const bool isGranted = items <= std::min<uint64_t>(m_size, largest::emptySamplesInMovie) - m_claimed;
     m_claimed += isGranted ? items : 0;
     return isGranted;
 }

@@ -45,6 +45,8 @@ public:
     // Reads at any offset without changing the stream's position and status.
     MP4Err readAt(uint64_t offset, std::span<uint8_t> data);
 
+    // Limits memory usage for what records contain. Returns whether so many more bytes may be kept.
+    bool keep(uint64_t bytes);
     // Limits memory usage for items that a record declares without storing at least one byte for each: their total must
     // not exceed the stream's size. Returns whether they may be allocated.
     bool claim(uint64_t items);
@@ -82,6 +84,7 @@ private:
 
     uint64_t m_position = 0;
     uint64_t m_end;
+    uint64_t m_kept = 0;
     uint64_t m_claimed = 0;
     int m_depth = 0;
     int m_numSections = 0;

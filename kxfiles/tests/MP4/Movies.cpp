@@ -2,11 +2,14 @@
 
 #include <fcntl.h>
 
+#include <fstream>
+
 #include "kxfiles/Source/MP4/MP4Track.h"
 #include "kxfiles/Source/XStream/Sources/XStreamFileSource.h"
 #include "kxfiles/tests/MP4/MP4Files.h"
 #include "kxfiles/tests/MP4/NewMovie.h"
 #include "kxfiles/tests/XStream/Streams.h"
+#include "platform/testing/LargestMemory.h"
 
 using MP4Movies = streamtest::StreamTest;
 
@@ -155,6 +158,26 @@ TEST_F(MP4Movies, areRefusedWhenTheyAreNotWhole)
     EXPECT_EQ(openStatus(file + movie), MP4ErrMalformed);
     EXPECT_EQ(openStatus(file.substr(0, file.size() - 1)), MP4ErrMalformed);
     EXPECT_EQ(openStatus(type + atom("moov", "")), MP4ErrNotFound);
+}
+
+TEST_F(MP4Movies, doNotFillTheMemoryWithWhatIsNoSound)
+{
+    const auto file = NewMovie().file();
+    constexpr uint32_t huge = 1 << 30;
+    const auto status = [&](uint32_t size, int count) {  // of a movie before atoms that are holes
+        const auto path = folder.write("movie", file);
+        for (int i = 0; i < count; ++i) {
+            std::ofstream(path, std::ios::app) << big(size, "free");
+            std::filesystem::resize_file(path, std::filesystem::file_size(path) + size - 8);
+        }
+        XStreamFileSource source(::open(path.c_str(), O_RDONLY), kXStreamRead, true);
+        std::unique_ptr<MP4Movie> movie;
+        return MP4MovieOpenWithDataSource(movie, path, source, 0);
+    };
+    const auto before = largestMegabytes();
+    EXPECT_EQ(status(huge, 1), MP4ErrNone);
+    EXPECT_EQ(status(1 << 23, 100), MP4ErrSizeTooLarge);
+    EXPECT_LT(largestMegabytes() - before, 100);
 }
 
 TEST_F(MP4Movies, ofAllBrandsBeginWithThem)

@@ -177,6 +177,16 @@ TEST_F(CAFStreams, damagedFilesAreReadAsFarAsTheyMakeSense)
     }
 }
 
+TEST_F(CAFStreams, packetsWithoutBytesDoNotFillTheMemory)
+{
+    constexpr int count = 2 * largest::packetsInSound;
+    const auto empty = zeros(2 * size_t(count));  // neither bytes nor frames
+    const Stream stream(folder.write(
+        "a.caf", file(kVariable + chunk("pakt", big(int64_t(count), int64_t(0), 0, 0, empty)) + sound("ab"))));
+    EXPECT_EQ(stream.status, 0);
+    EXPECT_EQ(stream.get<int64_t>(kXStreamPacketCount), largest::packetsInSound);
+}
+
 TEST_F(CAFStreams, countsAndOffsetsAreBelievedOnlyAsFarAsTheirChunkReaches)
 {
     const auto marker = [](int32_t id) { return big(0, 2.5, id, zeros(8), 0); };

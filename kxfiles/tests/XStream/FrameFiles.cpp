@@ -274,6 +274,17 @@ TEST_F(FrameStreams, checksumsOfADTSFramesAreNotDecoded)
     EXPECT_EQ(Stream(path("checked.aac"), floats(44100, 2)).readAll(2), expected);
 }
 
+TEST_F(FrameStreams, filesOfTinyFramesDoNotFillTheMemory)
+{
+    const std::string frame("\xFF\xF1\x50\x80\x01\x1F\xFC\0", 8);
+    std::string frames;
+    for (int i = 0; i < largest::packetsInSound + 10; ++i)
+        frames += frame;
+    const auto file = fileObject("adts");
+    EXPECT_EQ(file->Open(folder.write("a.aac", frames), 0, kXStreamRead), 0);
+    EXPECT_EQ(file->GetNumPackets(), largest::packetsInSound);
+}
+
 TEST_F(FrameStreams, damagedFilesKeepTheirWholeFrames)
 {
     encodeWithFFmpeg({"-b:a 128k -write_xing 0 -id3v2_version 0 a.mp3", "-b:a 128k a.aac", "-b:a 192k a.ac3",
@@ -302,6 +313,11 @@ TEST_F(FrameStreams, damagedFilesKeepTheirWholeFrames)
         EXPECT_EQ(packetsIn("Something else"), -1);
         EXPECT_EQ(packetsIn(""), -1);
     }
+    const auto sound = contentsOf(path("a.ac3"));
+    const auto file = fileObject("ac-3");
+    const auto gap = zeros(kLongestSearch + 1);
+    EXPECT_EQ(file->Open(folder.write("gap.ac3", sound.substr(0, 834) + gap + sound), 0, kXStreamRead), 0);
+    EXPECT_EQ(file->GetNumPackets(), 1) << "it is not searched for minutes";
     // Frames without a length, and too short ones.
     folder.write("a.mp3", big(uint32_t(0xFFFB0004)) + zeros(1000));
     folder.write("a.aac", std::string("\xFF\xF9\x50\x80\x00\x20\x00", 7) + zeros(100));

@@ -104,7 +104,7 @@ public:
     MP4Handle data;
 
 private:
-    void code(MP4Coder& coder) override { coder.rest(data, "unknown atom data"); }
+    void code(MP4Coder& coder) override { coder.unusedRest(data, "unknown atom data"); }
 };
 
 // An empty atom, with the defaults of a new file.

@@ -65,7 +65,7 @@ public:
     MP4Handle data;
 
 private:
-    void code(MP4Coder& coder) override { coder.rest(data, "data"); }
+    void code(MP4Coder& coder) override { coder.unusedRest(data, "data"); }
 };
 
 class MP4CopyrightAtom final : public MP4FullAtom {

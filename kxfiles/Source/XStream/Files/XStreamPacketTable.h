@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "kxfiles/Source/XStream/XStreamTypes.h"
+#include "platform/base/LargestSizes.h"
 
 class XStreamPacketTable {
 public:
@@ -20,6 +21,8 @@ public:
     {
         m_entries.push_back({packet, numFrames() + (framesPerPacket > 0 ? framesPerPacket : packet.variableFrames)});
     }
+    // No further packets of a file are to be read.
+    bool isFull() const { return size() >= largest::packetsInSound; }
     void truncate(int64_t count) { m_entries.resize(size_t(std::min(count, size()))); }
 
     std::span<const Entry> entries() const { return m_entries; }

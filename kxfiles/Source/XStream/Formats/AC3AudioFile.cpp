@@ -26,13 +26,14 @@ uint32_t frameSize(std::span<const uint8_t> header)
 
 int64_t findFrame(ScanWindow& window, int64_t start)
 {
-    for (int64_t position = start;; ++position) {
+    for (int64_t position = start; position <= start + kLongestSearch; ++position) {
         const auto bytes = window.at(position, 5);
         if (bytes.size() < 5)
             return -1;
         if (frameSize(bytes) > 0)
             return position;
     }
+    return -1;
 }
 
 }  // namespace
@@ -73,7 +74,7 @@ OSStatus AC3AudioFile::findFrames(int64_t)
     m_packetTable.emplace();
     m_maxPacketSize = 0;
     int64_t total = 0;
-    for (int64_t position = findFrame(window, m_dataOffset); position >= 0;) {
+    for (int64_t position = findFrame(window, m_dataOffset); position >= 0 && !m_packetTable->isFull();) {
         const uint32_t size = frameSize(window.at(position, 5));
         if (window.at(position + size - 1, 1).empty())
             break;  // the file ends within the frame

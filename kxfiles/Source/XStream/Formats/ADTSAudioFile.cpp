@@ -128,7 +128,7 @@ OSStatus ADTSAudioFile::findFrames(int64_t wanted)
             return window.status();
         const uint32_t length = FrameLength(header);
         // The sound ends at the first incomplete frame.
-        if (length == 0 || length <= headerSizeOf(header) || position + length > fileSize) {
+        if (length == 0 || length <= headerSizeOf(header) || position + length > fileSize || m_packetTable->isFull()) {
             m_isScanned = true;
             break;
         }

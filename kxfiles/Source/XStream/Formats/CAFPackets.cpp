@@ -62,8 +62,11 @@ OSStatus CAFAudioFile::setPacketTableInfo(const XStreamPacketTableInfo& info)
 
 OSStatus CAFAudioFile::ParsePacketTable()
 {
+    constexpr int64_t kLargestTable = int64_t(largest::packetsInSound) * 2 * kLongestInteger;
     std::vector<uint8_t> content;
-    if (const OSStatus status = ReadOptionalChunk(kPacketTableChunk, content))
+    const auto* chunk = FindChunk(kPacketTableChunk);
+    const int64_t size = chunk ? std::min(ContentSize(*chunk), kLargestTable) : 0;
+    if (const OSStatus status = chunk ? DataSource()->ReadBlock(ContentOffset(*chunk), size, content) : 0)
         return status;
     if (hasVariablePackets())
         m_packetTable.emplace();
@@ -78,16 +81,17 @@ OSStatus CAFAudioFile::ParsePacketTable()
     m_primingFrames = std::max(primingFrames, 0);
     m_remainderFrames = std::max(remainderFrames, 0);
 
-    while (m_packetTable && m_packetTable->size() < numPackets && reader.left() > 0) {
-        const auto size = readInteger(reader);
+    const int64_t numBytes = GetNumBytes();
+    while (m_packetTable && m_packetTable->size() < numPackets && !m_packetTable->isFull() && reader.left() > 0) {
+        const auto packetSize = readInteger(reader);
         const auto frames = m_dataFormat.framesPerPacket == 0 ? readInteger(reader) : 0;
-        if (!size || !frames)
+        if (!packetSize || !frames)
             return kXStreamInvalidPacket;
-        const int64_t room = GetNumBytes() - m_packetTable->endOffset();
-        if (room == 0 || *size > room)
+        const int64_t room = numBytes - m_packetTable->endOffset();
+        if (room == 0 || *packetSize > room)
             break;
-        m_packetTable->append({m_packetTable->endOffset(), *frames, *size}, m_dataFormat.framesPerPacket);
-        m_maxPacketSize = std::max(m_maxPacketSize, *size);
+        m_packetTable->append({m_packetTable->endOffset(), *frames, *packetSize}, m_dataFormat.framesPerPacket);
+        m_maxPacketSize = std::max(m_maxPacketSize, *packetSize);
         SetNumPackets(m_packetTable->size());
     }
     return 0;

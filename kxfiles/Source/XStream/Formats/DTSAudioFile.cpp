@@ -52,7 +52,7 @@ OSStatus DTSAudioFile::findFrames()
     const uint32_t size = m_dataFormat.bytesPerPacket;
     m_packetTable.emplace();
     m_maxPacketSize = size;
-    while (isFrame(window.at(m_packetTable->endOffset(), 4))
+    while (!m_packetTable->isFull() && isFrame(window.at(m_packetTable->endOffset(), 4))
         && !window.at(m_packetTable->endOffset() + size - 1, 1).empty())
         m_packetTable->append({m_packetTable->endOffset(), 0, size}, m_dataFormat.framesPerPacket);
     SetNumBytes(m_packetTable->endOffset());

@@ -25,6 +25,9 @@ private:
     OSStatus m_status = 0;
 };
 
+// How far a frame is searched for: farther than the largest tags, and done in less than 0.1 s.
+constexpr int64_t kLongestSearch = 1 << 24;
+
 class FramedAudioFile : public XStreamFile {
 public:
     OSStatus Create(const std::string& path, const AudioStreamBasicDescription& format, uint32_t flags,

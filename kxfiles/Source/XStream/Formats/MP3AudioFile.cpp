@@ -121,7 +121,6 @@ int64_t MP3AudioFile::skipTags()
 // The first frame from `start` on, where one is expected; kNone when there is none.
 int64_t MP3AudioFile::findFrame(ScanWindow& window, int64_t start, int64_t end)
 {
-    constexpr int64_t kLongestSearch = 1 << 24;  // more than the largest tags, and done in less than 0.1 s
     const bool isThere =
         start + int64_t(kHeaderSize) <= end && Frame(window.at(start, kHeaderSize)).length(m_version) > 0;
     return isThere ? start : searchFrame(window, start, start + kLongestSearch, end);
@@ -269,7 +268,7 @@ OSStatus MP3AudioFile::findFrames(int64_t wanted)
         const int64_t position = m_packetTable->size() > 0 ? m_packetTable->endOffset() : m_dataOffset;
         const Frame header(window.at(position, kHeaderSize));
         const uint32_t length = header.length(m_version);
-        if (length == 0 || position + length > end) {
+        if (length == 0 || position + length > end || m_packetTable->isFull()) {
             m_isScanned = true;
             break;
         }
