@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <set>
 
+#include "corvina/Source/Engine/Mapping/MappingEngine.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/Channel/WsAbstractChannelParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsDirectToChannelMIDIParameterMapping.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
@@ -41,6 +43,17 @@ std::set<std::shared_ptr<WsParameterMapping>> parametersOf(const WsAbstractNode&
 bool startsPlayback(const WsParameterMapping& mapping)
 {
     return mapping.controlFlags() & ControlFlag::NotSaved;
+}
+
+// What a patch has set for itself is not the value of its set's control.
+int32_t valueToSave(const WsParameterMapping& mapping)
+{
+    const auto* ofChannel = dynamic_cast<const WsAbstractChannelParameterMapping*>(&mapping);
+    const auto channel = ofChannel ? ofChannel->channel() : nullptr;
+    const auto* document = channel ? channel->document() : nullptr;
+    const auto engine = document ? document->corvinaEngine() : nullptr;
+    const auto lent = engine ? engine->mappingEngine().lentValueOf(mapping) : std::nullopt;
+    return lent.value_or(mapping.currentValueToSave());
 }
 
 // Saves those of the node's mappings to the channel that `isMeant` selects. Adds their former values.
@@ -105,15 +118,12 @@ void giveBack(const Former& former)
     }
 }
 
-void save(WsParameterMapping& mapping)
-{
-    mapping.setSavedValue(startsPlayback(mapping) ? 0 : mapping.currentValueToSave());
-}
+void save(WsParameterMapping& mapping) { mapping.setSavedValue(startsPlayback(mapping) ? 0 : valueToSave(mapping)); }
 
 void saveAll(const WsAbstractNode& node)
 {
     for (const auto& parameter : parametersOf(node))
-        parameter->setSavedValue(parameter->currentValueToSave());
+        parameter->setSavedValue(valueToSave(*parameter));
 }
 
 SavedForNow::SavedForNow(const WsNodes& nodes)

@@ -3,7 +3,9 @@
 //
 // Playing does not change saved values: what a screen control or the hardware has moved returns to the saved value.
 // Editing does: what the user changes on the strip itself (in the mixer, an inspector or a plug-in's window) is saved
-// at once, also by undo and redo. Saving the concert saves all values of the patch that is played. Main thread only.
+// at once, also by undo and redo. Saving the concert saves all values of the patch that is played. Where the patch has
+// its own value for what its set drives as well, the set's control keeps the one of the other patches. Main thread
+// only.
 #pragma once
 
 #include <QList>

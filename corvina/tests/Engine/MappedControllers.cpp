@@ -721,6 +721,47 @@ TEST_F(MappedControllers, aSharedStripWhoseFaderASetHasTakenOverKeepsItsLevelOnT
     EXPECT_EQ(volume(), 70) << "the set's fader was moved there";
 }
 
+TEST_F(MappedControllers, aPatchWithALevelOfItsOwnLeavesThatOfItsSetAndConcertAlone)
+{
+    const auto set = ::make<WsSet>(&document);
+    document.concert()->addSet(set);
+    const auto song = WsPatch::patchWithNameAndDocument("Song", &document);
+    const auto sibling = WsPatch::patchWithNameAndDocument("Sibling", &document);
+    set->addPatch(song);
+    set->addPatch(sibling);
+    const auto reopen = [&] {
+        engine->mappingEngine().keepValuesOf(nullptr);
+        changeTo(song);
+    };
+    for (const std::shared_ptr<WsAbstractNode>& around :
+        {std::shared_ptr<WsAbstractNode>(set), std::shared_ptr<WsAbstractNode>(document.concert())}) {
+        SCOPED_TRACE(around->name().toStdString());
+        const auto rain = add(WsChannelType::Instrument, around);
+        const auto level = [&] { return rain->longVolume() >> 24; };
+        const auto alias = WsChannelAlias::aliasOfChannel(rain);
+        song->addChannelInteractively(alias, false);
+        const int number = around == set ? 20 : 30;
+        // The patch's control stands before that of the set in the table, and behind that of the concert.
+        const auto first = addControl(number), second = addControl(number + 1);
+        addMapping(*around, around == set ? second : first, valueOf(rain, kPnVolume))->setSavedValue(80 << 24);
+        addMapping(*song, around == set ? first : second, valueOf(alias, kPnVolume))->setSavedValue(40 << 24);
+
+        changeTo(patch);
+        reopen();
+        EXPECT_EQ(level(), 40);
+        changeTo(sibling);
+        EXPECT_EQ(level(), 80);
+        changeTo(patch);
+        changeTo(song);
+        EXPECT_EQ(level(), 40);
+        savedValues::saveAll(*song);
+        reopen();
+        EXPECT_EQ(level(), 40);
+        changeTo(sibling);
+        EXPECT_EQ(level(), 80) << "saved in the patch that has its own";
+    }
+}
+
 TEST_F(MappedControllers, aSharedStripFollowsItsExpressionPedalAlsoWhenASetsFaderReturns)
 {
     const auto set = ::make<WsSet>(&document);
@@ -776,6 +817,26 @@ TEST_F(MappedPlugIn, aSongBeginsWithItsPatchUntilItIsSavedAfterItsButtonHasSwitc
     turn(20, 127);
     savedValues::saveAll(*patch);
     EXPECT_FALSE(begins());
+}
+
+TEST_F(MappedPlugIn, aSongOfTheConcertThatAPatchHasStartedPlaysOnInTheNextPatches)
+{
+    const auto rain = add(WsChannelType::Instrument, document.concert());
+    ASSERT_TRUE(rain->setCurrentPlugInIndexForSlot(plugInWithID(kPnPlayback), 0));
+    const auto alias = WsChannelAlias::aliasOfChannel(rain);
+    patch->addChannelInteractively(alias, false);
+    const auto playOf = [](const auto& channel) {
+        return WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(channel, 0, LoopPlugIn::Play);
+    };
+    const auto button = addMapping(*document.concert(), addControl(20), playOf(rain));
+    const auto ofPatch = addMapping(*patch, addControl(21), playOf(alias));
+    const auto other = addPatch("Other");
+    changeTo(other);
+    ofPatch->setSavedValue(1);
+    changeTo(patch);
+    ASSERT_GT(button->longValue(), 0);
+    changeTo(other);
+    EXPECT_GT(button->longValue(), 0);
 }
 
 TEST_F(MappedPlugIn, anotherSettingIsAnotherSoundInAllPatchesThatShareTheStrip)

@@ -23,6 +23,9 @@ public:
 
     // Call before the process thread starts. The node is already current, and its mappings keep their present values.
     void keepValuesOf(const std::shared_ptr<WsNodeEngine>& node);
+    // The value that this mapping of a set or the concert has in other patches, if the current patch has its own. Any
+    // thread.
+    std::optional<int32_t> lentValueOf(const WsParameterMapping& mapping);
 
     // ---- The process thread
 
@@ -91,7 +94,7 @@ private:
     // A patch can have a control of its own for a value that its set drives as well, on a strip that they share. When
     // it restores that value, the former one is kept for the next patch that leaves it to the set.
     using Nodes = std::vector<std::shared_ptr<WsNodeEngine>>;
-    void lend(const std::shared_ptr<WsNodeEngine>& owner, const mapping::Record& record);
+    void lend(const std::shared_ptr<WsNodeEngine>& owner, const mapping::Target& target, int32_t value);
     void returnLentValues(const mapping::Table& table, const Nodes& entered, const Nodes& staying);
     std::set<int32_t> changingStripsOf(const WsNodeEngine& node) const;
     // Where an expression pedal gets another mapping while its patch is played, the strip that it has moved returns to

@@ -162,7 +162,17 @@ struct Restoring {
     PatchChangeBehavior behavior;
     // The mapping whose saved value each record gets, or null for a record that keeps its value.
     std::vector<std::shared_ptr<WsParameterMapping>> savedIn {};
+    // The nodes of these mappings.
+    Nodes savedFor {};
 };
+
+bool isInside(const std::shared_ptr<WsNodeEngine>& node, const std::shared_ptr<WsNodeEngine>& folder)
+{
+    std::shared_ptr<WsNodeEngine> around = node ? node->parent() : nullptr;
+    while (around && around != folder)
+        around = around->parent();
+    return around && folder;
+}
 
 // Whether this is the Play or Record button of a loop or song.
 bool isButtonOfLoop(const Record& record)
@@ -188,8 +198,47 @@ std::optional<Restoring> restoringOf(
             && !(playOfSong(record) && record.parameter->longValue() > 0))
             source = isChosen ? Source {chooser, record.parameter} : sourceOf(control, record, around);
         restoring.savedIn.push_back(contains(entered, source.owner) ? source.mapping : nullptr);
+        restoring.savedFor.push_back(source.owner);
     }
     return restoring;
+}
+
+struct Loan {
+    std::shared_ptr<WsNodeEngine> owner;
+    Target target;
+    int32_t value = 0;
+};
+
+// A patch can have its own value for what its set drives as well. If both are entered, only the patch restores it, and
+// the set lends its saved value until another patch leaves it to the set. The same goes for a set and the concert.
+std::vector<Loan> takeLoans(std::vector<Restoring>& restored)
+{
+    const auto eachSaved = [&](const auto& call) {
+        for (auto& restoring : restored) {
+            for (const auto& record : restoring.control->records) {
+                const size_t place = restoring.control->indexOf(record);
+                if (restoring.savedIn[place])
+                    call(restoring, record, place);
+            }
+        }
+    };
+    std::unordered_map<Target, std::shared_ptr<WsNodeEngine>, Target::Hash> innermost;
+    eachSaved([&](const Restoring& restoring, const Record& record, size_t place) {
+        auto& node = innermost[record.target];
+        if (!node || isInside(restoring.savedFor[place], node))
+            node = restoring.savedFor[place];
+    });
+    std::vector<Loan> loans;
+    eachSaved([&](Restoring& restoring, const Record& record, size_t place) {
+        const auto& owner = restoring.savedFor[place];
+        auto& saved = restoring.savedIn[place];
+        if (restoring.behavior == PatchChangeBehavior::MatchHardware || !isInside(innermost[record.target], owner))
+            return;
+        if (saved->savedValue() >= 0)
+            loans.push_back({owner, record.target, saved->savedValue()});
+        saved = nullptr;
+    });
+    return loans;
 }
 
 // Whether the record is a Play or Record button of a loop or song that is on, in one of these strips.
@@ -274,7 +323,7 @@ void MappingEngine::restoreValues(const Table& table, const Table& former, const
     }
     // The patch may use the set's control otherwise, so those that it had before count, too.
     const Drivers stayingNow(table, staying), stayingBefore(former, staying);
-    for (const auto& [control, behavior, savedIn] : restored) {
+    for (const auto& [control, behavior, savedIn, savedFor] : restored) {
         for (const auto& record : control->records) {
             if (!savedIn[control->indexOf(record)])
                 continue;
@@ -282,13 +331,17 @@ void MappingEngine::restoreValues(const Table& table, const Table& former, const
             if (!owner)
                 owner = stayingBefore.find(record.target).owner;
             if (owner)
-                lend(owner, record);
+                lend(owner, record.target, record.parameter->longValue());
         }
+    }
+    if (entered.size() > 1) {
+        for (const auto& [owner, target, value] : takeLoans(restored))
+            lend(owner, target, value);
     }
     // Controls that match their hardware come last, as other controls have saved values for the same targets.
     std::ranges::stable_partition(
         restored, [](const Restoring& each) { return each.behavior != PatchChangeBehavior::MatchHardware; });
-    for (const auto& [control, behavior, savedIn] : restored) {
+    for (const auto& [control, behavior, savedIn, savedFor] : restored) {
         if (behavior == PatchChangeBehavior::MatchHardware)
             matchHardware(*control, savedIn);
         else
@@ -298,10 +351,27 @@ void MappingEngine::restoreValues(const Table& table, const Table& former, const
         send(*record, record->output(control->state->held), control->controller, record->output(0));
 }
 
-void MappingEngine::lend(const std::shared_ptr<WsNodeEngine>& owner, const Record& record)
+void MappingEngine::lend(const std::shared_ptr<WsNodeEngine>& owner, const Target& target, int32_t value)
 {
-    const int32_t value = record.parameter->longValue();
-    m_lentValues.update([&](LentValues& values) { values.try_emplace(record.target, LentValue {owner, value}); });
+    m_lentValues.update([&](LentValues& values) { values.try_emplace(target, LentValue {owner, value}); });
+}
+
+std::optional<int32_t> MappingEngine::lentValueOf(const WsParameterMapping& mapping)
+{
+    const auto lent = m_lentValues.update([target = Target::of(mapping)](const LentValues& values) {
+        const auto found = values.find(target);
+        return found == values.end() ? LentValue() : found->second;
+    });
+    const auto owner = lent.owner.lock();
+    if (!owner)
+        return {};
+    const auto mappings = owner->parameterMappingMap();
+    const bool isOfOwner = std::ranges::any_of(mappings->allKeys(), [&](const Key& identity) {
+        const auto ofControl = objectsIn<WsMapping>(mappings->objectsForKey(identity));
+        return std::ranges::any_of(
+            ofControl, [&](const auto& each) { return each->parameterMapping().get() == &mapping; });
+    });
+    return isOfOwner ? std::optional(lent.value) : std::nullopt;
 }
 
 void MappingEngine::returnLentValues(const Table& table, const Nodes& entered, const Nodes& staying)
@@ -318,7 +388,9 @@ void MappingEngine::returnLentValues(const Table& table, const Nodes& entered, c
             const Record* record = ofStaying.find(target).record;
             if (!record || ofEntered.find(target).record)
                 return false;
-            returned.emplace_back(record, lent.value);
+            // A song or loop that the patch has started goes on in the next one.
+            if (!isButtonOfLoop(*record) || record->parameter->longValue() == 0)
+                returned.emplace_back(record, lent.value);
             return true;
         });
     });
