@@ -364,11 +364,12 @@ TEST_F(Concerts, doNotReplaceABackupThatTakesTheirPlaceMeanwhile)
     EXPECT_FALSE(target.isStill(HeldFolder(backup)));
 }
 
-// Whoever can write to the concert can give these names to a closed file that he could not delete himself.
+// Whoever can write to the concert can give these names to a closed file that he could not delete himself, and the user
+// can put a channel strip into the folder of a node.
 TEST_F(Concerts, doNotDeleteOtherFilesWithNamesOfTheirs)
 {
     const fs::path place = path.toStdString();
-    const std::set<std::string> names {"900 Diary.cst", "layoutPreview.jp2"};
+    const std::set<std::string> names {"layoutPreview.jp2"};
     for (const bool isCompressed : {false, true}) {
         UserSettings::standard().setValue(isCompressed, "compressConcert");
         for (const bool isOpenedLater : {false, true}) {
@@ -390,6 +391,7 @@ TEST_F(Concerts, doNotDeleteOtherFilesWithNamesOfTheirs)
                     kept.insert(item.path().filename());
             }
             EXPECT_EQ(kept, names) << isCompressed << isOpenedLater;
+            EXPECT_TRUE(fs::exists(place / "Nodes/900 Diary.cst"));
             concert->close();
             fs::remove_all(place);
             for (const auto& name : names)
@@ -397,6 +399,31 @@ TEST_F(Concerts, doNotDeleteOtherFilesWithNamesOfTheirs)
         }
     }
     UserSettings::standard().remove("compressConcert");
+}
+
+TEST_F(Concerts, keepAChannelStripThatTheUserHasPutIntoAPatch)
+{
+    auto& concert = savedConcert();
+    const fs::path patch = (path + "/Nodes/1 Electric Piano").toStdString();
+    const auto strips = [&] {
+        std::set<std::string> names;
+        for (const auto& item : fs::directory_iterator(patch))
+            if (item.path().extension() == ".cst")
+                names.insert(item.path().filename());
+        return names;
+    };
+    const auto own = strips();
+    ASSERT_FALSE(own.empty());
+    fs::copy_file(patch / *own.begin(), patch / "001 Mine.cst");
+    const auto channel = concert.concert()->getPatchAtIndex(0)->channels().front();
+    for (const auto* name : {"One", "Two"}) {
+        channel->setName(name);
+        EXPECT_TRUE(concert.saveToURLForSaveOperation(path, SaveOperation::Save));
+        auto expected = own;
+        expected.erase(expected.begin());
+        expected.insert({std::string("000 ") + name + ".cst", "001 Mine.cst"});
+        EXPECT_EQ(strips(), expected);
+    }
 }
 
 // The copy that is kept in case of a crash has the version that was opened.

@@ -15,6 +15,7 @@
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "platform/base/HangingDisks.h"
 #include "platform/base/LargestSizes.h"
+#include "platform/model/archives/PropertyList.h"
 #include "platform/model/files/FileWrapper.h"
 #include "platform/model/values/InOneLine.h"
 
@@ -38,14 +39,9 @@ struct Checked {
 };
 Checked g_checked;
 
-// Copies of channel strips have names such as "000 Piano.cst". Very long names are truncated.
-bool isFileOfNode(const QString& name)
+bool isArchiveOfNode(const QString& name)
 {
-    constexpr qsizetype longName = 250;
-    static const QRegularExpression strip("^[0-9]{3,}( .*)?$");
-    const auto stem = name.endsWith(".cst") ? name.chopped(4) : name.toUtf8().size() > longName ? name : QString();
-    return archivesOfNode.contains(name) || (name.endsWith('Z') && archivesOfNode.contains(name.chopped(1)))
-        || strip.match(stem).hasMatch();
+    return archivesOfNode.contains(name) || (name.endsWith('Z') && archivesOfNode.contains(name.chopped(1)));
 }
 
 bool isFolderOfNode(const QString& path)
@@ -95,9 +91,32 @@ bool concertPackage::isWrittenByProgram(const QString& path)
 {
     const auto top = path.section('/', 0, 0);
     if (top == nodesMember)
-        return path == top || isFileOfNode(path.section('/', -1));
+        return path == top || isArchiveOfNode(path.section('/', -1)) || isNamedLikeStrip(path.section('/', -1));
     return top == layoutMember ? path == top || layoutsMembers.contains(path.section('/', 1))
                                : programsMembers.contains(top);
+}
+
+bool concertPackage::isNamedLikeStrip(const QString& name)
+{
+    constexpr qsizetype longName = 250;
+    static const QRegularExpression strip("^[0-9]{3,}( .*)?$");
+    const auto stem = name.endsWith(".cst") ? name.chopped(4) : name.toUtf8().size() > longName ? name : QString();
+    return strip.match(stem).hasMatch();
+}
+
+QSet<QString> concertPackage::stripsOfNode(const QString& folder)
+{
+    std::error_code error;
+    const auto node = FileWrapper::read(
+        folder, error, [](const QString& name) { return name == "base.plist" || name == "base.plistZ"; });
+    const auto archive = node ? dataOfMember(*node, "base.plistZ", "base.plist") : std::nullopt;
+    QSet<QString> names;
+    for (const auto& object : archive ? readPropertyList(*archive).toMap()["$objects"].toList() : QVariantList()) {
+        const auto name = object.toString() + ".cst";
+        if (isNamedLikeStrip(name))
+            names << comparable(name) << comparable(FileWrapper::fileName(name));  // older programs kept all signs
+    }
+    return names;
 }
 
 bool concertPackage::hasFormatOfProgram(const QByteArray& beginning)

@@ -18,6 +18,7 @@
 #pragma once
 
 #include <QByteArray>
+#include <QSet>
 #include <QString>
 #include <filesystem>
 #include <memory>
@@ -54,6 +55,11 @@ std::shared_ptr<FileWrapper> read(const QString& path, std::error_code& error);
 std::shared_ptr<FileWrapper> readToOpen(const QString& path, std::error_code& error);
 // Whether the program writes a file of that name; `path` is relative to the concert.
 bool isWrittenByProgram(const QString& path);
+// Whether it is like the name of a channel strip's copy in the folder of a node, such as "000 Piano.cst". Very long
+// names are truncated.
+bool isNamedLikeStrip(const QString& name);
+// The names of those that the node has, from its archive in that folder. Others belong to the user.
+QSet<QString> stripsOfNode(const QString& folder);
 // Whether a file that begins like this has one of the formats in which the program writes these files. Somebody else
 // can give their names to other files of the user.
 bool hasFormatOfProgram(const QByteArray& beginning);

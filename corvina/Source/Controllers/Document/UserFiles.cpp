@@ -118,6 +118,15 @@ private:
         std::error_code error;
         const auto place = m_concertPath / folder.toStdString();
         const bool moves = newFolder != memberAt(folder);
+        std::optional<QSet<QString>> strips;  // only read if the new folder lacks one
+        const auto isStripOfUser = [&](const fs::path& file) {
+            const auto name = QString::fromStdString(file);
+            if (!concertPackage::isNamedLikeStrip(name) || (newFolder && newFolder->memberWithEquivalentName(name)))
+                return false;
+            if (!strips)
+                strips = concertPackage::stripsOfNode(QString::fromStdString(place));
+            return !strips->contains(concertPackage::comparable(name));
+        };
         for (fs::directory_iterator item(place, error); !error && item != end(item); item.increment(error)) {
             std::error_code ignored;
             const bool isFolder = fs::is_directory(item->symlink_status(ignored));  // not a link to one
@@ -127,7 +136,7 @@ private:
                 collect(path + '/', owner->lock(), newFolderOf(owner->lock()));
             else if (isFolder && path == concertPackage::layoutMember)
                 collect(path + '/', nullptr, memberAt(path + '/'));
-            else if (isFolder || !concertPackage::isWrittenByProgram(path))
+            else if (isFolder || !concertPackage::isWrittenByProgram(path) || isStripOfUser(item->path().filename()))
                 m_items.push_back({*item, folder, node, newFolder, !newFolder || (moves && isUsed(*item))});
         }
         if (error && error != std::errc::no_such_file_or_directory) {
