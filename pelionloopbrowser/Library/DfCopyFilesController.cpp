@@ -342,14 +342,14 @@ DfCopyFilesController::Result DfCopyFilesController::putInPlace()
         if (!item.replaces && isThere(item.target)) {  // created since the user was asked
             m_failedFiles.append(item.source);
             item.isStaged = false;
-        } else if (work.putInPlace(stagedName)) {
+        } else if ((item.replaces && work.remember(stagedName, {})) || work.putInPlace(stagedName)) {
             m_failedFiles.append(item.source);
             item.isStaged = false;
         } else {
             result.copied.append(item.target);
             if (item.replaces && !formerPlace.isEmpty()) {
                 result.replaced.append(formerPlace);
-                throwAwayReplaced(work.replaced(), item.target);  // else it is deleted with the work folder
+                throwAwayReplaced(work.replaced(), item.target);  // else it is kept beside the new one
             }
         }
     }

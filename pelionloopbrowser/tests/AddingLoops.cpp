@@ -103,6 +103,16 @@ TEST_F(Copying, KeepsFoldersAndPutsSingleLoopsTogether)
     EXPECT_EQ(questions, QStringList("Only files in Korvan Loops format will be shown in the loop browser."));
 }
 
+TEST_F(Copying, KeepsAReplacedLoopThatTheTrashDoesNotTake)
+{
+    copy({write("Kick.wav", "old")});
+    write("Trash", "a file has its name");
+    answer = Alert::Default;
+    EXPECT_EQ(copy({write("other/Kick.wav", "new")}), QStringList("SingleFiles/Kick.wav"));
+    EXPECT_EQ(contents(), QStringList({"SingleFiles", "SingleFiles/Kick 2.wav", "SingleFiles/Kick.wav"}));
+    EXPECT_EQ(read("SingleFiles/Kick 2.wav"), "old");
+}
+
 TEST_F(Copying, AsksWhatToDoWithATakenName)
 {
     copy({write("Kick.wav", "old")});

@@ -53,7 +53,8 @@ public:
     // Waits until everything written has reached the disk.
     [[nodiscard]] bool flushDisk() const;
     // Call this before flushDisk() if a folder with items of the user is replaced, so that recover() can go on if the
-    // computer dies. Otherwise the former item is deleted with what it holds when putInPlace() is called.
+    // computer dies. Otherwise the former item is deleted with what it holds when putInPlace() is called. Without any
+    // items, it is kept beside the new one, unless the caller moves it elsewhere: see replaced().
     [[nodiscard]] std::error_code remember(const std::filesystem::path& name, FormerItems items);
     // Puts the new item into its place. Replaces a symbolic link itself, not its target.
     [[nodiscard]] std::error_code putInPlace(const std::filesystem::path& name);
