@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <limits>
 
 #include "kxaudioengine/Engine/PlugIns/PlugInSoundFiles.h"
@@ -55,6 +56,11 @@ std::optional<Permissions> permissionsForAll(const HeldFolder& folder)
 int32_t addMissingResources(const fs::path& copy, const fs::path& source)
 {
     return filesystem::itemAt(sidecarPath(copy)) ? int32_t(kFileOk) : copyResources(copy, source);
+}
+
+bool canWriteInto(const HeldFolder& folder)
+{
+    return folder.isOpen() && ::faccessat(AT_FDCWD, folder.path().c_str(), W_OK | X_OK, AT_EACCESS) == 0;
 }
 
 // Whether the concert itself can still be saved, and saved again, once the file is in that folder.
@@ -273,7 +279,7 @@ fs::path FileCollector::saveInstrument(
     const auto file = reference(written);
     status = instrument.Save(&file);
     auto name = status == kFileOk ? findCopy(written, place, folder, sameName.filename()) : fs::path();
-    if (status == kFileOk && name.empty()) {
+    if (status == kFileOk && name.empty() && isOpenToWrite(place, folder)) {
         const auto held = hold(source);
         openCopy(Descriptor(::open(written.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC)), place, held,
             Permissions::of(held.folder.item(held.name)));
@@ -281,7 +287,7 @@ fs::path FileCollector::saveInstrument(
     }
     removeWithResources(written);
     if (status == kFileOk)
-        return folder / name;
+        return name.empty() ? fs::path() : folder / name;
     failedFile = source.filename().string();
     return {};
 }
@@ -322,6 +328,16 @@ bool FileCollector::takeSample(SampleSearch& search, CSamplerFile& sample, bool 
 
 HeldFolder FileCollector::openFolder(const fs::path& folder, int32_t& status)
 {
+    // Who shares the project may have closed a part of it, or have put a file there: the concert can be saved all the
+    // same.
+    const auto fail = [&](const fs::path& place) {
+        const int error = errno;
+        if ((error == EACCES || error == EPERM || error == ENOTDIR) && canWriteInto(m_held))
+            closedFolders.insert(place);
+        else
+            status = fileStatusFromErrno(error);
+        return HeldFolder();
+    };
     if (m_lastTarget.path == folder && !m_lastTarget.place.empty() && m_lastTarget.folder.place() == m_lastTarget.place)
         return m_lastTarget.folder.folder({});
     if (!m_held.isOpen()) {
@@ -339,24 +355,26 @@ HeldFolder FileCollector::openFolder(const fs::path& folder, int32_t& status)
             if (const auto forAll = permissionsForAll(held))
                 forAll->giveToSuccessor(fresh.item("."));
         } else if (errno != EEXIST) {
-            status = PosixErrorToOSErr();
-            return {};
+            return fail(path.parent_path());
         }
         if (fs::is_symlink(held.path() / name, error)) {
             links.insert(path);
             return {};
         }
-        if (fs::exists(held.path() / name, error) && !fs::is_directory(held.path() / name, error)) {
-            notFolders.insert(path);
-            return {};
-        }
         held = held.folder(name);
     }
-    if (held.isOpen())
-        m_lastTarget = {folder, held.folder({}), held.place()};
-    else
-        status = PosixErrorToOSErr();
+    if (!held.isOpen())
+        return fail(path);
+    m_lastTarget = {folder, held.folder({}), held.place()};
     return held;
+}
+
+bool FileCollector::isOpenToWrite(const HeldFolder& place, const fs::path& folder)
+{
+    const bool isOpen = canWriteInto(place);
+    if (!isOpen)
+        closedFolders.insert(folder);
+    return isOpen;
 }
 
 HeldPlace FileCollector::hold(const fs::path& source)
@@ -394,7 +412,7 @@ fs::path FileCollector::copy(const fs::path& source, const fs::path& folder, IsK
             name = findCopy(held.path(), place, folder, source.filename());
         if (!name.empty())
             status = addMissingResources(place.path() / name, held.path());
-        else if (status == kFileOk)
+        else if (status == kFileOk && isOpenToWrite(place, folder))
             name = writeCopy(held, place, folder, isKind, status);
         const bool hasNoRoom = status == kFileDiskFull || status == kFileQuotaExceeded;
         if (hasNoRoom || status == kFileBadFormat) {

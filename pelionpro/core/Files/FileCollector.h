@@ -62,7 +62,7 @@ public:
     std::vector<std::string> unreadable;  // neither sound nor instruments, so they were not copied
     std::vector<std::string> tooLarge;    // for the room on the disk, so they were not copied
     std::set<std::string> links;          // folders of the project that lead elsewhere, so nothing was copied into them
-    std::set<std::string> notFolders;     // the same for files that have the names of such folders
+    std::set<std::string> closedFolders;  // the same if somebody else has closed them, or put a file in their place
     std::string failedFile;
 
     // Progress of run(), from 0 to 1, and the current file. Thread-safe.
@@ -117,9 +117,11 @@ private:
     bool canOthersExchangeIn(const std::filesystem::path& folder);
     // Whether a copy would give the file to somebody who cannot read it, and the user may not know that.
     bool isClosed(const std::filesystem::path& source, bool isChosen);
-    // Opens one of the project's folders, and creates it if necessary. Not open if it is a link or the status is an
-    // error.
+    // Opens one of the project's folders, and creates it if necessary. Not open if it is a link, if it is closed to
+    // this user, or if the status is an error.
     HeldFolder openFolder(const std::filesystem::path& folder, int32_t& status);
+    // `place` is the open folder. Adds it to closedFolders if it can only be read.
+    bool isOpenToWrite(const HeldFolder& place, const std::filesystem::path& folder);
     // `source` has no links. Its folder is not open if there is one by now.
     HeldPlace hold(const std::filesystem::path& source);
     void begin(const std::filesystem::path& file);

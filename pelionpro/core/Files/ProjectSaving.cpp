@@ -97,8 +97,8 @@ void tellOfFilesNotCopied(const FileCollector& collector, std::set<std::string>&
         collector.tooLarge);
     tellOfNew("These folders of the project are links to other places, so no files were copied into them: %@",
         {collector.links.begin(), collector.links.end()});
-    tellOfNew("These files are in the place of the project's folders, so nothing was copied there: %@",
-        {collector.notFolders.begin(), collector.notFolders.end()});
+    tellOfNew("You cannot write into these folders of the project, so no files were copied into them: %@",
+        {collector.closedFolders.begin(), collector.closedFolders.end()});
     known = std::move(present);
 }
 

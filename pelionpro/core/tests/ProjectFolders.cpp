@@ -1006,20 +1006,56 @@ TEST_F(ProjectFolders, areNotLeftThroughLinks)
     EXPECT_NEAR(listen(piano).frequency, kSquareFrequency, 0.2);
 }
 
-// Somebody who shares the project's folder can have put any file there.
-TEST_F(ProjectFolders, areSavedAroundAFileThatHasTheNameOfOne)
+// Permissions mean nothing to the administrator, as whom tests often run.
+class AsUser {
+public:
+    explicit AsUser(const fs::path& hisFolder) : m_isAdministrator(::geteuid() == 0)
+    {
+        if (m_isAdministrator) {
+            outputOf("chown -R 1001 " + hisFolder.string());
+            EXPECT_EQ(::seteuid(1001), 0);
+        }
+    }
+    ~AsUser()
+    {
+        if (m_isAdministrator)
+            EXPECT_EQ(::seteuid(0), 0);
+    }
+    AsUser(const AsUser&) = delete;
+    AsUser& operator=(const AsUser&) = delete;
+
+private:
+    const bool m_isAdministrator;
+};
+
+// Somebody who shares the project's folder can have made them himself, or have put a file there.
+TEST_F(ProjectFolders, areSavedThoughSomeAreClosed)
 {
+    const int32_t piano = stage.addSampler(1);
+    load(piano, writeSquareInstrument(library));
+    load(stage.addPlugIn(kPnPlayback), makeSound(stage.folder, "library/Intro.wav", "synth 2 sine 330"));
     fs::create_directories(show);
     std::ofstream(show / "Samples") << "notes";
-    load(stage.addSampler(1), writeSquareInstrument(library));
-    load(stage.addPlugIn(kPnPlayback), makeSound(stage.folder, "library/Intro.wav", "synth 2 sine 330"));
+    fs::create_directory(show / "Audio Files");
+    fs::permissions(show / "Audio Files", fs::perms::none);
+    fs::create_directory(show / "Sampler Instruments");
+    fs::permissions(show / "Sampler Instruments", fs::perms(0555));
+
     std::string told;
     PnApplicationSetAlertHandler([&](const PnAlert& alert) { return told += alert.text, false; });
-    EXPECT_TRUE(save(concert));
+    {
+        const AsUser user(stage.folder.path());
+        EXPECT_TRUE(save(concert)) << "the concert uses the files where they are";
+        EXPECT_TRUE(save(concert));
+    }
     PnApplicationSetAlertHandler(nullptr);
-    EXPECT_NE(told.find("in the place of the project's folders"), std::string::npos) << told;
-    EXPECT_TRUE(fs::exists(show / "Audio Files/Intro.wav"));
-    EXPECT_TRUE(fs::is_regular_file(show / "Samples"));
+    for (const char* folder : {"Samples", "Audio Files", "Sampler Instruments"}) {
+        EXPECT_NE(told.find(folder), std::string::npos) << told;
+        EXPECT_EQ(told.find(folder), told.rfind(folder)) << told;
+    }
+    EXPECT_EQ(filesIn(show), Files({"Samples"}));
+    open(concert);
+    EXPECT_NEAR(listen(piano).frequency, kSquareFrequency, 0.2);
 }
 
 TEST_F(ProjectFolders, changeNoInstrumentToWhichTheyLink)
