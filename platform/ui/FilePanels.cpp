@@ -180,7 +180,7 @@ private:
             return true;
         Alert question(Alert::Warning,
             Alert::tr("\"%1\" already exists. Do you want to replace it?").arg(fileNameInText(m_path)),
-            QFileInfo(m_path).isDir() ? Alert::tr("It goes to the trash, or is deleted if its disk has none.")
+            QFileInfo(m_path).isDir() ? Alert::tr("It goes to the trash. If there is none, it gets another name.")
                                       : Alert::tr("Replacing it deletes what it holds now."));
         question.setButtons(Alert::tr("Replace"), Alert::tr("Cancel"));
         return question.runModal() == Alert::Default;

@@ -102,7 +102,7 @@ bool WsDocument::settle(const std::shared_ptr<SaveTarget>& target)
     case Conflict::Changed:
         answer = ask(tr("\"%1\" has changed since you opened or saved it."),
             tr("Somebody else may have saved it. To keep both versions, save yours under another name. If you replace "
-               "the other one, it goes to the trash, or is deleted if its disk has none."),
+               "the other one, it goes to the trash. If there is none, it gets another name."),
             {saveAsOther, cancel, replace});
         break;
     case Conflict::LeadsElsewhere:
