@@ -59,12 +59,10 @@ bool removeFromLibrary(const QString& path)
 
 bool throwAwayReplaced(const HeldFolder& folder, const QString& place)
 {
-    const auto path = bytesOf(place);
+    const auto path = bytesOf(place), item = folder.path() / path.filename();
     std::error_code error;
-    if (!std::filesystem::is_symlink(folder.path() / path.filename(), error))
-        return CFileUtilMoveToTrash(folder, path) == kFileOk;
-    folder.remove(path.filename());
-    return !folder.has(path.filename());
+    return std::filesystem::is_symlink(item, error) ? std::filesystem::remove(item, error)
+                                                    : CFileUtilMoveToTrash(folder, path) == kFileOk;
 }
 
 bool DfCreateDirectoriesRecursively(const QString& path, int mode)
