@@ -3,10 +3,13 @@
 #include "frameworks/KxCore/core/ByteSwap.h"
 #include "frameworks/KxCore/core/SampleConverters.h"
 #include "kxfiles/Source/AudioFileHeader.h"
-#include "kxfiles/Source/CFileUtil.h"
 #include "kxfiles/Source/MDOverview.h"
 #include "kxfiles/Source/ResourceFork.h"
+#include "platform/base/Descriptor.h"
+#include "platform/base/FileRemoval.h"
 #include "platform/base/HeldFolder.h"
+
+#include <fcntl.h>
 
 #include <algorithm>
 #include <array>
@@ -73,8 +76,10 @@ int32_t CAudioFileIO::create(const CFileRef& file, int32_t frames, int32_t chann
     if (status == kFileOk)
         status = describeNewFile(headerSize);
     if (status != kFileOk) {
+        const Descriptor created(::fcntl(descriptor(), F_DUPFD_CLOEXEC, 0));
         CFileIO::Close();
-        CFileUtilDelete(held);
+        removeSidecar(std::string(held));
+        FileRemoval(folder).remove(path.filename(), created);  // nothing else that has its name by now
     } else {
         CFileRef::operator=(target);
     }

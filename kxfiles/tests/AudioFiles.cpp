@@ -9,7 +9,11 @@
 
 #include <gtest/gtest.h>
 
+#include <fcntl.h>
+
 #include <cmath>
+#include <csignal>
+#include <cstdio>
 #include <cstring>
 #include <numbers>
 
@@ -123,6 +127,23 @@ TEST_F(AudioFiles, nothingIsLeftOfAFileThatCannotBeMade)
     const auto there = CFileRef(folder.write("there", "kept").c_str());
     EXPECT_EQ(file.CreateAndOpen(there, 1, kBusMono, 16, 44100, kWAVE), kFileExists);
     EXPECT_TRUE(there.Exists());
+}
+
+// Somebody who shares the folder can fill the disk, and give the name of the new file to another one of the user.
+TEST_F(AudioFiles, areDeletedAfterAFailureUnlessAnotherFileHasTheirName)
+{
+    static std::string file, diary;
+    file = std::string(at("take.wav"));
+    diary = folder.write("diary.txt", "Dear diary");
+    std::filesystem::permissions(folder.path(), std::filesystem::perms(0777));
+    CAudioFileIO io;
+    {
+        const FileSizeLimit limit(10000);
+        std::signal(
+            SIGXFSZ, [](int) { ::renameat2(AT_FDCWD, diary.c_str(), AT_FDCWD, file.c_str(), RENAME_EXCHANGE); });
+        EXPECT_EQ(io.CreateAndOpen(at("take.wav"), 10000, kBusMono, 16, 44100, kWAVE), kFileTooLarge);
+    }
+    EXPECT_EQ(std::filesystem::file_size(file), 10U);
 }
 
 std::string points(const std::vector<char>& overview)
