@@ -26,7 +26,7 @@ constexpr struct {
 constexpr double kEvenness = 0.35;   // minimum part of the growth in each half of the blocks
 constexpr double kTenCents = 0.006;  // maximum frequency deviation; no musician holds a tone as steadily
 
-constexpr size_t kNumLimited = 30;  // one second
+constexpr size_t kNumLimited = FeedbackDetector::kMostCallsAtLimit;
 constexpr float kLimit = 0.98F;
 constexpr double kShareAtLimit = 0.8;       // of the samples
 constexpr double kAloneWithOvertones = 15;  // in dB
@@ -140,6 +140,12 @@ bool FeedbackDetector::isStuckAtLimit() const
 {
     return m_last.size() == kNumLimited && isSteady(kNumLimited)
         && std::ranges::all_of(m_last, [](const Tone& tone) { return tone.isLimited; });
+}
+
+int FeedbackDetector::callsAtLimit() const
+{
+    const auto end = std::find_if(m_last.rbegin(), m_last.rend(), [](const Tone& tone) { return !tone.isLimited; });
+    return int(end - m_last.rbegin());
 }
 
 double FeedbackDetector::steadyTone() const

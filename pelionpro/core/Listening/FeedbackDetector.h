@@ -19,6 +19,9 @@ public:
     bool hear(std::span<const float> samples);
     // The frequency of a tone that has been steady for half a second, in periods per sample; 0 if there is none.
     double steadyTone() const;
+    // For how many calls the tone has been at the limit. At the most, hear() has told whether it is a howl.
+    static constexpr int kMostCallsAtLimit = 30;
+    int callsAtLimit() const;
     // Whether nearly all samples of the last second were at the limit. Then repeatsExactly() tells if it is feedback.
     bool standsAtLimit() const;
     // Analyses the latest kNumRepeating samples.
@@ -27,10 +30,10 @@ public:
 
 private:
     struct Tone {
-        double bin = 0;          // frequency as a fractional bin number
-        double decibels = 0;     // in dBFS
-        bool isPure = false;     // no other sound is present
-        bool isLimited = false;  // at full scale, with no overtones except those of clipping
+        double bin = 0;              // frequency as a fractional bin number
+        double decibels = 0;         // in dBFS
+        bool isPure = false;         // no other sound is present
+        bool isLimited = false;      // at full scale, with no overtones except those of clipping
         bool standsAtLimit = false;  // nearly all samples are at full scale
     };
     static Tone strongestTone(std::span<const float> samples);

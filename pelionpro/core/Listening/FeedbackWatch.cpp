@@ -1,7 +1,5 @@
 #include "pelionpro/core/Listening/FeedbackWatch.h"
 
-#include <algorithm>
-
 #include "kxaudioengine/Engine/Host/CDriver.h"
 #include "pelionpro/core/Listening/ListeningThread.h"
 #include "pelionpro/core/Listening/TapNode.h"
@@ -52,23 +50,12 @@ bool FeedbackWatch::hasFeedback(size_t index)
 
 void FeedbackWatch::probeSteadyTones()
 {
-    constexpr int shortestPause = 5, longestPause = 30 * ListeningThread::kCallsPerSecond;
     for (size_t index = 0; index < m_channels.size(); ++index) {
         auto& channel = m_channels[index];
-        const double tone = channel.detector.steadyTone();
-        if (tone == 0) {
-            channel.nextProbe = 0;
-            channel.pauseAfterProbe = shortestPause;
-        } else if (m_probe.isRunning()) {
+        if (!channel.probes.isDue(channel.detector, m_probe.isRunning()))
             continue;
-        } else if (channel.nextProbe > 0) {
-            --channel.nextProbe;
-        } else {
-            m_probe.start(tone);
-            m_probedChannel = index;
-            channel.nextProbe = channel.pauseAfterProbe;
-            channel.pauseAfterProbe = std::min(2 * channel.pauseAfterProbe, longestPause);
-        }
+        m_probe.start(channel.detector.steadyTone());
+        m_probedChannel = index;
     }
     m_node->setDelay(m_probe.delay());
 }

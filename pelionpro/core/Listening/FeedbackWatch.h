@@ -7,6 +7,7 @@
 
 #include "pelionpro/core/Listening/FeedbackDetector.h"
 #include "pelionpro/core/Listening/LoopProbe.h"
+#include "pelionpro/core/Listening/ProbeSchedule.h"
 
 class CDriver;
 
@@ -29,9 +30,7 @@ private:
     // Each channel can be the microphone of another singer.
     struct Channel {
         FeedbackDetector detector;
-        // In calls of the listening thread. A tone that was no feedback is probed again, but less and less often.
-        int nextProbe = 0;
-        int pauseAfterProbe = 0;
+        ProbeSchedule probes;
     };
     bool hasFeedback(size_t index);
     void probeSteadyTones();

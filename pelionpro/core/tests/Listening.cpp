@@ -12,6 +12,7 @@
 #include "pelionpro/core/Listening/FeedbackDetector.h"
 #include "pelionpro/core/Listening/LoopProbe.h"
 #include "pelionpro/core/Listening/Pitch.h"
+#include "pelionpro/core/Listening/ProbeSchedule.h"
 #include "platform/testing/Benchmark.h"
 
 namespace {
@@ -361,7 +362,51 @@ TEST(Feedback, isNoInstrumentInARoomThatIsCloseToIt)
                 sample *= 0.2F;
             for (const double loopGain : {0.0, 0.7})
                 EXPECT_EQ(howlIn(loopGain, played), 0) << instrument.name << ", " << frequency << " Hz, " << loopGain;
+            for (float& sample : played)
+                sample = std::clamp(20 * sample, -1.0F, 1.0F);
+            EXPECT_EQ(howlIn(0, played), 0) << instrument.name << ", " << frequency << " Hz, far too loud";
         }
+    }
+}
+
+// A microphone that is overdriven beside its loudspeaker, in a room with walls, and with an echo of a quarter of a
+// second. Returns the seconds until the howl is found.
+double howlNearWalls(double gain, double nearest)
+{
+    using pelion::FeedbackDetector, pelion::LoopProbe;
+    constexpr std::pair<double, double> walls[] {
+        {1, 0.5}, {1.37, -0.35}, {1.71, 0.3}, {2.23, 0.25}, {2.9, -0.2}, {3.7, 0.15}};  // distance and level
+    constexpr size_t buffers = 1024, echo = 12000, begin = buffers + echo;              // samples
+    FeedbackDetector detector;
+    LoopProbe probe;
+    pelion::ProbeSchedule schedule;
+    std::vector<float> heard(size_t(12 * rate)), echoes(heard.size()), played(heard.size());
+    for (size_t i = begin; i < heard.size(); ++i) {
+        const float voice = heard[i - buffers - size_t(probe.delay())];
+        echoes[i] = voice + 0.5F * echoes[i - echo];
+        played[i] = played[i - 1] + 0.35F * (voice + 0.3F * echoes[i - echo] - played[i - 1]);
+        double sum = i < begin + 480 ? 0.01 : 0;
+        for (const auto& [distance, level] : walls)
+            sum +=
+                gain * level * (played[i - size_t(distance * nearest)] - played[i - size_t(distance * nearest) - 480]);
+        heard[i] = float(std::clamp(sum, -1.0, 1.0));
+        if (i % size_t(rate / 30) > 0)
+            continue;
+        const std::span all(heard.data(), i);
+        if (detector.hear(all.last(FeedbackDetector::kNumSamples))
+            || (probe.isRunning() && probe.hear(all.last(LoopProbe::kNumSamples))))
+            return double(i - begin) / rate;
+        if (schedule.isDue(detector, probe.isRunning()))
+            probe.start(detector.steadyTone());
+    }
+    return 100;
+}
+
+TEST(Feedback, isFoundWhereTheRoomHasManyResonances)
+{
+    for (const double gain : {1.2, 2.0, 4.0}) {
+        for (const double nearest : {200, 250, 300})
+            EXPECT_LT(howlNearWalls(gain, nearest), 7) << gain << ", " << nearest;
     }
 }
 
