@@ -215,8 +215,11 @@ std::vector<std::string> PnSamplerInstrumentPaths(int32_t plugIn, PNDOCUMENT doc
         !record->isForCategory && !folder.empty() && isThere(folder)) {
         std::set<path> names;
         std::ranges::transform(paths, std::inserter(names, names.end()), [](const path& file) { return file.stem(); });
-        std::ranges::copy_if(instrumentsIn(folder), std::back_inserter(paths),
-            [&](const path& file) { return !names.contains(file.stem()); });
+        constexpr size_t most = 1000;  // they are all in one menu, and a stranger may have sent the project
+        auto own = instrumentsIn(folder);
+        std::erase_if(own, [&](const path& file) { return names.contains(file.stem()); });
+        own.resize(std::min(own.size(), most));
+        std::ranges::move(own, std::back_inserter(paths));
     }
     std::ranges::stable_sort(paths, {}, [](const path& file) { return file.stem(); });
     return paths;

@@ -386,6 +386,9 @@ TEST_F(ProjectFolders, offerTheirInstrumentsWhereTheUserHasNone)
     writeSquareInstrument(fs::path(applicationSupportFolder(Domain::User)) / "Pelion/Sampler/Sampler Instruments");
     EXPECT_EQ(numSquares(nullptr), 1);
     EXPECT_EQ(numSquares(stage.document), 1) << "the user's own, which may be newer";
+    for (int i = 0; i < 2000; ++i)
+        std::ofstream(show / "Sampler Instruments" / (std::to_string(i) + ".ovt"));
+    EXPECT_LT(PnSamplerInstrumentPaths(sampler, stage.document).size(), 1500U) << "a menu has to open at once";
     PnDocumentSetFlag(stage.document, kPnIsProject, false);
     EXPECT_EQ(numSquares(stage.document), 1);
 }
