@@ -39,6 +39,9 @@ constexpr size_t expanded = size_t(512) << 20;
 constexpr size_t setting = size_t(256) << 20;
 // What each project, strip and plug-in keeps of the chunks that only newer versions know. Each copy has it, too.
 constexpr size_t unknownChunks = size_t(1) << 20;
+// The folders of settings that a menu or a search goes through, and those behind one link.
+constexpr int settingFolders = 1000;
+constexpr int linkedSettingFolders = 200;
 // Zones, groups and samples of a sampler instrument together, and the state of its extension.
 constexpr size_t objectsInInstrument = size_t(1) << 18;
 constexpr size_t stateInInstrument = size_t(16) << 20;

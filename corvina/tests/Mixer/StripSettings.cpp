@@ -10,6 +10,7 @@
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/tests/Mixer/ConcertWithEffects.h"
 #include "pelionpro/core/tests/SquareInstrument.h"
+#include "platform/base/LargestSizes.h"
 #include "platform/base/Log.h"
 #include "platform/base/Notices.h"
 #include "platform/testing/Benchmark.h"
@@ -178,6 +179,33 @@ TEST_F(StripSettings, areOfferedOnlyToStripsThatCanTakeThem)
     EXPECT_TRUE(channelStripFileProblem(outside, piano->type()).contains("Ext. Inst"));
     EXPECT_TRUE(channelStripFileProblem(damaged, piano->type()).contains("damaged"));
     EXPECT_EQ(channelStripFileProblem(inside, piano->type()), "");
+}
+
+TEST_F(StripSettings, areOfferedOnceThoughTheirFolderHasLinksToItself)
+{
+    const auto folder = QFileInfo(pathOf("Warm")).path() + "/Choir";
+    ASSERT_TRUE(QDir().mkpath(folder));
+    ASSERT_EQ(addVoice()->saveChannelStripToFile(folder + "/Warm.cst"), std::nullopt);
+    for (int i = 0; i < 10; ++i)
+        ASSERT_TRUE(QFile::link(folder, folder + QString("/Link %1").arg(i)));
+    ASSERT_TRUE(QFile::link("/", folder + "/Disk") && QFile::link("/usr", folder + "/System"));
+    const auto menu = newChannelStripMenu(addVoice(), {});
+    const auto items = menu->actions();
+    const auto choir = std::ranges::find(items, "Choir", &QAction::text);
+    ASSERT_TRUE(choir != items.end() && (*choir)->menu());
+    for (const auto* item : (*choir)->menu()->actions())
+        EXPECT_FALSE(item->menu()) << qUtf8Printable(item->text());
+    EXPECT_EQ((*choir)->menu()->actions().last()->text(), "Warm");
+}
+
+TEST_F(StripSettings, ofAnySizeAreOfferedAtOnce)
+{
+    const auto path = WsPreferences::userChannelSettingPath("Large", WsChannelType::Instrument);
+    QDir().mkpath(QFileInfo(path).path());
+    ASSERT_EQ(add(WsChannelType::ExternalInstrument, patch)->saveChannelStripToFile(path), std::nullopt);
+    ASSERT_TRUE(QFile::resize(path, largest::setting + 1)) << "more than can be loaded";
+    EXPECT_FALSE(channelStripFileFits(path, WsChannelType::Instrument));
+    EXPECT_TRUE(channelStripFileFits(path, WsChannelType::ExternalInstrument));
 }
 
 TEST_F(StripSettings, thatCannotBeReadLeaveTheStripAlone)

@@ -5,6 +5,7 @@
 
 #include "corvina/Offered/Patchlist/WsBrowserArrayItem.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserDictionaryItem.h"
+#include "platform/base/LargestSizes.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/testing/Benchmark.h"
 
@@ -226,6 +227,20 @@ TEST_F(BrowserTest, findsTheNextRowAndWrapsOnce)
     EXPECT_FALSE(controller->findInBrowser("Str")) << "a folder is no match";
     EXPECT_EQ(found(), "");
     EXPECT_FALSE(controller->findInBrowser(""));
+}
+
+TEST_F(BrowserTest, doesNotSearchTheWholeDiskBehindALink)
+{
+    write({"user/Pad.cst"});
+    for (int i = 0; i < largest::settingFolders; ++i)
+        folder.write("elsewhere/Folder " + std::to_string(i) + "/Lead.cst");
+    folder.write("elsewhere/Zoo/Organ.cst");
+    link("elsewhere", "user/Linked");
+    ASSERT_TRUE(QFile::link("/", path("user/Disk")));
+    controller->reload("all");
+    EXPECT_TRUE(controller->findInBrowser("Pad"));
+    EXPECT_TRUE(controller->findInBrowser("Lead"));
+    EXPECT_FALSE(controller->findInBrowser("Organ"));
 }
 
 TEST_F(BrowserTest, isHeldByTheLastControllerThatWasReloaded)

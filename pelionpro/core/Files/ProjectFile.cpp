@@ -542,6 +542,19 @@ std::optional<StripSettingFile> readStripSetting(std::span<const uint8_t> data)
     });
 }
 
+std::optional<int32_t> instanceInStripSetting(std::span<const uint8_t> start)
+{
+    return readWhole(start, [](ChunkReader& from) {
+        from.signature(kStripSetting);
+        check(from.number<uint32_t>() == kCategory);
+        from.readBytes(from.number<uint32_t>());
+        check(from.number<uint32_t>() == kStrip);
+        from.number<uint32_t>();
+        check(from.number<uint32_t>() == kHead && from.number<uint32_t>() >= sizeof(int32_t));
+        return from.number<int32_t>();
+    });
+}
+
 std::vector<uint8_t> writePlugInSetting(const PlugInData& plugIn)
 {
     ChunkWriter to;

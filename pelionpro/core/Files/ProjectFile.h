@@ -25,6 +25,8 @@ struct StripSettingFile {
 };
 std::vector<uint8_t> writeStripSetting(const StripSettingFile& setting);
 std::optional<StripSettingFile> readStripSetting(std::span<const uint8_t> data);
+// The strip that has been saved, from the first bytes of its file. The rest may be damaged.
+std::optional<int32_t> instanceInStripSetting(std::span<const uint8_t> start);
 
 std::vector<uint8_t> writePlugInSetting(const PlugInData& plugIn);
 std::optional<PlugInData> readPlugInSetting(std::span<const uint8_t> data);

@@ -363,6 +363,12 @@ std::optional<PnStripDataInfo> PnGetStripDataInfo(std::span<const uint8_t> data)
     return info;
 }
 
+std::optional<int32_t> PnGetStripDataType(std::span<const uint8_t> start)
+{
+    const auto instance = instanceInStripSetting(start);
+    return instance ? std::optional(PnTypeOfInstance(*instance)) : std::nullopt;
+}
+
 // ---- Comparing -----------------------------------------------------------------------------------------------------
 
 bool PnStripBeginCompare(PNDOCUMENT document, int32_t instance, std::span<const uint8_t> data)

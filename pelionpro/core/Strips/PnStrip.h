@@ -142,6 +142,8 @@ struct PnStripDataInfo {
 };
 // Returns nullopt if the data are not a strip setting.
 std::optional<PnStripDataInfo> PnGetStripDataInfo(std::span<const uint8_t> data);
+// The type of the strip, from the first kilobytes of a setting; nullopt if they are not those of one.
+std::optional<int32_t> PnGetStripDataType(std::span<const uint8_t> start);
 
 // Temporarily plays the strip with the settings in `data` (like PnStripSetData without routing), until the comparison
 // ends. Meanwhile the saved project and PnStripGetData contain the strip's own settings. Values that events or

@@ -1,14 +1,19 @@
 #include "corvina/Source/Mixer/Models/SettingFiles.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <QCoreApplication>
 #include <QDateTime>
 #include <QDir>
 #include <QFileInfo>
 #include <QHash>
+#include <array>
 
 #include "corvina/Source/Models/WsPreferences.h"
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "platform/base/LargestSizes.h"
+#include "platform/base/OpenFile.h"
 #include "platform/base/ReadFile.h"
 #include "platform/model/values/NameCollator.h"
 
@@ -31,6 +36,17 @@ std::optional<WsChannelType> typeIn(const QString& path)
     return info ? std::optional(WsChannelType(info->type)) : std::nullopt;
 }
 
+// From the start of the file, as a folder can have many large ones.
+std::optional<WsChannelType> typeAtStartOf(const QString& path)
+{
+    struct stat status {};
+    const Descriptor file(openFile(path.toStdString(), O_RDONLY, status));
+    std::array<uint8_t, 4096> start {};
+    const auto size = file.isOpen() ? ::read(file.get(), start.data(), start.size()) : 0;
+    const auto type = size > 0 ? PnGetStripDataType(std::span(start).first(size_t(size))) : std::nullopt;
+    return type ? std::optional(WsChannelType(*type)) : std::nullopt;
+}
+
 // Cached, as lists are created for each selected strip, and files rarely change.
 std::optional<WsChannelType> typeOfFile(const QString& path)
 {
@@ -38,7 +54,7 @@ std::optional<WsChannelType> typeOfFile(const QString& path)
     const QFileInfo info(path);
     auto& file = known[path];
     if (file.lastModified != info.lastModified() || file.size != info.size())
-        file = {info.lastModified(), info.size(), typeIn(path)};
+        file = {info.lastModified(), info.size(), typeAtStartOf(path)};
     return file.type;
 }
 
@@ -74,7 +90,7 @@ QString channelStripFileProblem(const QString& path, WsChannelType channel)
 {
     if (!QFileInfo(path).isReadable())
         return SettingFiles::tr("The file cannot be read.");
-    const auto type = typeOfFile(path);
+    const auto type = typeIn(path);
     if (!type)
         return SettingFiles::tr("It is damaged, or no setting of a channel strip.");
     if (!channelStripSettingFits(*type, channel))

@@ -10,6 +10,8 @@
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/UI/Menus/MenuItems.h"
 #include "corvina/Source/UI/Menus/WsRadioMenu.h"
+#include "platform/base/LargestSizes.h"
+#include "platform/model/files/LinkedFolders.h"
 #include "platform/model/values/InOneLine.h"
 #include "platform/model/values/NameCollator.h"
 #include "platform/ui/Alert.h"
@@ -19,21 +21,34 @@ namespace {
 
 using Choose = std::function<void(const QString& path)>;
 
-// Adds the settings in the folders as if these were one, with a submenu for each name of a subfolder.
-void addSettings(WsRadioMenu& menu, const QStringList& folders, WsChannelType type, const Choose& choose, int depth = 0)
+// Adds the settings in the folders as if these were one, with a submenu for each name of a subfolder. Goes through as
+// many of them as `room` says, and subtracts these.
+void addSettings(
+    WsRadioMenu& menu, const QStringList& folders, WsChannelType type, const Choose& choose, int& room, int depth = 0)
 {
-    constexpr int deepest = 8;  // limits the recursion, as links can be circular
+    constexpr int deepest = 8;
     QMap<QString, QStringList> subfolders;
+    QSet<QString> links;
     for (const auto& folder : folders) {
-        for (const auto& entry : QDir(folder).entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot))
+        for (const auto& entry : QDir(folder).entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot)) {
+            if (leadsBack(entry))
+                continue;
             subfolders[entry.fileName()].append(entry.filePath());
+            if (entry.isSymLink())
+                links.insert(entry.fileName());
+        }
     }
     auto names = subfolders.keys();
     std::ranges::sort(names, nameCollator());
     for (const auto& name : depth < deepest ? names : QStringList()) {
+        const int most = links.contains(name) ? std::min(room, largest::linkedSettingFolders) : room;
+        if (most <= 0)
+            break;
+        int left = most - 1;
         auto* submenu = new WsRadioMenu({}, &menu);
         submenu->setShowsIndicatorItem(false);
-        addSettings(*submenu, subfolders[name], type, choose, depth + 1);
+        addSettings(*submenu, subfolders[name], type, choose, left, depth + 1);
+        room -= most - left;
         if (!submenu->items().isEmpty())
             addMenuItem(menu, name)->setMenu(submenu);
     }
@@ -73,7 +88,8 @@ std::unique_ptr<QMenu> newChannelStripMenu(
             addMenuItem(*menu, QFileInfo(path).completeBaseName(), 0, [=](QAction*) { choose(path); });
     }
     menu->addSeparator();
-    addSettings(*menu, WsPreferences::channelSettingsFolders(channel->type()), channel->type(), choose);
+    int room = largest::settingFolders;
+    addSettings(*menu, WsPreferences::channelSettingsFolders(channel->type()), channel->type(), choose, room);
     return menu;
 }
 

@@ -4,6 +4,8 @@
 
 #include "corvina/Source/Patchlist/Browser/WsBrowser.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserMainController.h"
+#include "platform/base/LargestSizes.h"
+#include "platform/model/files/LinkedFolders.h"
 
 namespace {
 
@@ -131,5 +133,7 @@ std::shared_ptr<WsBrowserItem> WsBrowserFileSystemItem::setSelectionWithTagAndRe
 bool WsBrowserFileSystemItem::isWorthSearchingAtIndex(int index, QSet<QString>& folders)
 {
     addNew(foldersAt(m_configuration.subPath), folders);
-    return addNew(foldersAt(subPathAt(index)), folders);
+    const auto& entry = m_fileList->at(index);
+    return folders.size() < largest::settingFolders && !(entry.isLink && leadsBack(QFileInfo(entry.path)))
+        && addNew(foldersAt(subPathAt(index)), folders);
 }
