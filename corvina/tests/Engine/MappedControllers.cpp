@@ -762,6 +762,39 @@ TEST_F(MappedControllers, aPatchWithALevelOfItsOwnLeavesThatOfItsSetAndConcertAl
     }
 }
 
+TEST_F(MappedControllers, aLevelThatAPatchGetsWhileItIsPlayedIsItsOwnAtOnce)
+{
+    const auto rain = add(WsChannelType::Instrument, document.concert());
+    const auto level = [&] { return rain->longVolume() >> 24; };
+    addMapping(*document.concert(), addControl(20), valueOf(rain, kPnVolume));
+    const auto other = addPatch("Other");
+    changeTo(patch);
+    turn(20, 80);
+    const auto alias = WsChannelAlias::aliasOfChannel(rain);
+    patch->addChannelInteractively(alias, false);
+    addMapping(*patch, addControl(21), valueOf(alias, kPnVolume));
+    rebuild();
+    turn(21, 30);
+    savedValues::saveAll(*patch);
+    changeTo(other);
+    EXPECT_EQ(level(), 80);
+    changeTo(patch);
+    EXPECT_EQ(level(), 30);
+    changeTo(document.layoutProxyNode());
+    changeTo(patch);
+    EXPECT_EQ(level(), 30);
+
+    // After a crash, the patch goes on as it was heard last.
+    engine->setCurrentNode(nullptr);
+    configuration.update(WsCorvinaConfiguration::PatchChange);
+    PnStripSetParam(document.pelionDocument(), rain->instID(), -1, kPnVolume, CEv::fromValue7(25));
+    engine->mappingEngine().keepValuesOf(patch->engineNode());
+    changeTo(patch);
+    EXPECT_EQ(level(), 25);
+    changeTo(other);
+    EXPECT_EQ(level(), 80);
+}
+
 TEST_F(MappedControllers, aSharedStripFollowsItsExpressionPedalAlsoWhenASetsFaderReturns)
 {
     const auto set = ::make<WsSet>(&document);

@@ -135,10 +135,12 @@ std::shared_ptr<const Table> MappingEngine::update(const std::shared_ptr<WsNodeE
 
     // Layout editing is not a patch change: do not restore values.
     const bool isLayout = node && node == m_engine.defaultsNode();
-    if (isPatchChange && !isLayout)
+    if (isPatchChange && !isLayout) {
         restoreValues(*now, *before, node);
-    else if (node && !isLayout)
+    } else if (node && !isLayout) {
+        lendToNewMappings(*now, *before, false);
         returnExpressions(*now, *before);
+    }
     for (const auto& control : now->controls())
         takeOver(*control, before->controlWithIdentity(control->identity), isPatchChange);
     if (performance && !isLayout && (isPatchChange || before->controls().empty()))

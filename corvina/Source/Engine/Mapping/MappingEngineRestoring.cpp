@@ -1,5 +1,6 @@
 // The values that a patch change restores, and those that it must not lose.
 #include <algorithm>
+#include <map>
 
 #include "corvina/Source/Engine/Mapping/MappingEngine.h"
 #include "corvina/Source/Engine/PartPlayer.h"
@@ -306,6 +307,8 @@ void MappingEngine::restoreValues(const Table& table, const Table& former, const
     if (node)
         returnMovedValues(table, *node);
     returnLentValues(table, entered, staying);
+    if (entered.empty() && former.controls().empty())
+        lendToNewMappings(table, former, true);
 
     std::vector<Restoring> restored;
     for (const auto& control : table.controls()) {
@@ -356,6 +359,33 @@ void MappingEngine::lend(const std::shared_ptr<WsNodeEngine>& owner, const Targe
     m_lentValues.update([&](LentValues& values) { values.try_emplace(target, LentValue {owner, value}); });
 }
 
+void MappingEngine::lendToNewMappings(const Table& table, const Table& former, bool isReopened)
+{
+    std::map<std::shared_ptr<WsNodeEngine>, Drivers> drivers;
+    for (const auto& control : table.controls()) {
+        const auto* before = former.controlWithIdentity(control->identity);
+        std::optional<std::vector<Inherited>> around;
+        for (const auto& record : control->records) {
+            if (record.target.kind != Target::Kind::Parameter || !control->owner
+                || (before && std::ranges::count(before->records, record.target, &Record::target) > 0))
+                continue;
+            if (!around)
+                around = mappingsAround(*control);
+            if (sourceOf(*control, record, *around).owner != control->owner)
+                continue;
+            for (auto folder = control->owner->parent(); folder; folder = folder->parent()) {
+                const auto& ofFolder = drivers.try_emplace(folder, table, Nodes {folder}).first->second;
+                const Record* outer = ofFolder.find(record.target).record;
+                if (!outer)
+                    continue;
+                const int32_t saved = isReopened ? outer->parameter->savedValue() : -1;
+                lend(folder, record.target, saved < 0 ? outer->parameter->longValue() : saved);
+                break;
+            }
+        }
+    }
+}
+
 std::optional<int32_t> MappingEngine::lentValueOf(const WsParameterMapping& mapping)
 {
     const auto lent = m_lentValues.update([target = Target::of(mapping)](const LentValues& values) {
@@ -378,15 +408,23 @@ void MappingEngine::returnLentValues(const Table& table, const Nodes& entered, c
 {
     if (m_lentValues.get().empty())
         return;
-    const Drivers ofEntered(table, entered), ofStaying(table, staying);
+    const Drivers ofStaying(table, staying);
+    std::map<std::shared_ptr<WsNodeEngine>, Drivers> inside;
+    const auto isDrivenInside = [&](const std::shared_ptr<WsNodeEngine>& owner, const Target& target) {
+        Nodes nodes = entered;
+        std::ranges::copy_if(
+            staying, std::back_inserter(nodes), [&](const auto& node) { return isInside(node, owner); });
+        return inside.try_emplace(owner, table, nodes).first->second.find(target).record != nullptr;
+    };
     std::vector<std::pair<const Record*, int32_t>> returned;
     m_lentValues.update([&](LentValues& values) {
         std::erase_if(values, [&](const auto& each) {
             const auto& [target, lent] = each;
-            if (!contains(staying, lent.owner.lock()))
+            const auto owner = lent.owner.lock();
+            if (!contains(staying, owner))
                 return true;  // the set restores its saved values when it is entered again
             const Record* record = ofStaying.find(target).record;
-            if (!record || ofEntered.find(target).record)
+            if (!record || isDrivenInside(owner, target))
                 return false;
             // A song or loop that the patch has started goes on in the next one.
             if (!isButtonOfLoop(*record) || record->parameter->longValue() == 0)
