@@ -10,7 +10,6 @@
 #include "corvina/Source/Controllers/Scripts/ScriptsMenu.h"
 #include "corvina/Source/Controllers/Support/DebugMenu.h"
 #include "corvina/Source/Models/WsWindowMode.h"
-#include "corvina/Source/Patchlist/WsPatchListOutlineView.h"
 #include "corvina/Source/UI/Menus/MenuItems.h"
 #include "corvina/Source/Workspace/Standard/Window/LayoutCommands.h"
 #include "platform/model/application/UserSettings.h"
@@ -82,7 +81,7 @@ std::vector<Menu> menus()
                 {tr("Previous Set"), "switchSet", QKeySequence("Ctrl+Shift+Up"), 0},
                 {tr("Next Set"), "switchSet", QKeySequence("Ctrl+Shift+Down"), 1},
                 {},
-                {tr("Find Patch"), "performBeginFindPatch", QKeySequence::Find},
+                {tr("Find Patch"), "allFindPatch", QKeySequence::Find},
                 {},
                 {tr("Play"), "togglePlayStop"},
                 {tr("Record"), "toggleRecording", QKeySequence("Ctrl+R")},
@@ -133,27 +132,14 @@ void fillWithRecentConcerts(QMenu& menu)
     Commands::connect(clear, "clearRecentDocuments");
 }
 
-// While the concert is edited, the patch list itself finds what is typed. Without the keyboard there, the number of a
-// patch would go into the field that was used last.
-void giveKeyboardToPatchList(const QWidget& window)
-{
-    auto* list = window.findChild<WsPatchListOutlineView*>();
-    if (list && list->isVisible())
-        list->setFocus();
-}
-
 }  // namespace
 
 void addMainMenu(QMainWindow& window)
 {
     for (const auto& menu : menus())
         window.menuBar()->addMenu(Commands::menu(menu.title, menu.items, &window));
-    for (auto* item : window.actions()) {
-        const auto command = item->property("command");
-        item->setProperty("worksInDialogs", command == "resetMIDI");
-        if (command == "performBeginFindPatch")
-            QObject::connect(item, &QAction::triggered, &window, [&window] { giveKeyboardToPatchList(window); });
-    }
+    for (auto* item : window.actions())
+        item->setProperty("worksInDialogs", item->property("command") == "resetMIDI");
     if (UserSettings::standard().boolForKey("scriptMenu"))
         window.menuBar()->addMenu(new ScriptsMenu(&window));
     if (UserSettings::standard().boolForKey("debugMenu"))

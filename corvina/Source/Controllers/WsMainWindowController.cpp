@@ -34,6 +34,7 @@
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Patchlist/PatchListPane.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
+#include "corvina/Source/Patchlist/WsPatchListOutlineView.h"
 #include "corvina/Source/UI/Transitions/WsTransitionController.h"
 #include "corvina/Source/Workspace/Palette/WsPaletteController.h"
 #include "corvina/Source/Workspace/Standard/Window/WorkspacePane.h"
@@ -463,6 +464,14 @@ void WsMainWindowController::performClose(QObject*) { window()->close(); }
 void WsMainWindowController::addPatch(QObject* sender) { m_patchListPane->controller().addPatch(sender); }
 void WsMainWindowController::addSet(QObject* sender) { m_patchListPane->controller().addSet(sender); }
 void WsMainWindowController::moveAgain(QObject* sender) { m_patchListPane->controller().moveAgain(sender); }
+
+void WsMainWindowController::allFindPatch(QObject* sender)
+{
+    if (m_windowMode == Edit)
+        m_patchListPane->outlineView().setFocus();
+    else
+        Commands::send("performBeginFindPatch", sender);
+}
 
 void WsMainWindowController::setDefaultMappingRelationType(QObject* sender)
 {

@@ -129,6 +129,9 @@ public slots:
     void addPatch(QObject* sender);
     void addSet(QObject* sender);
     void moveAgain(QObject* sender);
+    // While the concert is edited, the patch list finds what is typed, and only needs the keyboard. While it is played,
+    // the search needs no list.
+    void allFindPatch(QObject* sender);
 
     // ---- While playing: WsMainWindowPerformance.cpp ----
 

@@ -57,6 +57,8 @@ bool WsMainWindowController::validate(const QString& command, QAction& item)
         return !isPerforming(m_windowMode);  // the new patch is silent, and would be played at once
     if (command == "moveAgain")
         return m_windowMode == Edit && outlineController()->validate(command, item);
+    if (command == "allFindPatch")
+        return m_windowMode != Layout;
     if (command.endsWith("Tab"))
         return validateTabCommand(command);
 

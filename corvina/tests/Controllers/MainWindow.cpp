@@ -305,6 +305,10 @@ TEST_F(MainWindow, givesThePatchListTheKeyboardToFindAPatch)
     ASSERT_FALSE(list->hasFocus());
     QTest::keyClick(controller->window()->windowHandle(), Qt::Key_F, Qt::ControlModifier);
     EXPECT_TRUE(list->hasFocus());
+    QAction item;
+    EXPECT_TRUE(controller->validate("allFindPatch", item));
+    controller->setWindowMode(WsWindowMode::Layout);
+    EXPECT_FALSE(controller->validate("allFindPatch", item)) << "there is no list";
 }
 
 TEST_F(MainWindow, returnsTheKeyboardFromAHiddenInspectorToThePaneWhoseSelectionItShows)
