@@ -188,10 +188,11 @@ bool linkFolder(LibraryJob& job, const QString& folder, const Destination& desti
         QDir().mkpath(place);  // so that the alias gets another name
     const bool isTaken = !isLibrarysOwn && (QFileInfo::exists(place) || QFileInfo(place).isSymLink());
     const auto answer = isTaken ? job.ask(DfCopyFilesController::folderIsThere(place)) : Alert::Other;
-    const auto alias = answer == Alert::Alternate ? QString() : DfCreateFolderAlias(folder, destination.folder);
+    const bool isWanted = answer == Alert::Default || answer == Alert::Other;
+    const auto alias = isWanted ? DfCreateFolderAlias(folder, destination.folder) : QString();
     if (alias.isEmpty()) {
         forgetFolders(job, {folder});
-        if (answer != Alert::Alternate)
+        if (isWanted)
             job.ask({.title = localized("The loops could not be added"), .message = folder});
         return false;
     }

@@ -299,6 +299,7 @@ bool DfCopyFilesController::chooseTarget(Item& item)
             if (isPathInFolder(item.source, createdLoopsFolder()))
                 QFile::remove(item.source);
             return false;
+        case Alert::Escape: return false;
         case Alert::Other: break;
         }
     } else if (item.isFolder) {

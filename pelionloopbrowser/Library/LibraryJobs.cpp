@@ -66,8 +66,10 @@ Alert::Answer LibraryJob::ask(const DfCopyFilesController::Question& question)
     const auto asked = std::make_shared<Asked>();  // the alert can outlive the job
     onMainThread([&] {
         Alert alert(question.isCritical ? Alert::Critical : Alert::Informational, question.title, question.message);
-        if (!question.defaultButton.isEmpty())
+        if (!question.defaultButton.isEmpty()) {
             alert.setButtons(question.defaultButton, question.alternateButton, question.otherButton);
+            alert.setEscapeAnswer(Alert::Escape);
+        }
         LibraryJobs::showMessage(alert, [asked](Alert::Answer answer) {
             asked->answer = answer;
             asked->isAnswered.release();
@@ -76,10 +78,14 @@ Alert::Answer LibraryJob::ask(const DfCopyFilesController::Question& question)
     while (!asked->isAnswered.try_acquire_for(lookInterval))
         if (m_jobs.m_isStopping)
             throw Stopped();
+    m_isCancelledByAnswer |= asked->answer == Alert::Escape;
     return asked->answer;
 }
 
-bool LibraryJob::isCanceled() const { return m_jobs.m_isStopping || (m_hasPanel && m_jobs.m_panel.canceled()); }
+bool LibraryJob::isCanceled() const
+{
+    return m_jobs.m_isStopping || m_isCancelledByAnswer || (m_hasPanel && m_jobs.m_panel.canceled());
+}
 
 void LibraryJob::setLowerText(const QString& text)
 {

@@ -27,7 +27,7 @@ public:
 
     // Runs `work` on the main thread and waits for it. Aborts the job if the program is exiting.
     void onMainThread(const std::function<void()>& work);
-    // Waits for the answer.
+    // Waits for the answer. Escape cancels the job.
     Alert::Answer ask(const DfCopyFilesController::Question& question);
 
     bool isCanceled() const;
@@ -45,6 +45,7 @@ public:
 private:
     LibraryJobs& m_jobs;
     const bool m_hasPanel;
+    bool m_isCancelledByAnswer = false;
 };
 
 // Main thread only.

@@ -441,6 +441,29 @@ TEST_F(AddingLoops, MovesTheUsersOwnFolderToTheTrashWhenAnotherReplacesIt)
     EXPECT_EQ(thrownAway("Drums/Sunday.wav"), silentLoop());
 }
 
+TEST_F(AddingLoops, AddsNothingWhenEscapeAnswersTheQuestionAboutOneOfThem)
+{
+    writeLoop("Drums Funk 01.wav");
+    const auto present = library.home.user() + "/Drums Funk 01.wav";
+    const auto copy = [&](const QStringList& paths) {
+        LibraryJobs::shared().add(nullptr, [&](LibraryJob& job) {
+            DfCopyFilesController(job.panel(), {.files = paths, .destination = loops}).copyFiles();
+        });
+        LibraryJobs::shared().waitForEnd();
+    };
+    copy({present});
+    const auto before = contents();
+    writeLoop("Drums Funk 02.wav");
+    QTimer escape;
+    QObject::connect(&escape, &QTimer::timeout, [] {
+        if (auto* question = QApplication::activeModalWidget())
+            QTest::keyClick(question, Qt::Key_Escape);
+    });
+    escape.start();
+    copy({present, library.home.user() + "/Drums Funk 02.wav"});
+    EXPECT_EQ(contents(), before);
+}
+
 TEST_F(AddingLoops, UsesAFolderBesideThatOfSingleLoops)
 {
     writeLoop("SingleFiles/Drums Funk 01.wav");

@@ -2,6 +2,8 @@
 
 #include <QApplication>
 #include <QCheckBox>
+#include <QCloseEvent>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QMessageBox>
 #include <QPushButton>
@@ -22,6 +24,28 @@ constexpr std::pair<Alert::Answer, QMessageBox::ButtonRole> buttons[] {
 };
 
 constexpr const char* answerProperty = "answer";
+
+// Qt lets Escape press a button, and does not tell whether that was clicked.
+class Box : public QMessageBox {
+public:
+    using QMessageBox::QMessageBox;
+    bool wasEscaped() const { return m_wasEscaped; }
+
+protected:
+    void keyPressEvent(QKeyEvent* event) override
+    {
+        m_wasEscaped = event->matches(QKeySequence::Cancel);
+        QMessageBox::keyPressEvent(event);
+    }
+    void closeEvent(QCloseEvent* event) override
+    {
+        m_wasEscaped = m_wasEscaped || !clickedButton();
+        QMessageBox::closeEvent(event);
+    }
+
+private:
+    bool m_wasEscaped = false;
+};
 
 // The window that an alert must stay above: the active one or, if the program has none, a full-screen window.
 QWidget* windowInFront()
@@ -90,7 +114,7 @@ bool Alert::isSilenced() const
 std::unique_ptr<QMessageBox> Alert::makeBox(QWidget* window) const
 {
     constexpr QMessageBox::Icon icons[] {QMessageBox::Warning, QMessageBox::Information, QMessageBox::Critical};
-    auto box = std::make_unique<QMessageBox>(window);
+    auto box = std::make_unique<Box>(window);
     box->setIcon(icons[m_style]);
     box->setText(thatFits(m_message));
     box->setInformativeText(thatFits(m_informativeText));
@@ -106,7 +130,7 @@ std::unique_ptr<QMessageBox> Alert::makeBox(QWidget* window) const
         button->setProperty(answerProperty, buttons[i].first);
         if (i == 0)
             box->setDefaultButton(button);
-        if (buttons[i].first == escapeAnswer())
+        if (buttons[i].first == (escapeAnswer() == Escape ? Alternate : escapeAnswer()))
             box->setEscapeButton(button);
     }
     if (!m_dontWarnKey.isEmpty())
@@ -119,12 +143,14 @@ Alert::Answer Alert::escapeAnswer() const
     const auto* cancel = std::ranges::find(m_titles, tr("Cancel"));
     if (cancel != std::end(m_titles))
         return buttons[cancel - m_titles].first;
-    return m_titles[1].isEmpty() ? Default : m_escapeAnswer;
+    return m_titles[1].isEmpty() && m_escapeAnswer != Escape ? Default : m_escapeAnswer;
 }
 
 Alert::Answer Alert::answerOf(const QMessageBox& box) const
 {
     const auto* clicked = box.clickedButton();
+    if (escapeAnswer() == Escape && static_cast<const Box&>(box).wasEscaped())
+        return Escape;
     const auto answer = clicked ? Answer(clicked->property(answerProperty).toInt()) : escapeAnswer();
     const bool isCancelled = clicked && clicked->text() == tr("Cancel") && answer != m_silentAnswer;
     if (box.checkBox() && box.checkBox()->isChecked() && !isCancelled)

@@ -23,7 +23,7 @@ class Alert {
     Q_DECLARE_TR_FUNCTIONS(Alert)
 public:
     enum Style { Warning, Informational, Critical };
-    enum Answer { Other = -1, Alternate = 0, Default = 1 };
+    enum Answer { Other = -1, Alternate = 0, Default = 1, Escape = 2 };
 
     Alert(Style style, const QString& message, const QString& informativeText = {});
     QString text() const { return m_message + '\n' + m_informativeText; }
@@ -32,7 +32,8 @@ public:
     // button. Closing the alert is the same as Escape. Without this call there is a single button, "OK".
     void setButtons(
         const QString& defaultTitle, const QString& alternateTitle = {}, const QString& otherTitle = {});
-    // Sets the answer for Escape, if it should not be the alternate button.
+    // Sets the answer for Escape, if it should not be the alternate button. With Escape itself, a command that asks one
+    // question after the other can end, while "No" only answers the present one.
     void setEscapeAnswer(Answer answer) { m_escapeAnswer = answer; }
     // Adds a "don't ask again" choice, stored in the preference `key`. Once it is set, the alert is not shown and
     // runModal() returns `code`. The choice is not stored if the user cancels.

@@ -171,6 +171,7 @@ public:
             tr("The patches or sets you are importing contain unmuted audio channels which could produce feedback.  Are "
                "you sure you want to continue?"));
         alert.setButtons(tr("Continue"), tr("Feedback Protection"), tr("Mute Channels"));
+        alert.setEscapeAnswer(Alert::Escape);
         alert.setDontWarnDefaultsKey(feedbackKey, Alert::Default);
         return alert.runModal();
     }
@@ -201,7 +202,7 @@ public:
         isAnswered &= !hasLostAliases || questions.settle("lostAliases", confirmLossOfAliases);
         isAnswered &= open.isEmpty() || questions.settle(feedbackKey, [&questions] {
             questions.feedbackAnswer = askAboutFeedback();
-            return true;
+            return questions.feedbackAnswer != Alert::Escape;
         });
         if (!isAnswered)
             return false;

@@ -213,4 +213,19 @@ TEST_F(ChannelStrips, askBeforeAliasesAreDeletedWithTheirChannel)
     EXPECT_EQ(patch->countOfChannels(), 0);
 }
 
+TEST_F(ChannelStrips, areAllKeptWhenEscapeAnswersTheQuestionAboutOneOfThem)
+{
+    const auto organPatch = addPatch("Organ");
+    organPatch->addChannelInteractively(WsChannelAlias::aliasOfChannel(piano), false);
+    ASSERT_TRUE(Commands::send("addInstrumentChannelStrip"));
+    pane.selectAll();
+    ASSERT_EQ(pane.selectedChannels().size(), 2);
+    QTimer::singleShot(0, [] { QTest::keyClick(QApplication::activeModalWidget(), Qt::Key_Escape); });
+    pane.delete_();
+    EXPECT_EQ(patch->countOfChannels(), 2);
+    const AlertAnswer answer("No");
+    pane.delete_();
+    EXPECT_EQ(patch->countOfChannels(), 1) << "only the other one is deleted";
+}
+
 }  // namespace

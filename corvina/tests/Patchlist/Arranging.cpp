@@ -1183,6 +1183,11 @@ TEST_F(ArrangingPatches, anOpenMicrophoneIsAskedAboutWhenItsPatchComesIn)
     EXPECT_TRUE(import("Mute Channels")->isMuted());
     EXPECT_TRUE(import("Continue")->isFeedbackPossible());
 
+    const auto before = everything();
+    QTimer::singleShot(0, [] { QTest::keyClick(QApplication::activeModalWidget(), Qt::Key_Escape); });
+    EXPECT_FALSE(dropFiles(files, {node(""), 0}));
+    EXPECT_EQ(everything(), before);
+
     mixer()->masterChannel()->setMuted(true);
     const AlertAnswer none("");
     EXPECT_TRUE(dropFiles(files, {node(""), 0}));

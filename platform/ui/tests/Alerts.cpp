@@ -93,6 +93,31 @@ TEST(Alerts, TakeEscapeForTheHarmlessAnswerWhereverThatStands)
     }
 }
 
+TEST(Alerts, TellEscapeFromNoIfThatEndsTheCommand)
+{
+    struct {
+        const char* what;
+        std::function<void(QMessageBox&)> act;
+        Alert::Answer answer;
+    } const cases[] {
+        {"Escape", [](auto& box) { QTest::keyClick(&box, Qt::Key_Escape); }, Alert::Escape},
+        {"the window's close button", [](auto& box) { box.close(); }, Alert::Escape},
+        {"No", [](auto& box) { box.buttons().at(1)->click(); }, Alert::Alternate},
+        {"Return", [](auto& box) { QTest::keyClick(&box, Qt::Key_Return); }, Alert::Default},
+    };
+    for (const auto& [what, act, expected] : cases) {
+        Alert alert(Alert::Warning, "Delete \"Piano\"?");
+        alert.setButtons("Yes", "No", "Yes to All");
+        alert.setEscapeAnswer(Alert::Escape);
+        QTimer::singleShot(0, [&] { act(*qobject_cast<QMessageBox*>(QApplication::activeModalWidget())); });
+        EXPECT_EQ(alert.runModal(), expected) << what;
+    }
+    Alert message(Alert::Warning, "\"Reverb\" is in use.");
+    message.setEscapeAnswer(Alert::Escape);
+    QTimer::singleShot(0, [] { QTest::keyClick(QApplication::activeModalWidget(), Qt::Key_Escape); });
+    EXPECT_EQ(message.runModal(), Alert::Escape);
+}
+
 TEST(Alerts, GoWhenTheProgramNoLongerNeedsThem)
 {
     auto alert = closeQuestion();

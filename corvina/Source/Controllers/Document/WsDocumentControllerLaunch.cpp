@@ -116,8 +116,8 @@ void WsDocumentController::offerAutosavedConcerts()
         question.setButtons(tr("Reopen"), tr("Not Now"), tr("Delete"));
         switch (question.runModal()) {
         case Alert::Default: reopenAutosavedConcert(found, isOlder); break;
-        case Alert::Alternate: break;
         case Alert::Other: removeAutosavedConcert(found.copy); break;
+        default: break;
         }
     }
 }

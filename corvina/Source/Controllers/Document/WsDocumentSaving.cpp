@@ -684,10 +684,9 @@ bool WsDocument::canClose()
     question.setButtons(tr("Save"), tr("Cancel"), tr("Don't Save"));
     switch (question.runModalAbove(windowOf(m_mainWindowController))) {
     case Alert::Default: return save() || (m_isWaitingForDisk && confirmClosingUnsaved());
-    case Alert::Alternate: return false;
     case Alert::Other: return true;
+    default: return false;
     }
-    return false;
 }
 
 bool WsDocument::validate(const QString& command, QAction&)

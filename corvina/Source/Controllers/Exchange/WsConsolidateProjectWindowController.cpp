@@ -113,10 +113,9 @@ int WsConsolidateProjectWindowController::confirmModeForDefaultsKey(const QStrin
     question.setDontWarnDefaultsKey("dontWarnAgain_consolidateMove", Alert::Other);
     switch (question.runModal()) {
     case Alert::Default: return Copy;
-    case Alert::Alternate: return Leave;
-    case Alert::Other: break;
+    case Alert::Other: return Move;
+    default: return Leave;
     }
-    return Move;
 }
 
 int WsConsolidateProjectWindowController::pelionModeForDefaultsKey(const QString& preference)

@@ -60,16 +60,18 @@ bool DeletionQuestions::confirmDeletion(const WsAbstractChannel& channel, qsizet
             ' ' + tr("These lose this sound, too: %1.").arg(patchesOf(aliases)));
 }
 
-bool DeletionQuestions::ask(bool& isGivenForAll, const char* dontWarnKey, const QString& text) const
+bool DeletionQuestions::ask(bool& isGivenForAll, const char* dontWarnKey, const QString& text)
 {
     if (isGivenForAll)
         return true;
     Alert alert(Alert::Warning, tr("Confirm Channel Delete"), text);
-    alert.setButtons(tr("Yes"), tr("No"), m_offersAll ? tr("Yes to All") : QString());  // Escape selects "No"
+    alert.setButtons(tr("Yes"), tr("No"), m_offersAll ? tr("Yes to All") : QString());
+    alert.setEscapeAnswer(Alert::Escape);
     alert.setDontWarnDefaultsKey(dontWarnKey, Alert::Default);
     const auto answer = alert.runModal();
     isGivenForAll = answer == Alert::Other;
-    return answer != Alert::Alternate;
+    m_areCancelled = answer == Alert::Escape;
+    return answer != Alert::Alternate && !m_areCancelled;
 }
 
 bool DeletionQuestions::areShared(const WsNodes& nodes) { return !sharedChannels(nodes).isEmpty(); }

@@ -2,9 +2,12 @@
 // answer once for all strips of a command. Main thread only.
 //
 //     DeletionQuestions questions(channels.size() > 1);
-//     for (const auto& channel : channels)
+//     for (const auto& channel : channels) {
 //         if (questions.confirmDeletion(*channel, mappings, aliases))
 //             deleted.append(channel);
+//         if (questions.areCancelled())
+//             return;
+//     }
 #pragma once
 
 #include <QCoreApplication>
@@ -22,6 +25,8 @@ public:
 
     // `mappings` is the number of screen controls mapped to the channel. `aliases` would be deleted with it.
     bool confirmDeletion(const WsAbstractChannel& channel, qsizetype mappings, const WsChannels& aliases);
+    // Whether the user has pressed Escape, and so wants nothing to be deleted. "No" only keeps the present strip.
+    bool areCancelled() const { return m_areCancelled; }
 
     // For deleting nodes with their channels. areShared() tells whether other nodes share strips with them,
     // confirmDeletion() whether the user agrees to lose these. A single "No" applies to all.
@@ -29,9 +34,10 @@ public:
     static bool confirmDeletion(const WsNodes& nodes);
 
 private:
-    bool ask(bool& isGivenForAll, const char* dontWarnKey, const QString& text) const;
+    bool ask(bool& isGivenForAll, const char* dontWarnKey, const QString& text);
 
     const bool m_offersAll;
     bool m_mappingsMayGo = false;
     bool m_aliasesMayGo = false;
+    bool m_areCancelled = false;
 };

@@ -345,15 +345,19 @@ bool WsMixerViewController::deleteChannels(const WsChannels& channels)
         if (const int users = isShared ? channel->signalFlowUseCount() : 0) {
             const auto text = users == 1 ? tr("Channel \"%1\" cannot be deleted because it is in use by %2 channel.")
                                          : tr("Channel \"%1\" cannot be deleted because it is in use by %2 channels.");
-            Alert(Alert::Warning, tr("Can't delete Channel"),
-                text.arg(nameInText(channel->name()), QString::number(users)))
-                .runModal();
+            Alert message(Alert::Warning, tr("Can't delete Channel"),
+                text.arg(nameInText(channel->name()), QString::number(users)));
+            message.setEscapeAnswer(Alert::Escape);
+            if (message.runModal() == Alert::Escape)
+                return false;
             continue;
         }
         const auto mappings = node->activeParameterMappingsForChannel(*channel).size();
         const auto aliases = channel->isAlias() ? WsChannels() : channel->aliases();
         if (questions.confirmDeletion(*channel, mappings, aliases))
             deleted.append(channel);
+        if (questions.areCancelled())
+            return false;
     }
     if (!deleted.isEmpty())
         node->deleteChannelsInteractively(deleted, true);
