@@ -1220,6 +1220,46 @@ TEST_F(Concerts, goBackToWhatWasSaved)
     EXPECT_EQ(documents.documents().size(), 1);
 }
 
+// As when a newer version comes from another computer.
+TEST_F(Concerts, thatHaveChangedOnTheDiskAreOpenedAnewWhenTheUserWants)
+{
+    auto* concert = &savedConcert();
+    const fs::path place = path.toStdString(), newer = folder.path() / "newer";
+    const auto patch = [&] { return concert->concert()->getPatchAtIndex(0)->name(); };
+    const auto open = [&](const char* button) {
+        const AlertAnswer answer(button);
+        documents.openDocumentWithContentsOfURLDisplay(path, true);
+        EXPECT_TRUE(eventually([&] { return documents.currentDocument() != nullptr; }));
+        concert = documents.currentDocument();
+        return answer.messages();
+    };
+    QAction revert;
+    const auto canRevert = [&] { return concert->validate("revertDocumentToSaved", revert); };
+    EXPECT_EQ(open("Cancel"), QStringList());
+    EXPECT_FALSE(canRevert());
+
+    concert->concert()->getPatchAtIndex(0)->setName("Lead");
+    ASSERT_TRUE(concert->saveToURLForSaveOperation(QString::fromStdString(newer), SaveOperation::SaveTo));
+    concert->undoManager()->undo();
+    concert->setDirty(false);
+    fs::copy(newer, place, fs::copy_options::recursive | fs::copy_options::overwrite_existing);
+    EXPECT_TRUE(canRevert());
+    EXPECT_EQ(open("Cancel"), QStringList("\"Live.concert\" has changed since you opened or saved it."));
+    EXPECT_EQ(patch(), "Electric Piano");
+    EXPECT_EQ(open("Open").size(), 1);
+    EXPECT_EQ(patch(), "Lead");
+    EXPECT_FALSE(canRevert());
+
+    // A link to the concert of the day.
+    fs::rename(place, folder.path() / "Friday.concert");
+    fs::create_directory_symlink("Friday.concert", place);
+    EXPECT_EQ(open("Cancel"), QStringList());
+    fs::remove(place);
+    fs::create_directory_symlink("newer", place);
+    EXPECT_EQ(open("Open"), QStringList("Another concert is now in the place of \"Live.concert\"."));
+    EXPECT_EQ(open("Cancel"), QStringList());
+}
+
 TEST_F(Concerts, stayOpenWhenWhatWasSavedIsDamagedOrHasGone)
 {
     auto& concert = savedConcert();

@@ -104,6 +104,9 @@ public:
     // If the concert is no longer in its place, but in the folder of `path`, takes over its new path there. Also finds
     // that folder if it was renamed.
     void followMove(const QString& path);
+    // If something else lies there than was opened or saved last, such as a newer version from another computer, asks
+    // the user whether to open it. False if the concert is to stay as it is.
+    bool offerOtherVersion();
     // Replaces the layout by that of a layout file; on failure the layout is unchanged. Cannot be undone, and clears
     // the undo history.
     bool openLayoutWithURL(const QString& path, DocumentError* error = nullptr);
@@ -341,6 +344,7 @@ private:
     bool saveInPlace(Pace pace, const std::shared_ptr<SaveTarget>& agreed = nullptr);
     bool saveAs(const QString& name = {});  // the name that the dialog suggests
     bool settle(const std::shared_ptr<SaveTarget>& target);
+    bool wasWrittenByOthers() const;  // true also if they have written the same: does not compare the contents
     void presentLate(const DocumentError& error) const;
     void waitForDisk(const DiskWork& work, const std::function<void()>& next);
     void saveAfter(const DiskWork& work);

@@ -145,8 +145,11 @@ WsDocument* WsDocumentController::openDocumentWithContentsOfURLDisplay(
 {
     if (auto* open = documentAt(path)) {
         open->followMove(path);
-        if (display)
+        if (display) {
             show(*open, m_templatePicker.get());
+            if (open->offerOtherVersion())
+                revertDocument(open);
+        }
         return open;
     }
     if (!waitForDiskOf(path, nullptr, DiskUse::Reads))

@@ -39,9 +39,9 @@ public:
     // The open concert that lies there, or null.
     WsDocument* documentAt(const QString& path) const;
 
-    // Opens a concert; with `display` also its window. If it is already open, brings it to the front. A concert without
-    // a layout is opened as a new, untitled one. On failure returns null with an error, and the previous concert
-    // continues to play.
+    // Opens a concert; with `display` also its window. If it is already open, brings it to the front, and offers to
+    // open it again if it has changed on the disk. A concert without a layout is opened as a new, untitled one. On
+    // failure returns null with an error, and the previous concert continues to play.
     WsDocument* openDocumentWithContentsOfURLDisplay(
         const QString& path, bool display, DocumentError* error = nullptr);
     // Creates an untitled concert from the template.

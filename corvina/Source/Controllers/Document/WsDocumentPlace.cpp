@@ -39,6 +39,20 @@ QFileInfoList concertsAround(const QString& path)
     return concerts;
 }
 
+QString messageOf(SaveTarget::Conflict conflict)
+{
+    using Conflict = SaveTarget::Conflict;
+    const auto tr = [](const char* text) { return WsDocument::tr(text); };
+    switch (conflict) {
+    case Conflict::None: break;
+    case Conflict::Gone: return tr("\"%1\" is no longer where you opened or saved it.");
+    case Conflict::Changed: return tr("\"%1\" has changed since you opened or saved it.");
+    case Conflict::LeadsElsewhere:
+    case Conflict::Displaced: return tr("Another concert is now in the place of \"%1\".");
+    }
+    return {};
+}
+
 }  // namespace
 
 void WsDocument::moveTo(const QString& path)
@@ -78,13 +92,36 @@ void WsDocument::followMove(const QString& path)
     concertsDidMove();
 }
 
+bool WsDocument::wasWrittenByOthers() const
+{
+    if (!m_place.identity || !doesDiskAnswer(filePath().toStdString()))
+        return false;
+    const auto present = ConcertIdentity::of(filePath());
+    return present && present != m_place.identity;
+}
+
+bool WsDocument::offerOtherVersion()
+{
+    using Conflict = SaveTarget::Conflict;
+    const auto target = m_isWaitingForDisk || filePath().isEmpty() ? nullptr : findTarget(filePath(), Pace::AtOnce);
+    const auto conflict = target ? target->conflict() : Conflict::None;
+    if (conflict == Conflict::None || conflict == Conflict::Gone)
+        return false;
+    const auto advice = tr("Do you want to open what is there now?");
+    Alert question(Alert::Warning, messageOf(conflict).arg(nameInText(displayName())),
+        isDirty() ? advice + ' ' + tr("Your current changes will be lost.") : advice);
+    const auto open = isDirty() ? Alert::Alternate : Alert::Default;
+    question.setButtons(isDirty() ? tr("Cancel") : tr("Open"), isDirty() ? tr("Open") : tr("Cancel"));
+    return question.runModalAbove(m_mainWindowController ? m_mainWindowController->window() : nullptr) == open;
+}
+
 // Asks the user what to do. Returns whether the concert has been saved.
 bool WsDocument::settle(const std::shared_ptr<SaveTarget>& target)
 {
     using Conflict = SaveTarget::Conflict;
     auto* window = m_mainWindowController ? m_mainWindowController->window() : nullptr;
-    const auto ask = [&](const QString& message, const QString& explanation, const QStringList& buttons) {
-        Alert question(Alert::Warning, message.arg(nameInText(displayName())), explanation);
+    const auto ask = [&](const QString& explanation, const QStringList& buttons) {
+        Alert question(Alert::Warning, messageOf(target->conflict()).arg(nameInText(displayName())), explanation);
         question.setButtons(buttons.value(0), buttons.value(1), buttons.value(2));
         return buttons.value(Alert::Default - question.runModalAbove(window));  // they are numbered backwards
     };
@@ -94,19 +131,19 @@ bool WsDocument::settle(const std::shared_ptr<SaveTarget>& target)
     switch (target->conflict()) {
     case Conflict::None: break;
     case Conflict::Gone:
-        answer = ask(tr("\"%1\" is no longer where you opened or saved it."),
+        answer = ask(
             tr("If you have moved it, cancel, and save over it in its new place. The files that you put into it are "
                "there."),
             {cancel, save});
         break;
     case Conflict::Changed:
-        answer = ask(tr("\"%1\" has changed since you opened or saved it."),
+        answer = ask(
             tr("Somebody else may have saved it. To keep both versions, save yours under another name. If you replace "
                "the other one, it goes to the trash. If there is none, it gets another name."),
             {saveAsOther, cancel, replace});
         break;
     case Conflict::LeadsElsewhere:
-        answer = ask(tr("Another concert is now in the place of \"%1\"."),
+        answer = ask(
             tr("A link was changed, and leads to another folder. Yours still lies in \"%1\". Do you want to save it "
                "there?")
                 .arg(QFileInfo(m_place.path).absolutePath()),
@@ -117,8 +154,7 @@ bool WsDocument::settle(const std::shared_ptr<SaveTarget>& target)
         }
         break;
     case Conflict::Displaced:
-        answer = ask(tr("Another concert is now in the place of \"%1\"."),
-            tr("A link leads there, and yours was moved. Save it under another name."), {saveAsOther, cancel});
+        answer = ask(tr("A link leads there, and yours was moved. Save it under another name."), {saveAsOther, cancel});
         break;
     }
     if (answer == saveAsOther)

@@ -696,6 +696,6 @@ bool WsDocument::validate(const QString& command, QAction&)
     if (command == "saveDocument")
         return canBeSaved();
     if (command == "revertDocumentToSaved")
-        return !filePath().isEmpty() && isDirty();
+        return !filePath().isEmpty() && (isDirty() || wasWrittenByOthers());
     return true;
 }
