@@ -265,7 +265,7 @@ void WsMainWindowController::leaveFullScreenMode()
         setWindowMode(m_oldWindowMode);
 }
 
-void WsMainWindowController::leaveFullScreenForAlert()
+void WsMainWindowController::performInWindow()
 {
     if (m_windowMode == FullScreen)
         setWindowMode(Perform);

@@ -58,9 +58,9 @@ public:
     void setWindowMode(WsWindowMode mode, ModeChange change = ModeChange::CanBeRefused);
     // Returns to the previous mode if the window is in full screen.
     void leaveFullScreenMode();
-    // Leaves full screen so that the user sees an alert: above the stage it would be the only visible part of the
-    // window.
-    void leaveFullScreenForAlert();
+    // Leaves full screen to go on performing in the window. Call this in place of leaveFullScreenMode() if the user has
+    // not asked for it: the keys are silent in Layout mode, to which that function may return.
+    void performInWindow();
     // Hides the plug-in windows, or shows them again unless the user had hidden them before.
     void showPlugins(bool shows);
     // The same for the keyboard window.

@@ -612,6 +612,17 @@ TEST_F(StageInWindow, theStageFollowsThePreferredPerspective)
     EXPECT_TRUE(eventually([&] { return stage().calcDisplayMatrix()[14] == -4000; }));
 }
 
+TEST_F(StageInWindow, theConcertIsPlayedOnWhenAProjectorChangesTheScreen)
+{
+    for (const auto before : {Layout, Edit}) {
+        setMode(before);
+        setMode(FullScreen);
+        auto* screen = window().window()->screen();
+        emit screen->geometryChanged(screen->geometry());
+        EXPECT_TRUE(eventually([&] { return window().windowMode() == Perform; })) << int(before);
+    }
+}
+
 TEST_F(StageInWindow, otherWindowsLeaveTheStageAloneInFullScreen)
 {
     QWidget browser(window().window(), Qt::Tool), closed(window().window(), Qt::Tool);

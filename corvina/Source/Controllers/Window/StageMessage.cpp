@@ -13,7 +13,7 @@ void showStageMessage(Alert alert, const std::function<void(Alert::Answer)>& end
     static std::map<QString, std::vector<std::function<void(Alert::Answer)>>> open;
     auto* controller = WsApplication::mainWindowController();
     if (controller && inFullScreen == InFullScreen::EndsIt && !alert.isSilenced())
-        controller->leaveFullScreenForAlert();
+        controller->performInWindow();  // above the stage, the message would be the only visible part of it
     const auto text = alert.text();
     const auto [message, isNew] = open.try_emplace(text);
     if (end)

@@ -101,7 +101,7 @@ void WsMixerViewController::audioDidFeedBack()
     }
     auto* controller = m_document->mainWindowController();
     if (controller)
-        controller->leaveFullScreenForAlert();
+        controller->performInWindow();
     m_feedbackPanel.open(audible, window(), controller && isPerforming(controller->windowMode()),
         [this](FeedbackPanel::Answer answer) { endFeedback(answer); });
 }

@@ -241,7 +241,7 @@ void WsStandardWorkspaceController::makeFullScreen()
 {
     auto* window = m_mainWindowController.window();
     m_screenWatch = std::make_unique<QObject>();
-    const auto leave = [this] { m_mainWindowController.leaveFullScreenMode(); };
+    const auto leave = [this] { m_mainWindowController.performInWindow(); };
     m_clearedScreen = std::make_unique<ClearedScreen>(*window, mayStay);
     connect(qGuiApp, &QGuiApplication::screenAdded, m_screenWatch.get(), leave, Qt::QueuedConnection);
     connect(qGuiApp, &QGuiApplication::screenRemoved, m_screenWatch.get(), leave, Qt::QueuedConnection);
