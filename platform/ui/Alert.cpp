@@ -13,6 +13,7 @@
 
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/values/InOneLine.h"
+#include "platform/ui/ClearedScreen.h"
 #include "platform/ui/stayAbove.h"
 
 namespace {
@@ -210,6 +211,8 @@ void Alert::showBeside(QWidget* window, std::function<void(Answer)> end)
     auto* box = makeBox(window).release();
     box->setAttribute(Qt::WA_DeleteOnClose);
     *m_box = box;
+    if (m_isWaitedFor)
+        ClearedScreen::keepAbove(*box);
     const auto answer = std::make_shared<Answer>(escapeAnswer());
     QObject::connect(box, &QMessageBox::finished, box, [alert = *this, box, answer] { *answer = alert.answerOf(*box); });
     QObject::connect(box, &QObject::destroyed, [answer, end = std::move(end)] { end(*answer); });

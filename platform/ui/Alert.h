@@ -35,6 +35,8 @@ public:
     // Sets the answer for Escape, if it should not be the alternate button. With Escape itself, a command that asks one
     // question after the other can end, while "No" only answers the present one.
     void setEscapeAnswer(Answer answer) { m_escapeAnswer = answer; }
+    // Something is silent until the user answers, so that full screen does not hide the alert.
+    void setIsWaitedFor() { m_isWaitedFor = true; }
     // Adds a "don't ask again" choice, stored in the preference `key`. Once it is set, the alert is not shown and
     // runModal() returns `code`. The choice is not stored if the user cancels.
     void setDontWarnDefaultsKey(const QString& key, Answer code);
@@ -66,5 +68,6 @@ private:
     QString m_dontWarnKey;
     Answer m_silentAnswer = Default;
     Answer m_escapeAnswer = Alternate;
+    bool m_isWaitedFor = false;
     std::shared_ptr<QPointer<QMessageBox>> m_box;  // on the screen; shared by all copies
 };

@@ -8,8 +8,10 @@
 
 namespace {
 
-// One for each screen that a stage fills.
+// One for each stage that fills a screen, the latest last: a concert that was closed may not be deleted yet.
 std::vector<ClearedScreen*> g_cleared;
+
+constexpr char staysProperty[] = "staysAboveStage";
 
 // A new window opens on the screen of the window that it belongs to.
 const QScreen* screenFor(const QWidget& window)
@@ -26,7 +28,8 @@ ClearedScreen::ClearedScreen(QWidget& stage, const std::function<bool(const QWid
     for (auto* other : QApplication::topLevelWidgets()) {
         const auto type = other->windowType();
         const bool isOfUser = type == Qt::Window || type == Qt::Dialog || type == Qt::Tool;
-        if (other == &stage || !isOfUser || !other->isVisible() || other->screen() != stage.screen() || mayStay(*other))
+        if (other == &stage || !isOfUser || !other->isVisible() || other->screen() != stage.screen()
+            || other->property(staysProperty).toBool() || mayStay(*other))
             continue;
         m_hidden.push_back({other, other->pos()});
         other->hide();
@@ -49,11 +52,13 @@ ClearedScreen::~ClearedScreen()
     m_stage.activateWindow();
 }
 
+void ClearedScreen::keepAbove(QWidget& window) { window.setProperty(staysProperty, true); }
+
 void ClearedScreen::show(QWidget& window)
 {
-    const auto found = std::ranges::find(
-        g_cleared, screenFor(window), [](const ClearedScreen* cleared) { return cleared->m_stage.screen(); });
-    if (found == g_cleared.end())
+    const auto found = std::find_if(g_cleared.rbegin(), g_cleared.rend(),
+        [screen = screenFor(window)](const ClearedScreen* cleared) { return cleared->m_stage.screen() == screen; });
+    if (found == g_cleared.rend())
         return window.show();
     (*found)->forget(window);
     (*found)->m_hidden.push_back({&window, std::nullopt});

@@ -22,6 +22,8 @@ public:
     ClearedScreen(const ClearedScreen&) = delete;
     ClearedScreen& operator=(const ClearedScreen&) = delete;
 
+    // Has the window stay above a stage that fills the screen later: something is silent until the user answers it.
+    static void keepAbove(QWidget& window);
     // Shows the window. If it would cover a stage, it appears when that no longer fills the screen.
     static void show(QWidget& window);
     // Hides the window for good, also if it has not appeared yet.

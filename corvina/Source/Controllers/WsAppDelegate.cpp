@@ -525,6 +525,7 @@ void WsAppDelegate::midiLoopDetectedWarning(WsMIDIPortReference port)
         tr("A MIDI Loop while receiving MIDI events on Port \"%1\" was detected.").arg(WsMIDIPortDisplayName(port)));
     alert.setButtons(tr("Take online"), tr("Trigger Panic"), tr("Keep offline"));
     alert.setEscapeAnswer(Alert::Other);
+    alert.setIsWaitedFor();
     const auto end = [port](Alert::Answer answer) {
         auto* document = WsApplication::currentDocument();
         const bool isThorough = WsModifierKeysAreDown(Qt::AltModifier);

@@ -187,6 +187,8 @@ TEST(Messages, aboutFeedbackDoNotInterruptAPerformance)
     EXPECT_EQ(controller->windowMode(), WsWindowMode::Perform);
     EXPECT_FALSE(QApplication::activeModalWidget()) << "the stage can be played on";
     EXPECT_TRUE(voice->isBypassingInput());
+    controller->setWindowMode(WsWindowMode::FullScreen);
+    EXPECT_TRUE(question && question->isVisible()) << "the microphone waits for it";
     question->close();
     EXPECT_TRUE(eventually([&] { return !voice->isBypassingInput(); }));
     EXPECT_TRUE(voice->isMuted());

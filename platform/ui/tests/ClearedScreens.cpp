@@ -53,6 +53,31 @@ TEST_F(ClearedScreens, DelayWindowsThatOpenByThemselvesUnlessTheyAreOverByThen)
     EXPECT_TRUE(progress.isVisible());
 }
 
+TEST_F(ClearedScreens, DelayWindowsOnlyUntilTheStageInFrontIsOver)
+{
+    QWidget otherStage, progress;
+    showOnScreen(otherStage);
+    const ClearedScreen other(otherStage, [](const QWidget&) { return true; });
+    clear();
+    ClearedScreen::show(progress);
+    cleared.reset();
+    EXPECT_TRUE(progress.isVisible());
+}
+
+TEST_F(ClearedScreens, KeepQuestionsWithoutWhichSomethingStaysSilent)
+{
+    Alert loop(Alert::Critical, "MIDI Loop detected"), overload(Alert::Warning, "System Overload.");
+    loop.setIsWaitedFor();
+    for (auto* alert : {&loop, &overload})
+        alert->showBeside(&stage, [](auto) {});
+    clear();
+    QStringList visible;
+    for (const auto* box : stage.findChildren<QMessageBox*>())
+        if (box->isVisible())
+            visible.append(box->text());
+    EXPECT_EQ(visible, QStringList("MIDI Loop detected"));
+}
+
 TEST_F(ClearedScreens, DelayMessages)
 {
     clear();

@@ -5,6 +5,7 @@
 #include <QPushButton>
 #include <utility>
 
+#include "platform/ui/ClearedScreen.h"
 #include "platform/ui/stayAbove.h"
 
 FeedbackPanel::~FeedbackPanel() { delete m_box; }
@@ -27,6 +28,7 @@ void FeedbackPanel::open(
     const auto* turnOff = m_box->addButton(tr("Turn Off Protection"), QMessageBox::ActionRole);
     m_box->setDefaultButton(mute);
     m_box->setEscapeButton(mute);
+    ClearedScreen::keepAbove(*m_box);
     QObject::connect(m_box, &QMessageBox::finished, m_box, [this, box = m_box.data(), proceed, turnOff, end] {
         const auto* clicked = box->clickedButton();
         m_box = nullptr;
