@@ -776,10 +776,8 @@ TEST_F(Decorations, aNewTextLooksLikeTheOthersAlsoAfterTheConcertWasOpenedAgain)
     ASSERT_TRUE(manager.loadData(manager.saveData()));
     const auto text = std::dynamic_pointer_cast<WsPTextPlugin>(stage().viewObjects().at(0));
     ASSERT_TRUE(text);
-    for (const auto& node : {patch, other}) {
-        goTo(node);
-        text->reloadAttributeDictionary();
-    }
+    goTo(other);
+    text->reloadAttributeDictionary();
     EXPECT_EQ(text->text().string(), "");
     EXPECT_EQ(text->textAttributes().font.pointSize(), 40);
 }

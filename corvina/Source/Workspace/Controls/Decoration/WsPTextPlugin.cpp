@@ -1,6 +1,8 @@
 #include "corvina/Source/Workspace/Controls/Decoration/WsPTextPlugin.h"
 
+#include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Foundation/WsColorSource.h"
+#include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Workspace/Controls/Decoration/NodeSettings.h"
 #include "corvina/Source/Workspace/Controls/Decoration/TextDefaults.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPTextController.h"
@@ -9,6 +11,7 @@
 #include "corvina/Source/Workspace/Standard/Render/Text/WsTextBlockRenderer.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 
 using namespace settingKeys;
 
@@ -130,6 +133,19 @@ void WsPTextPlugin::storeBackgroundColor(const QColor& color)
     settings.setCompanion(color.toRgb(), backgroundColorKey);
 }
 
+AttributedString WsPTextPlugin::firstTextOfConcert()
+{
+    const auto nodes = workspaceManager().document()->concert()->allNodes();
+    m_hasLookedForTexts = nodes.size() > 1;  // at first, the concert itself is all there is
+    for (const auto& node : nodes) {
+        const auto settings = node->engineNode()->uiPluginDataDictionary().value(identity());
+        const auto text = NodeSettings(objectIn<WsMaskedDictionary>(settings)).own(textKey).value<AttributedString>();
+        if (!text.empty())
+            return text;
+    }
+    return {};
+}
+
 void WsPTextPlugin::loadPerformanceDataDict(WsMaskedDictionary& settings)
 {
     constexpr char olderKey[] = "backgroundColor";
@@ -137,9 +153,11 @@ void WsPTextPlugin::loadPerformanceDataDict(WsMaskedDictionary& settings)
         storeBackgroundColor(color);
         settings.removeObjectForKey(olderKey);
     }
-    // In a concert that was just opened, a patch's first text gets the style of the first one that was shown.
-    if (const auto own = text(); !own.empty() && !model().currentTextAttributes())
-        model().setCurrentTextAttributes(own.front().attributes());
+    // In a concert that was just opened, a patch's first text gets the style of the others.
+    if (!model().currentTextAttributes())
+        if (const auto own = text(); !own.empty() || !m_hasLookedForTexts)
+            if (const auto other = own.empty() ? firstTextOfConcert() : own; !other.empty())
+                model().setCurrentTextAttributes(other.front().attributes());
     WsPSDPlugin::loadPerformanceDataDict(settings);
 }
 

@@ -49,8 +49,10 @@ protected:
 
 private:
     WsPTextModel& model() const;
+    AttributedString firstTextOfConcert();
     QColor inheritedBackgroundColor() const;
     void storeBackgroundColor(const QColor& color);
 
     WsRTTextItem m_textItem;  // used only by the calculate thread
+    bool m_hasLookedForTexts = false;
 };
