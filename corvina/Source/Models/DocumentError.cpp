@@ -29,11 +29,12 @@ QString textForFileStatus(int status)
 
 namespace {
 
-// Whether it is the place that cannot be written to, like a stick with a lock.
+// Whether it is the place that cannot be written to, like a stick with a lock, or somebody else's file in a folder such
+// as /tmp, where only he may replace it.
 bool isOfPlace(std::error_code problem)
 {
     return problem == std::errc::read_only_file_system || problem == std::errc::permission_denied
-        || problem == std::errc::no_space_on_device;
+        || problem == std::errc::operation_not_permitted || problem == std::errc::no_space_on_device;
 }
 
 }  // namespace
