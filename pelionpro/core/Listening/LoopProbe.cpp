@@ -12,7 +12,10 @@ namespace pelion {
 
 namespace {
 
-constexpr int kLongestDelay = 10;  // samples
+// In samples. A long delay can move a howl to another resonance of the room, and a short one hardly moves it if the way
+// round is long. So they take turns.
+constexpr int kLongestDelay = 10;
+constexpr int kLongestGentleDelay = 5;
 // The duration of each step, in calls: the change of the delay, the way round, and then kNumSamples. They differ, so
 // that the beats of a chorus don't keep time with them.
 constexpr std::array kSteps {9, 12, 9, 15, 10};
@@ -49,7 +52,9 @@ LoopProbe::Tone LoopProbe::strongestNear(std::span<const float> samples, double 
 void LoopProbe::start(double frequency)
 {
     m_frequency = frequency;
-    m_delay = std::clamp(int(std::lround(0.125 / frequency)), 1, kLongestDelay);
+    m_isGentle = !m_isGentle;
+    const double periods = m_isGentle ? 0.06 : 0.125;
+    m_delay = std::clamp(int(std::lround(periods / frequency)), 1, m_isGentle ? kLongestGentleDelay : kLongestDelay);
     m_numCalls = 0;
     m_tones.clear();
 }

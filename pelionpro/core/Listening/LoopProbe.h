@@ -32,6 +32,7 @@ private:
     bool hasFollowed() const;
 
     double m_frequency = 0;
+    bool m_isGentle = false;
     int m_delay = 0;
     int m_numCalls = 0;         // since the delay has changed
     std::vector<Tone> m_tones;  // without the delay, with it, and so on
