@@ -405,7 +405,7 @@ double howlNearWalls(double gain, double nearest)
 TEST(Feedback, isFoundWhereTheRoomHasManyResonances)
 {
     for (const double gain : {1.2, 2.0, 4.0}) {
-        for (const double nearest : {200, 250, 300})
+        for (const double nearest : {200, 250, 300, 420})
             EXPECT_LT(howlNearWalls(gain, nearest), 7) << gain << ", " << nearest;
     }
 }
