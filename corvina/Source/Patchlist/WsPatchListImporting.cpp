@@ -475,8 +475,8 @@ bool WsPatchListController::copyChannelsToNode(const WsChannels& channels, WsAbs
         delegate.setUnresolvedAliasedChannelUUIDs(ofAliases);
         const auto data = WsKeyedArchiver::archivedData(listOf(strips), PropertyListFormat::Binary, &delegate);
         const auto copies = objectsIn<WsAbstractChannel>(WsKeyedUnarchiver::unarchivedObject(data, &delegate));
-        for (const auto& copy : copies)
-            node.addChannelInteractively(copy, false);
+        // All at once, so that a control's mappings keep their order: it shows the value of the first one.
+        node.addChannelsInteractively({copies.begin(), copies.end()}, false);
         for (const auto& channel : channels) {
             const auto strip = std::ranges::find(strips, channel->UUID(), &WsAbstractChannel::UUID) - strips.begin();
             if (strips[strip] != channel)  // the copy has brought the mappings of the first one

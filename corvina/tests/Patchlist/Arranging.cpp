@@ -620,6 +620,31 @@ TEST_F(ArrangingPatches, aNewPatchFromOthersDrivesTheStripThatTheyShareAsEachOfT
     }
 }
 
+// A control shows, and hardware picks up, the value of its first mapping.
+TEST_F(ArrangingPatches, aNewPatchFromOthersKeepsTheOrderOfWhatAKnobDrives)
+{
+    add(WsChannelType::Instrument, node("A"));
+    const auto drive = [this](const QString& name, std::initializer_list<std::pair<int, int32_t>> parameters) {
+        WsMappings mappings;
+        for (const auto& [strip, parameter] : parameters)
+            mappings.append(WsBaseplateParameterMapping::mappingWithChannelParameterIndex(
+                node(name)->channels()[strip], parameter));
+        node(name)->setParameterMappingsForPluginIdentity(mappings, "Knob");
+    };
+    drive("A", {{1, kPnPan}, {0, kPnVolume}, {1, kPnVolume}, {0, kPnPan}});
+    drive("B", {{0, kPnMute}});
+    turn();
+    choose("A B");
+    run("newPatchFromSelection");
+    const auto made = list.selectedNodes().value(0);
+    std::vector<std::pair<int, int>> driven;
+    for (const auto& mapping : made->parameterMappingsForPluginIdentity("Knob")) {
+        const auto& driving = dynamic_cast<const WsBaseplateParameterMapping&>(*mapping);
+        driven.emplace_back(made->channels().indexOf(driving.channel()), driving.index());
+    }
+    EXPECT_EQ(driven, (decltype(driven) {{1, kPnPan}, {0, kPnVolume}, {1, kPnVolume}, {0, kPnPan}, {2, kPnMute}}));
+}
+
 TEST_F(ArrangingPatches, cutAndPasteMovesAStripWithItsAliases)
 {
     const auto volumeOf = [](const auto& channel) {
