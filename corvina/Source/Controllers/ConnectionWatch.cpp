@@ -44,6 +44,9 @@ ConnectionWatch::ConnectionWatch(std::function<bool()> isServerThere) : m_isServ
     };
     m_observations.push_back(center.addObserver(MIDIConfChangedNotification, checkSoon));
     m_observations.push_back(center.addObserver(WsMixerModel::outputsChangedNotification, checkSoon));
+    // Patches and strips that are pasted or imported can need a keyboard that their former concert has.
+    m_observations.push_back(
+        center.addObserver(WsMixerModel::channelAddedNotification, [checkSoon](const auto&) { checkSoon(); }));
     m_observations.push_back(
         center.addObserver(WsDocument::didBecomeMainNotification, [this](const auto&) { remember(); }));
 }

@@ -1,6 +1,6 @@
 // Tells what the open concert misses after another interface, sound server or keyboard has taken the former one's
-// place. What is missing when a concert opens is told with that. Either message closes when nothing that it names is
-// missing any more. Main thread only.
+// place, or after patches were added. What is missing when a concert opens is told with that. Either message closes
+// when nothing that it names is missing any more. Main thread only.
 #pragma once
 
 #include <QStringList>

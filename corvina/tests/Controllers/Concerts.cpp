@@ -1152,6 +1152,20 @@ TEST_F(Concerts, nameWhatGoesMissingUnderThem)
     EXPECT_TRUE(staysTrue([&] { return answer.messages().size() == 1; }, std::chrono::seconds(4))) << "once";
 }
 
+TEST_F(Concerts, nameTheKeyboardThatPatchesFromAnotherOneNeed)
+{
+    const ConnectionWatch watch([] { return true; });
+    auto& document = newConcert();
+    const AlertAnswer answer("OK");
+    const int numKeyboards = int(document.hardwareSetup()->keyboardIdentities().size());
+    const auto strip = document.mixerModel()->createChannelWithType(WsChannelType::Instrument);
+    strip->keyboardLayer()->setKeyboardIndex(numKeyboards);
+    document.concert()->getPatchAtIndex(1)->addChannelInteractively(strip, false);
+    EXPECT_TRUE(eventually([&] { return !answer.messages().isEmpty(); }));
+    EXPECT_TRUE(answer.messages().value(0).startsWith(
+        QString("The stage has no keyboard %1: Warm Pad.").arg(numKeyboards + 1)));
+}
+
 TEST_F(Concerts, saySoAsLongAsSomethingIsMissing)
 {
     JackClient jack("Corvina", "no server");
