@@ -184,6 +184,7 @@ void OwnWindow::write(uint32_t port, uint32_t size, uint32_t protocol, const voi
         m_controls[port] = number;
         m_client.moved(port);
     } else if (protocol == uris::map(LV2_ATOM__eventTransfer)) {
+        m_lastMessage = m_turn;
         for (const auto& instance : m_instances)
             (void)instance->sendMessage(port, {static_cast<const uint8_t*>(value), size});
     }
@@ -203,7 +204,7 @@ void OwnWindow::tellValues()
     m_isTelling = false;
 }
 
-void OwnWindow::idle()
+void OwnWindow::idle(bool runsWithProgram)
 {
     if (m_hasEnded)
         return;
@@ -213,7 +214,8 @@ void OwnWindow::idle()
         if (const auto tell = m_host->descriptor->port_event)
             tell(m_host->handle, port, uint32_t(atom.size()), uris::map(LV2_ATOM__eventTransfer), atom.data());
     });
-    m_hasEnded = m_host->idle && m_host->idle->idle && m_host->idle->idle(m_host->handle) != 0;
+    if (!runsWithProgram)
+        m_hasEnded = m_host->idle && m_host->idle->idle && m_host->idle->idle(m_host->handle) != 0;
 }
 
 }  // namespace lv2

@@ -28,8 +28,13 @@ public:
     OwnWindow(const OwnWindow&) = delete;
     OwnWindow& operator=(const OwnWindow&) = delete;
 
-    // Call it 30 times a second while the window is visible: lets it draw, and sends it changed values.
-    void idle();
+    // Call it 30 times a second while the window is visible: lets it draw, and sends it changed values. With
+    // `runsWithProgram` the plug-in's idle function is not called: a window made with the program's own Qt gets its
+    // events from the program's event loop. That function would run this loop within the call, where a key can close
+    // the window, or delete the plug-in.
+    void idle(bool runsWithProgram = false);
+    // True once, half a second after the window has sent the plug-in messages, which can change its state.
+    bool hasSentMessages() const { return m_turn - m_lastMessage == messagePause; }
 
 private:
     struct Host;
@@ -50,6 +55,8 @@ private:
     };
     std::vector<Told> m_told;  // by port
     int m_turn = 0;            // number of calls of idle()
+    static constexpr int messagePause = 15;
+    int m_lastMessage = -messagePause;  // when it was sent
     bool m_isTelling = true;   // true while the host sends values to the window; changes reported then are echoes
     bool m_hasEnded = false;
     std::unique_ptr<Host> m_host;

@@ -45,6 +45,7 @@ bool PlugInOwnView::open()
     xcb_flush(xDisplay());
     if (!m_hasAskedForSize)
         takeSize(sizeOfContents());
+    m_isOfThisQt = !widgets().isEmpty();
     takeMainWindowKeys();
     return true;
 }
@@ -66,11 +67,10 @@ void PlugInOwnView::changeEvent(QEvent* event)
 
 bool PlugInOwnView::handleKey(QKeyEvent& event) const
 {
-    const auto tree = rect().contains(mapFromGlobal(QCursor::pos())) ? contents() : nullptr;
-    const auto* windows = tree ? xcb_query_tree_children(tree.get()) : nullptr;
-    for (int i = 0; tree && i < xcb_query_tree_children_length(tree.get()); ++i) {
-        const auto* widget = QWidget::find(windows[i]);
-        if (widget && widget->focusWidget()) {
+    if (!rect().contains(mapFromGlobal(QCursor::pos())))
+        return false;
+    for (const auto* widget : widgets()) {
+        if (widget->focusWidget()) {
             QCoreApplication::sendEvent(widget->focusWidget(), &event);
             return event.isAccepted();
         }
@@ -80,7 +80,7 @@ bool PlugInOwnView::handleKey(QKeyEvent& event) const
 
 bool PlugInOwnView::refresh()
 {
-    if (!m_place.call(PnPlugInIdleOwnWindow))
+    if (!m_place.call(PnPlugInIdleOwnWindow, m_isOfThisQt))
         return open();
     if (!m_hasAskedForSize)
         takeSize(sizeOfContents());
@@ -102,6 +102,17 @@ XReply<xcb_query_tree_reply_t> PlugInOwnView::contents() const
 {
     const auto request = xcb_query_tree(xDisplay(), xcb_window_t(winId()));
     return XReply<xcb_query_tree_reply_t>(xcb_query_tree_reply(xDisplay(), request, nullptr));
+}
+
+QWidgetList PlugInOwnView::widgets() const
+{
+    const auto tree = contents();
+    const auto* windows = tree ? xcb_query_tree_children(tree.get()) : nullptr;
+    QWidgetList widgets;
+    for (int i = 0; tree && i < xcb_query_tree_children_length(tree.get()); ++i)
+        if (auto* widget = QWidget::find(windows[i]))
+            widgets.append(widget);
+    return widgets;
 }
 
 // Many windows do not specify their size.

@@ -40,9 +40,12 @@ private:
     void takeSize(QSize pixels);
     QSize sizeOfContents() const;
     XReply<xcb_query_tree_reply_t> contents() const;
+    // Those of the program's own Qt that are embedded here.
+    QWidgetList widgets() const;
 
     const PlugInPlace m_place;
     bool m_hasAskedForSize = false;
+    bool m_isOfThisQt = false;  // whether the plug-in has made its window with the program's own Qt
     // When takeMainWindowKeys() was called:
     bool m_wasLive = false;
     std::multiset<KeyCode> m_neededKeys;

@@ -8,7 +8,7 @@
 #include <QTimer>
 #include <utility>
 
-#include "corvina/Source/Controllers/Document/ChangedFiles.h"
+#include "corvina/Source/Controllers/Document/UnreportedChanges.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/Exchange/ExchangeCommands.h"
@@ -505,7 +505,7 @@ bool WsMainWindowController::eventFilter(QObject* receiver, QEvent* event)
         case QEvent::WindowActivate:
             if (!document->liveMode())  // the disk may hang
                 document->followMove(document->filePath());
-            lookForChangedFiles(*document);  // the user may come back from the program that mixes the songs
+            lookForUnreportedChanges(*document);  // the user may come back from the program that mixes the songs
             if (auto* documents = WsDocumentController::sharedDocumentController())
                 documents->setCurrentDocument(document);
             WsGraphPanelController::graph().setDocument(document);

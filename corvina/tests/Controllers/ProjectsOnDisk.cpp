@@ -6,8 +6,8 @@
 #include <QSignalSpy>
 
 #include "corvina/Source/Controllers/Document/AutosavedConcerts.h"
-#include "corvina/Source/Controllers/Document/ChangedFiles.h"
 #include "corvina/Source/Controllers/Document/RecentConcerts.h"
+#include "corvina/Source/Controllers/Document/UnreportedChanges.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
@@ -241,7 +241,7 @@ TEST_F(ProjectsWithPlugIns, takeANewMixAlongThatWasHeardSinceTheyWereSaved)
         outputOf("sox -n -r 44100 -b 16 -c 2 '" + mix + "' synth 2 sine " + std::to_string(frequency));
     };
     exportMix(500);
-    lookForChangedFiles(*concert);  // as when its window comes to the front
+    lookForUnreportedChanges(*concert);  // as when its window comes to the front
     EXPECT_TRUE(eventually([&] { return concert->isDirty(); }));
     ASSERT_TRUE(save("Show/Show.concert"));
     EXPECT_FALSE(concert->isDirty());

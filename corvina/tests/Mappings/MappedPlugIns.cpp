@@ -117,7 +117,7 @@ TEST_F(MappedPlugIns, areLearnedWhenASettingIsChosenButNotWhenTheirWindowCloses)
         notices::post(change, concert->pelionDocument(), {piano()->instID(), 1});
         EXPECT_TRUE(eventually([&] { return concert->isDirty(); }));
     };
-    changes(plugInWindowClosedNotification);
+    changes(plugInChangedInWindowNotification);
     changes(plugInSettingLoadedNotification);
     EXPECT_TRUE(eventually([&] { return touched > 0; }));
     EXPECT_EQ(touched, 1);

@@ -9,6 +9,7 @@ struct TestProbe {
     std::atomic<int> numWorking = 0;
     std::atomic<int> numRestored = 0;
     std::atomic<int> numSaved = 0;
+    std::atomic<int> state = 0;        // what it saves; no control shows it
     std::atomic<int> numOverlaps = 0;  // how often its work has overlapped with calls that it must not overlap
     enum Call { Nowhere, Make, Run, Work, Save, Restore };
     std::atomic<Call> throwsIn = Nowhere;

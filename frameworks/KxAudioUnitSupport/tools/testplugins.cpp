@@ -208,7 +208,8 @@ LV2_State_Status save(
     throwIfAsked(TestProbe::Save);
     ++testProbe.numSaved;
     constexpr uint32_t anything = 1;
-    return store(handle, anything, "state", sizeof "state", anything, LV2_STATE_IS_POD);
+    const int state = testProbe.state;
+    return store(handle, anything, &state, sizeof state, anything, LV2_STATE_IS_POD);
 }
 LV2_State_Status restore(
     LV2_Handle plugIn, LV2_State_Retrieve_Function, LV2_State_Handle, uint32_t, const LV2_Feature* const*)

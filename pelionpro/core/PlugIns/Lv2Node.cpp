@@ -368,6 +368,15 @@ Long Lv2Node::SetSettings(const void* settings, Long size, Long)
 
 lv2::Settings Lv2Node::currentSettings() const { return m_settings.current(m_concertFolder, isStuck()); }
 
+std::vector<uint8_t> Lv2Node::ownState() const
+{
+    if (m_instances.empty())
+        return {};
+    auto settings = currentSettings();
+    settings.controls.clear();
+    return writeSettings(settings);
+}
+
 Long Lv2Node::GetUsedFiles(std::vector<CFileRef>& files)
 {
     if (!m_instances.empty()) {

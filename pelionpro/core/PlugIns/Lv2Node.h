@@ -43,6 +43,8 @@ public:
     // True if the plug-in has hung or thrown an exception while processing. It is then permanently bypassed, and its
     // code must not be called again, including that of its window.
     bool isStuck() const { return flags & kPlugStuck; }
+    // The plug-in's own state, which is all of its settings but the controls. Main thread.
+    std::vector<uint8_t> ownState() const;
     // Lets the plug-in load a file; `property` is an index into PlugIn::files.
     bool playFile(size_t property, const std::string& path);
     // The current path for each of PlugIn::files, or "".

@@ -26,9 +26,10 @@ struct PnPlugInChange {
 inline constexpr NotificationName<PnPlugInChange> plugInSettingLoadedNotification {
     "com.korvan.pelion.pluginsetting_loaded"};
 inline constexpr NotificationName<PnPlugInChange> OVTInstrumentChangedNotification {"PNOVTInstrumentChanged"};
-// Posted when a plug-in's own window closes in which its settings have changed. Nobody has touched anything just then.
-inline constexpr NotificationName<PnPlugInChange> plugInWindowClosedNotification {
-    "com.korvan.pelion.pluginwindow_closed"};
+// Posted when settings that no parameter reflects have changed in a plug-in's own window. This is noticed late,
+// sometimes only when the window closes: nobody has touched anything just then.
+inline constexpr NotificationName<PnPlugInChange> plugInChangedInWindowNotification {
+    "com.korvan.pelion.plugin_changedinwindow"};
 
 // ---- The catalogue
 

@@ -71,17 +71,35 @@ void PnPlugInReportEdits(PNDOCUMENT document)
     document->reportChanges();
 }
 
-bool PnPlugInIdleOwnWindow(PNDOCUMENT document, int32_t instance, int32_t slot)
+bool PnPlugInIdleOwnWindow(PNDOCUMENT document, int32_t instance, int32_t slot, bool runsWithProgram)
 {
     auto* editing = editingAt(document, instance, slot);
-    return editing && editing->idleWindow();
+    if (editing && editing->hasChangedByMessages())
+        notices::post(plugInChangedInWindowNotification, document, {instance, slot});
+    return editing && editing->idleWindow(runsWithProgram);
 }
 
 void PnPlugInCloseOwnWindow(PNDOCUMENT document, int32_t instance, int32_t slot)
 {
     auto* editing = editingAt(document, instance, slot);
     if (editing && editing->closeWindow())
-        notices::post(plugInWindowClosedNotification, document, {instance, slot});
+        notices::post(plugInChangedInWindowNotification, document, {instance, slot});
+}
+
+void PnPlugInCheckOwnWindows(PNDOCUMENT document)
+{
+    if (!document)
+        return;
+    std::vector<PnPlugInChange> changes;
+    for (const auto& [instance, strip] : document->strips()) {
+        for (int number = 0; const auto& slot : strip->slots) {
+            if (slot && slot->editing() && slot->editing()->hasChangedInWindow())
+                changes.push_back({instance, number});
+            ++number;
+        }
+    }
+    for (const auto& change : changes)
+        notices::post(plugInChangedInWindowNotification, document, change);
 }
 
 std::vector<PnPlugInFile> PnPlugInFiles(PNDOCUMENT document, int32_t instance, int32_t slot)

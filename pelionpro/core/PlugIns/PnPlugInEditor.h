@@ -24,13 +24,15 @@ bool PnPlugInHasOwnWindow(PNDOCUMENT document, int32_t instance, int32_t slot);
 bool PnPlugInOpenOwnWindow(PNDOCUMENT document, int32_t instance, int32_t slot, uintptr_t parent,
     std::function<void(int width, int height)> resize);
 // Call it 30 times a second while the window is visible. Returns false if the window was closed with its plug-in, or if
-// the plug-in hangs.
-bool PnPlugInIdleOwnWindow(PNDOCUMENT document, int32_t instance, int32_t slot);
+// the plug-in hangs. `runsWithProgram`: see lv2::OwnWindow::idle().
+bool PnPlugInIdleOwnWindow(PNDOCUMENT document, int32_t instance, int32_t slot, bool runsWithProgram);
 // Has the user's edits reported at once, instead of at the next PnApplicationIdle(): what is typed is often taken just
 // before the concert is saved or closed.
 void PnPlugInReportEdits(PNDOCUMENT document);
-// Closes the window. If settings were changed that no parameter reflects, this is announced as a new setting.
+// Closes the window. If settings were changed that no parameter reflects, posts plugInChangedInWindowNotification.
 void PnPlugInCloseOwnWindow(PNDOCUMENT document, int32_t instance, int32_t slot);
+// Posts the same for the windows that are open. Call it before asking whether the concert has changed.
+void PnPlugInCheckOwnWindows(PNDOCUMENT document);
 
 // The files that the user can choose for the plug-in, such as a sample.
 struct PnPlugInFile {

@@ -8,7 +8,6 @@
 #include "frameworks/KxDSP/KxDSPEditor.h"
 #include "kxaudioengine/Engine/Host/CPlugIn.h"
 #include "kxaudioengine/Engine/Host/HostText.h"
-#include "kxaudioengine/Engine/Host/PlugInSettings.h"
 #include "pelionpro/core/PlugIns/Lv2Node.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Project/PnProject.h"
@@ -97,17 +96,17 @@ bool SlotEditing::openWindow(uintptr_t parent, std::function<void(int width, int
 {
     closeWindow();
     auto* node = dynamic_cast<Lv2Node*>(&m_plugIn);
-    m_settingsAtOpening = node ? settingsOf(*node) : std::vector<uint8_t>();
+    m_knownState = node ? node->ownState() : std::vector<uint8_t>();
     m_window = node ? node->openWindow(parent, std::move(resize)) : nullptr;
     return m_window != nullptr;
 }
 
-bool SlotEditing::idleWindow()
+bool SlotEditing::idleWindow(bool runsWithProgram)
 {
     if (isStuck())
         return false;
     if (m_window)
-        m_window->idle();
+        m_window->idle(runsWithProgram);
     return m_window != nullptr;
 }
 
@@ -115,7 +114,19 @@ bool SlotEditing::closeWindow()
 {
     const bool wasOpen = m_window != nullptr;
     endWindow();
-    return wasOpen && settingsOf(m_plugIn) != m_settingsAtOpening;
+    return wasOpen && stateHasChanged();
+}
+
+bool SlotEditing::hasChangedInWindow() { return m_window && stateHasChanged(); }
+bool SlotEditing::hasChangedByMessages() { return m_window && m_window->hasSentMessages() && stateHasChanged(); }
+
+bool SlotEditing::stateHasChanged()
+{
+    const auto* node = dynamic_cast<const Lv2Node*>(&m_plugIn);
+    if (!node || node->isStuck())
+        return false;
+    const auto before = std::exchange(m_knownState, node->ownState());
+    return m_knownState != before;
 }
 
 bool SlotEditing::isStuck() const

@@ -33,9 +33,14 @@ public:
     // Opens the plug-in's own window inside the X window `parent`. Returns false if it has none or opening fails.
     bool openWindow(uintptr_t parent, std::function<void(int width, int height)> resize);
     // Lets the window process events. Returns false if it is closed.
-    bool idleWindow();
-    // Returns true if the settings have changed since the window was opened.
+    bool idleWindow(bool runsWithProgram);
+    // Returns what hasChangedInWindow() does.
     bool closeWindow();
+    // Whether settings that no parameter reflects have changed since the window was opened, or since the last call.
+    bool hasChangedInWindow();
+    // The same, soon after the window has sent messages, as some do when the user moves a control. Saving the state may
+    // take a while, so call this one regularly.
+    bool hasChangedByMessages();
     // True if the plug-in hangs; its window then does not respond.
     bool isStuck() const;
 
@@ -47,13 +52,14 @@ private:
     class PlainEditor;
     static void report(void* self, Long control, TAutoCallbackHint hint);
     void endWindow();
+    bool stateHasChanged();
 
     CPlugIn& m_plugIn;
     const uint64_t m_serialNumber;
     KxDSPEditor* m_editor = nullptr;
     std::unique_ptr<PlainEditor> m_plainEditor;
     std::unique_ptr<lv2::OwnWindow> m_window;
-    std::vector<uint8_t> m_settingsAtOpening;
+    std::vector<uint8_t> m_knownState;  // while the window is open
 };
 
 }  // namespace pelion

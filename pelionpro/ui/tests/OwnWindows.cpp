@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <QCheckBox>
+#include <QDialog>
 #include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
@@ -20,6 +21,7 @@
 #include "pelionpro/ui/PlugInOwnView.h"
 #include "pelionpro/ui/PnAudioUnitManager.h"
 #include "pelionpro/ui/ProgramKeys.h"
+#include "platform/base/Notices.h"
 #include "platform/base/Sanitizers.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/Screen.h"
@@ -94,6 +96,92 @@ TEST_F(OwnWindows, turnControlsThatAreHeardAndReported)
 
     PnInsertSet(stage.document, strip, 1, -1);
     EXPECT_TRUE(eventually([&] { return manager->pluginControllers().isEmpty(); }));
+}
+
+// As drawbars of an organ, which are no parameters.
+TEST_F(OwnWindows, reportWhatNoParameterShows)
+{
+    bundles.add("busy", TestBundles::Sound | TestBundles::Window);
+    scan();
+    std::vector<std::pair<int, int>> changes;
+    const notices::Listener listener([&](const Notice& notice) {
+        if (notice.name == plugInChangedInWindowNotification)
+            changes.emplace_back(std::any_cast<PnPlugInChange>(notice.details).instID,
+                std::any_cast<PnPlugInChange>(notice.details).slot);
+    });
+    ASSERT_TRUE(PnInsertSet(stage.document, strip, 1, plugInNamed("Test busy: 1/2")));
+    ASSERT_TRUE(manager->openPlugin(strip, 1));
+    const auto check = [&](size_t expected) {
+        PnPlugInCheckOwnWindows(stage.document);
+        EXPECT_EQ(changes.size(), expected);
+    };
+    check(0);
+    ++TestBundles::probe().state;
+    check(1);
+    check(1);
+    PnStripSetParam(stage.document, strip, 1, 3, 3333);
+    check(1);  // a parameter reports its changes itself
+    ++TestBundles::probe().state;
+    const auto* view = manager->pluginControllers().first()->findChild<PlugInOwnView*>();
+    ASSERT_TRUE(view);
+    EXPECT_TRUE(eventually([&] {
+        const auto at = view->mapToGlobal(view->rect().center());
+        outputOf("xdotool mousemove " + std::to_string(at.x()) + " " + std::to_string(at.y()) + " click 1");
+        return within(std::chrono::seconds(1), [&] { return changes.size() == 2; });
+    })) << "after a click that sends the plug-in a message";
+    ++TestBundles::probe().state;
+    manager->closeAllPlugins();
+    EXPECT_EQ(changes, (decltype(changes) {{strip, 1}, {strip, 1}, {strip, 1}}));
+    ++TestBundles::probe().state;
+    check(3);
+}
+
+// Its idle function would run the program's events.
+TEST_F(OwnWindows, runWithTheProgramIfTheyAreMadeWithItsQt)
+{
+    bundles.add("window", TestBundles::Sound | TestBundles::Window);
+    scan();
+    ASSERT_TRUE(PnInsertSet(stage.document, strip, 1, plugInNamed("Test window: 1/2")));
+    ASSERT_TRUE(manager->openPlugin(strip, 1));
+    auto* window = manager->pluginControllers().first();
+    const auto& probe = TestBundles::probe();
+    const auto isIdle = [&] {
+        return staysTrue([calls = probe.numWindowCalls.load(), &probe] { return probe.numWindowCalls == calls; },
+            std::chrono::milliseconds(300));
+    };
+    EXPECT_FALSE(isIdle());
+
+    QWidget ofThisQt;
+    const auto its = std::to_string(ofThisQt.winId());
+    QGuiApplication::sync();
+    outputOf("xdotool windowreparent " + its + " " + std::to_string(window->findChild<PlugInOwnView*>()->winId()));
+    const int before = probe.numOpenings;
+    PnInsertSetData(stage.document, strip, 1, PnInsertGetData(stage.document, strip, 1));
+    ASSERT_TRUE(eventually([&] { return probe.numOpenings > before; }));
+    settle();
+    EXPECT_TRUE(isIdle());
+    manager->closeAllPlugins();
+}
+
+// The plug-in may be waiting for it, in the middle of its window's code.
+TEST_F(OwnWindows, stayWhileADialogIsOpen)
+{
+    bundles.add("window", TestBundles::Sound | TestBundles::Window);
+    scan();
+    for (const int slot : {1, 2})
+        ASSERT_TRUE(PnInsertSet(stage.document, strip, slot, plugInNamed("Test window: 1/2")));
+    ASSERT_TRUE(manager->openPlugin(strip, 1));
+    auto* window = manager->pluginControllers().first();
+    const auto buttons = window->findChildren<QPushButton*>();
+    (*std::ranges::find(buttons, "Link", &QPushButton::text))->click();
+    QDialog dialog;
+    dialog.setModal(true);
+    showOnScreen(dialog);
+    ASSERT_TRUE(manager->showInLinkedWindow(strip, 2));
+    EXPECT_TRUE(staysTrue([&] { return window->insert() == 1; }, std::chrono::milliseconds(300)));
+    dialog.close();
+    EXPECT_TRUE(eventually([&] { return window->insert() == 2; }));
+    manager->closeAllPlugins();
 }
 
 // With the pointer on the plug-in's window the X server sends it all keys.

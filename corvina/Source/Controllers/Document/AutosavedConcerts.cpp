@@ -6,8 +6,8 @@
 #include <mutex>
 #include <utility>
 
-#include "corvina/Source/Controllers/Document/ChangedFiles.h"
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
+#include "corvina/Source/Controllers/Document/UnreportedChanges.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/EndOfSession.h"
 #include "corvina/Source/Models/WsPreferences.h"
@@ -125,7 +125,7 @@ bool leaveCopiesOfChanges(const std::vector<WsDocument*>& documents)
     g_lastCopyFailed = false;
     bool areBegun = true;
     for (auto* document : documents) {
-        lookForChangedFiles(*document, diskTimeout);
+        lookForUnreportedChanges(*document, diskTimeout);
         if (!document->isDirty())
             continue;
         document->performAutosave();

@@ -135,10 +135,10 @@ void WsDocument::documentDidResignMain()
         return;
     commitEditing();  // perhaps in a plug-in window, which closes here
     m_isActive = false;
-    m_observationsWhileActive.clear();
     if (m_mainWindowController && !m_mainWindowController->focusController().isClosing())
         m_mainWindowController->replaceContextWithImage();
     m_pluginManager->closeAllPlugins();
+    m_observationsWhileActive.clear();  // after the windows, which can report changes as they close
     m_corvinaController->setActiveEngine(nullptr);
     PnApplicationSetLiveMode(false);
     WsMIDILock();

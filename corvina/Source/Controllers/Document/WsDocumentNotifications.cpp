@@ -2,7 +2,7 @@
 #include <QTimer>
 #include <algorithm>
 
-#include "corvina/Source/Controllers/Document/ChangedFiles.h"
+#include "corvina/Source/Controllers/Document/UnreportedChanges.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/WsLoadInfo.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
@@ -179,7 +179,7 @@ void WsDocument::observeNotifications()
     observe(MIDIConfChangedNotification, nullptr, [this](const auto&) { midiDeviceChanged(); });
     observe(WsCorvinaEngine::parameterHintSpecialNotification, m_corvinaEngine, [this](const auto& hint) {
         if (hint.parameterIndex == HostRequest::FileHasChanged)
-            lookForChangedFiles(*this);
+            lookForUnreportedChanges(*this);
     });
     observe(tunerChangedNotification, this,
         [this](const TunerState& tuner) { m_corvinaEngine->corvinaConfiguration().setIsTunerActive(tuner.state); });
@@ -266,7 +266,7 @@ void WsDocument::observePlugIns()
     };
     hear(OVTInstrumentChangedNotification, true);
     hear(plugInSettingLoadedNotification, true);
-    hear(plugInWindowClosedNotification, false);
+    hear(plugInChangedInWindowNotification, false);
 }
 
 void WsDocument::plugInSettingsChanged(const PnPlugInChange& change, bool isTouched)

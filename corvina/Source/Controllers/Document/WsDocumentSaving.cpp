@@ -7,12 +7,12 @@
 #include <algorithm>
 #include <optional>
 
-#include "corvina/Source/Controllers/Document/ChangedFiles.h"
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
 #include "corvina/Source/Controllers/Document/CopyingProgress.h"
 #include "corvina/Source/Controllers/Document/DiskWaiting.h"
 #include "corvina/Source/Controllers/Document/EndOfPerformance.h"
 #include "corvina/Source/Controllers/Document/SaveTarget.h"
+#include "corvina/Source/Controllers/Document/UnreportedChanges.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/Document/presentError.h"
@@ -669,7 +669,7 @@ bool WsDocument::canClose()
     if (m_mainWindowController)
         m_mainWindowController->standardWorkspaceController()->finishLayoutDrag();
     if (!isDirty())
-        lookForChangedFiles(*this, diskTimeout);
+        lookForUnreportedChanges(*this, diskTimeout);
     if (!isDirty())
         return confirmEndOfPerformance(*this);
     if (m_isWaitingForDisk)

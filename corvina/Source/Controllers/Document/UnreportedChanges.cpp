@@ -1,11 +1,13 @@
-#include "corvina/Source/Controllers/Document/ChangedFiles.h"
+#include "corvina/Source/Controllers/Document/UnreportedChanges.h"
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "pelionpro/core/Files/PnProjectFiles.h"
+#include "pelionpro/core/PlugIns/PnPlugInEditor.h"
 #include "platform/model/files/DiskWork.h"
 
-void lookForChangedFiles(WsDocument& document, std::chrono::milliseconds patience)
+void lookForUnreportedChanges(WsDocument& document, std::chrono::milliseconds patience)
 {
+    PnPlugInCheckOwnWindows(document.pelionDocument());
     const auto check = PnDocumentCheckFiles(document.pelionDocument());
     if (!check.work)
         return;
