@@ -206,9 +206,9 @@ void OwnWindow::tellValues()
 
 void OwnWindow::idle(bool runsWithProgram)
 {
+    ++m_turn;
     if (m_hasEnded)
         return;
-    ++m_turn;
     tellValues();
     m_instance.takeMessages([&](uint32_t port, std::span<const uint8_t> atom) {
         if (const auto tell = m_host->descriptor->port_event)

@@ -4,6 +4,7 @@
 #include <functional>
 #include <limits>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "frameworks/KxAudioUnitSupport/Instance.h"
@@ -34,7 +35,7 @@ public:
     // the window, or delete the plug-in.
     void idle(bool runsWithProgram = false);
     // True once, half a second after the window has sent the plug-in messages, which can change its state.
-    bool hasSentMessages() const { return m_turn - m_lastMessage == messagePause; }
+    bool hasSentMessages() const { return m_lastMessage && m_turn == *m_lastMessage + messagePause; }
 
 private:
     struct Host;
@@ -56,7 +57,7 @@ private:
     std::vector<Told> m_told;  // by port
     int m_turn = 0;            // number of calls of idle()
     static constexpr int messagePause = 15;
-    int m_lastMessage = -messagePause;  // when it was sent
+    std::optional<int> m_lastMessage;  // when it was sent
     bool m_isTelling = true;   // true while the host sends values to the window; changes reported then are echoes
     bool m_hasEnded = false;
     std::unique_ptr<Host> m_host;

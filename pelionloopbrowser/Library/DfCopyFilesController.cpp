@@ -348,10 +348,10 @@ DfCopyFilesController::Result DfCopyFilesController::putInPlace()
             item.isStaged = false;
         } else {
             result.copied.append(item.target);
-            if (item.replaces && !formerPlace.isEmpty()) {
+            if (item.replaces && !formerPlace.isEmpty())  // a link can lead nowhere
                 result.replaced.append(formerPlace);
-                throwAwayReplaced(work.replaced(), item.target);  // else it is kept beside the new one
-            }
+            if (item.replaces)
+                throwAwayReplaced(work.replaced(), item.target);  // on failure it is kept beside the new one
         }
     }
     return result;

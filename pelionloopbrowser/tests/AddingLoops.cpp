@@ -113,6 +113,16 @@ TEST_F(Copying, KeepsAReplacedLoopThatTheTrashDoesNotTake)
     EXPECT_EQ(read("SingleFiles/Kick 2.wav"), "old");
 }
 
+// Its disk may be unplugged.
+TEST_F(Copying, ReplacesALinkThatLeadsNowhere)
+{
+    QDir().mkpath(loops);
+    QFile::link("/gone/Drums", loops + "/Drums");
+    write("Drums/a.wav");
+    EXPECT_EQ(copy({library.home.user() + "/Drums"}), QStringList("Drums"));
+    EXPECT_EQ(contents(), QStringList({"Drums", "Drums/a.wav"}));
+}
+
 TEST_F(Copying, AsksWhatToDoWithATakenName)
 {
     copy({write("Kick.wav", "old")});

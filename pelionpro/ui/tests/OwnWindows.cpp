@@ -110,7 +110,9 @@ TEST_F(OwnWindows, reportWhatNoParameterShows)
                 std::any_cast<PnPlugInChange>(notice.details).slot);
     });
     ASSERT_TRUE(PnInsertSet(stage.document, strip, 1, plugInNamed("Test busy: 1/2")));
+    const int numSaved = TestBundles::probe().numSaved;
     ASSERT_TRUE(manager->openPlugin(strip, 1));
+    EXPECT_EQ(TestBundles::probe().numSaved, numSaved + 1) << "saving can take a while";
     const auto check = [&](size_t expected) {
         PnPlugInCheckOwnWindows(stage.document);
         EXPECT_EQ(changes.size(), expected);
