@@ -3,12 +3,15 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdint>
 #include <map>
 #include <mutex>
 #include <string>
 #include <string_view>
+#include <tuple>
+#include <utility>
 
 #include "platform/base/Clock.h"
 #include "platform/base/Links.h"
@@ -17,33 +20,52 @@ namespace {
 
 constexpr std::string_view descriptors = "/proc/self/fd/";
 
+// How long leases on each disk may still hold up this program. Who has one may have thousands, or give each back late.
+// So a file gets half of what is left, and after ten seconds there is as much as before.
+class PatienceWithLeases {
+public:
+    uint64_t forFileOn(dev_t disk)
+    {
+        const std::scoped_lock lock(m_mutex);
+        auto& [start, left] = m_disks[disk];
+        const auto now = microsecondsNow();
+        if (start == 0 || now - start > 10 * second)
+            std::tie(start, left) = std::pair(now, 2 * second);
+        return left / 2;
+    }
+    void use(dev_t disk, uint64_t time)
+    {
+        const std::scoped_lock lock(m_mutex);
+        auto& left = m_disks[disk].second;
+        left -= std::min(left, time);
+    }
+
+private:
+    static constexpr uint64_t second = 1'000'000;
+
+    std::mutex m_mutex;
+    std::map<dev_t, std::pair<uint64_t, uint64_t>> m_disks;
+};
+
 // Opens a file on which another program has a lease. The system has asked for it, and file servers give theirs back at
 // once. Fails with EBUSY if that takes too long: the system itself would wait 45 seconds for each file.
 int openWithLease(const std::filesystem::path& path, int flags, mode_t modeOfNew)
 {
-    constexpr uint64_t second = 1'000'000, pause = 2'000;
-    static std::mutex mutex;
-    static std::map<dev_t, uint64_t> lastRefusals;
+    constexpr uint64_t pause = 2'000;
+    static PatienceWithLeases patience;
     struct stat item {};
     const auto disk = ::stat(path.c_str(), &item) == 0 ? item.st_dev : 0;
+    const auto most = patience.forFileOn(disk);
     const auto start = microsecondsNow();
-    // Who keeps one lease may keep hundreds.
-    const bool isRefusing = [&] {
-        const std::scoped_lock lock(mutex);
-        const auto last = lastRefusals.find(disk);
-        return last != lastRefusals.end() && start < last->second + 10 * second;
-    }();
-    const auto end = start + (isRefusing ? second / 50 : second);
     int file = -1;
-    do {
+    errno = EWOULDBLOCK;
+    while (file < 0 && errno == EWOULDBLOCK && microsecondsNow() - start + pause < most) {
         ::usleep(pause);
         file = ::open(path.c_str(), flags, modeOfNew);
-    } while (file < 0 && errno == EWOULDBLOCK && microsecondsNow() < end);
-    if (file < 0 && errno == EWOULDBLOCK) {
-        const std::scoped_lock lock(mutex);
-        lastRefusals[disk] = microsecondsNow();
-        errno = EBUSY;
     }
+    const int error = errno == EWOULDBLOCK ? EBUSY : errno;
+    patience.use(disk, microsecondsNow() - start);
+    errno = error;
     return file;
 }
 

@@ -6,7 +6,10 @@
 
 #include <csignal>
 #include <filesystem>
+#include <string>
+#include <vector>
 
+#include "platform/base/Clock.h"
 #include "platform/base/Descriptor.h"
 #include "platform/testing/AnotherUser.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -79,6 +82,27 @@ TEST(ReadFile, waitsForAFileInUseOnlyAsLongAsAServerNeeds)
     ASSERT_TRUE(takeLease());
     EXPECT_FALSE(readFile(path, 100, &error)) << "the system has waited until it took the lease away";
     EXPECT_EQ(error, std::errc::device_or_resource_busy);
+    std::signal(SIGIO, before);
+}
+
+// Somebody else could hold up the program for hours, as he can have any number of files.
+TEST(ReadFile, waitsForManyFilesInUseNoLongerThanForAFew)
+{
+    constexpr int numFiles = 500;
+    const TemporaryFolder folder;
+    std::vector<Descriptor> holders;
+    const auto before = std::signal(SIGIO, SIG_IGN);
+    for (int i = 0; i < numFiles; ++i) {
+        const auto path = folder.write(std::to_string(i), "la la");
+        holders.emplace_back(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+        if (::fcntl(holders.back().get(), F_SETLEASE, F_WRLCK) != 0)
+            GTEST_SKIP() << "this disk has no leases";
+    }
+    const auto start = microsecondsNow();
+    for (int i = 0; i < numFiles; ++i)
+        EXPECT_FALSE(readFile(folder.path() / std::to_string(i)));
+    constexpr uint64_t most = 7'000'000;  // 20 ms for each are ten seconds
+    EXPECT_LT(microsecondsNow() - start, most);
     std::signal(SIGIO, before);
 }
 
