@@ -192,6 +192,31 @@ bool Instance::endOthers()
     return endingInstances().empty();
 }
 
+namespace {
+
+// Holds the files that lilv reads about a plug-in or preset. It would wait for a pipe for ever, and 45 seconds for a
+// file that somebody else uses: then returns nullopt.
+std::optional<std::vector<Descriptor>> holdDescription(LilvWorld* world, const std::string& uri)
+{
+    const auto more = uriNode(world, LILV_NS_RDFS "seeAlso");
+    const NodesPointer files(lilv_world_find_nodes(world, uriNode(world, uri.c_str()).get(), more.get(), nullptr));
+    std::vector<Descriptor> held;
+    LILV_FOREACH (nodes, i, files.get()) {
+        const auto* named = lilv_nodes_get(files.get(), i);
+        const std::filesystem::path path = lilv_node_is_uri(named) ? pathOf(named) : std::string();
+        std::error_code error;
+        if (!exists(path, error))
+            continue;
+        auto file = holdFile(path);
+        if (!file)
+            return std::nullopt;
+        held.push_back(std::move(*file));
+    }
+    return held;
+}
+
+}  // namespace
+
 bool Instance::load(double rate, int32_t longestBlock)
 {
     m_options->longest = longestBlock;
@@ -222,7 +247,8 @@ bool Instance::load(double rate, int32_t longestBlock)
     auto& world = PlugInWorld::shared();
     const std::lock_guard lock(world.mutex);
     world.open(m_about.bundle);
-    const LilvPlugin* plugIn = world.find(m_about.uri);
+    const auto description = holdDescription(world.get(), m_about.uri);
+    const LilvPlugin* plugIn = description ? world.find(m_about.uri) : nullptr;
     if (!plugIn || lilv_plugin_get_num_ports(plugIn) != m_about.ports.size())
         return false;
     // lilv loads the same library again, which has no effect.
@@ -716,6 +742,9 @@ bool Instance::restorePreset(const Preset& preset)
     const std::lock_guard lock(world.mutex);
     if (!preset.bundle.empty())
         world.open(preset.bundle);
+    const auto description = holdDescription(world.get(), preset.uri);
+    if (!description)
+        return false;
     const auto uri = uriNode(world.get(), preset.uri.c_str());
     lilv_world_load_resource(world.get(), uri.get());
     const StatePointer state(lilv_state_new_from_world(world.get(), &s_map, uri.get()));

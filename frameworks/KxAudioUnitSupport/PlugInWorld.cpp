@@ -17,6 +17,7 @@
 #include <cmath>
 
 #include "frameworks/KxAudioUnitSupport/LilvPointers.h"
+#include "frameworks/KxAudioUnitSupport/Settings.h"
 
 namespace lv2 {
 
@@ -258,6 +259,9 @@ void PlugInWorld::open(const std::filesystem::path& bundle)
             lilv_world_unload_bundle(m_world.get(), uriOf(open).get());
         return hasGone;
     });
+    const auto manifest = holdFile(folder / "manifest.ttl");
+    if (!manifest)
+        return;  // lilv would wait for a pipe for ever
     m_open.push_back(folder);
     lilv_world_load_bundle(m_world.get(), uriOf(folder).get());
 }

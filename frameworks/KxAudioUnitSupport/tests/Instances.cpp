@@ -143,6 +143,40 @@ TEST_F(Instances, takeTheEndsOfNotesHoweverMuchTheirWindowSends)
     EXPECT_FALSE(instance->sendMessage(events, std::vector<uint8_t>(100))) << "no atom";
 }
 
+// Mates can share a bundle of presets, and change it at any time.
+TEST_F(Instances, doNotWaitForPresetsWithPipes)
+{
+    const auto instance = make("drone", TestBundles::Sound);
+    const auto bundle = bundles.path("presets.lv2");
+    const auto write = [&](const char* file, const std::string& text) {
+        std::ofstream(bundle / file) << "@prefix lv2: <http://lv2plug.in/ns/lv2core#> .\n"
+                                        "@prefix pset: <http://lv2plug.in/ns/ext/presets#> .\n"
+                                     << text << " .\n";
+    };
+    const auto preset = [](const std::string& uri, const std::string& more) {
+        return uri + " a pset:Preset ; lv2:appliesTo <urn:corvina:test:drone> ; " + more;
+    };
+    const auto seeAlso = [](const std::string& file) {
+        return "<http://www.w3.org/2000/01/rdf-schema#seeAlso> <" + file + ">";
+    };
+    std::filesystem::create_directory(bundle);
+    write("manifest.ttl",
+        preset("<urn:test:file>", seeAlso("file.ttl")) + " .\n" + preset("<urn:test:pipe>", seeAlso("pipe.ttl")));
+    write("file.ttl", preset("<urn:test:file>", "lv2:port [ lv2:symbol \"level\" ; pset:value 0.5 ]"));
+    ASSERT_EQ(mkfifo((bundle / "pipe.ttl").c_str(), 0600), 0);
+    const auto load = [&](const char* uri, const std::filesystem::path& from) {
+        return instance->restorePreset({"urn:corvina:test:drone", uri, "Test", from.string()});
+    };
+    EXPECT_TRUE(load("urn:test:file", bundle));
+    EXPECT_EQ(controls[level], 0.5F);
+    EXPECT_FALSE(load("urn:test:pipe", bundle));
+
+    const auto other = bundles.path("other.lv2");
+    std::filesystem::create_directory(other);
+    ASSERT_EQ(mkfifo((other / "manifest.ttl").c_str(), 0600), 0);
+    EXPECT_FALSE(load("urn:test:other", other));
+}
+
 // They would wait for a pipe for ever, which a stranger's archive can contain.
 TEST(FilesOfInstances, areFilesAndFolders)
 {
