@@ -535,6 +535,8 @@ private:
     }
     static char* fromState(void* paths, const char* path)
     {
+        if (!*path)
+            return strdup("");  // the plug-in has no file
         auto& self = *static_cast<Paths*>(paths);
         const auto file = std::ranges::find(self.files, path, &UsedFile::path);
         const auto found = findFile(file == self.files.end() ? UsedFile {path, {}} : *file, self.m_folder);

@@ -80,7 +80,7 @@ int openFile(const std::filesystem::path& path, int flags, struct stat& status, 
     if (isPathOfDescriptor(path)) {
         if (path.native().find('/', descriptors.size()) != std::string::npos)
             flags |= O_NOFOLLOW;
-    } else if ((flags & (O_ACCMODE | O_CREAT | O_NOFOLLOW)) == O_RDONLY) {
+    } else if (!path.empty() && (flags & (O_ACCMODE | O_CREAT | O_NOFOLLOW)) == O_RDONLY) {
         const auto found = followLinks(path, LinkUse::Read);
         if (found.item.isOpen())
             return openFile(pathOf(found.item), flags, status);

@@ -19,8 +19,9 @@ enum class NewFile : uint8_t {
 // permissions of the old file. If the path is a symbolic link, the file that it points to is replaced (see
 // behindLinks()). On failure nothing has changed. Fails for read-only files and for anything that is not a regular
 // file. Where others can write, it replaces only the file that was there when it was called. If another one has its
-// name by then, that stays, and the error is std::errc::operation_canceled. The old file goes to `throwAway` there, if
-// the user has chosen the name: somebody else may have given it to another of his files before. Not real-time safe.
+// name by then, that stays, and the error is std::errc::operation_canceled. If the user has chosen the name, pass
+// `throwAway`, which receives the old file there: somebody else may have given the name to another of the user's files.
+// Not real-time safe.
 [[nodiscard]] std::error_code replaceFile(const std::filesystem::path& path, std::span<const uint8_t> data,
     NewFile kind = NewFile::LikeOld, const ThrowAway& throwAway = {});
 [[nodiscard]] std::error_code replaceFile(const std::filesystem::path& path, std::string_view text,

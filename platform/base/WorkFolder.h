@@ -33,7 +33,7 @@ struct MovingItem {
 // What becomes of the items in a folder that is replaced. All others are kept beside the new one, closed as they were:
 // somebody else may have moved them there, also while the folder was already being deleted.
 struct FormerItems {
-    ItemNumbers deleted;  // without the number of the folder itself, that is kept whole
+    ItemNumbers deleted;  // if the folder itself is not among them, it is kept whole
     std::vector<MovingItem> moved;
     // The new folder has copies of these files. The originals take their places, as somebody may go on writing to one.
     std::vector<MovingItem> copied;
@@ -53,8 +53,8 @@ public:
     // Waits until everything written has reached the disk.
     [[nodiscard]] bool flushDisk() const;
     // Call this before flushDisk() if a folder with items of the user is replaced, so that recover() can go on if the
-    // computer dies. Otherwise the former item is deleted with what it holds when putInPlace() is called. Without any
-    // items, it is kept beside the new one, unless the caller moves it elsewhere: see replaced().
+    // computer dies. Otherwise the former item is deleted with what it holds when putInPlace() is called. With empty
+    // `items`, it is kept beside the new one, unless the caller moves it elsewhere: see replaced().
     [[nodiscard]] std::error_code remember(const std::filesystem::path& name, FormerItems items);
     // Puts the new item into its place. Replaces a symbolic link itself, not its target.
     [[nodiscard]] std::error_code putInPlace(const std::filesystem::path& name);

@@ -187,6 +187,7 @@ TEST(FilesOfInstances, areFilesAndFolders)
     std::filesystem::remove(sample);
     folder.write("ir.wav", "sound");
     EXPECT_EQ(findFile({sample, {}}, {}), sample);
+    EXPECT_FALSE(findFile({}, {}));
 }
 
 // The system gives the other program 45 seconds to end its use, and the plug-in would wait as long.

@@ -19,7 +19,8 @@ public:
     bool hear(std::span<const float> samples);
     // The frequency of a tone that has been steady for half a second, in periods per sample; 0 if there is none.
     double steadyTone() const;
-    // For how many calls the tone has been at the limit. At the most, hear() has told whether it is a howl.
+    // The number of the latest calls of hear() in which the tone was at the limit. After kMostCallsAtLimit, hear() has
+    // decided whether it is a howl.
     static constexpr int kMostCallsAtLimit = 30;
     int callsAtLimit() const;
     // Whether nearly all samples of the last second were at the limit. Then repeatsExactly() tells if it is feedback.

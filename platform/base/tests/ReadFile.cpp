@@ -37,6 +37,8 @@ TEST(ReadFile, readsWholeFilesAndNothingElse)
     EXPECT_FALSE(error);
     EXPECT_FALSE(readFile(folder.path() / "text", text.size() - 1, &error));
     EXPECT_EQ(error, std::errc::file_too_large);
+    EXPECT_FALSE(readFile("", 1, &error));
+    EXPECT_EQ(error, std::errc::no_such_file_or_directory);
 }
 
 // Somebody else's link could have this user show him a private file, or save it where he can read it.

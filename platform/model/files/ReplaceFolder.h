@@ -16,9 +16,9 @@ using WriteFolder = std::function<std::error_code(const std::filesystem::path& f
 // nothing has changed; if an item could not be moved into the new folder, `failed` has its path.
 //
 // `former` is what the caller has found in that place; not open if there was nothing. If something else is there by
-// then, that stays, and the error is std::errc::operation_canceled. With `mayReplace` the caller decides about that: it
-// is asked once, when the former folder is where nobody else can exchange it. That goes to `throwAway`, which is called
-// on another thread; without one, it is deleted.
+// then, that stays, and the error is std::errc::operation_canceled. The same happens if `mayReplace` returns false: it
+// is asked once, when the former folder is where nobody else can exchange it. `throwAway` receives the former folder,
+// on another thread; without it, the folder is deleted.
 [[nodiscard]] std::error_code replaceFolder(const HeldPlace& target, const Descriptor& former, const WriteFolder& write,
     const MayReplace& mayReplace = {}, const ThrowAway& throwAway = {}, std::filesystem::path* failed = nullptr);
 
