@@ -374,6 +374,7 @@ std::vector<uint8_t> Lv2Node::ownState() const
         return {};
     auto settings = currentSettings();
     settings.controls.clear();
+    settings.files.clear();  // the state has their paths; these also change when the concert is saved elsewhere
     return writeSettings(settings);
 }
 

@@ -236,6 +236,10 @@ TEST_F(Lv2Nodes, findTheirFilesAgainAlsoInAConcertThatHasMoved)
     ASSERT_TRUE(node->playFile(0, concert / "Tone.wav"));
     EXPECT_NEAR(listen(*node), 1000, 10);
     EXPECT_EQ(node->playedFiles(), std::vector<std::string> {concert / "Tone.wav"});
+    const auto state = node->ownState();
+    concertFolder = folder.path();
+    EXPECT_EQ(node->ownState(), state) << "the concert was only saved elsewhere";
+    concertFolder = concert;
     const auto settings = settingsOf(*node);
 
     const auto moved = folder.path() / "new";
