@@ -45,19 +45,34 @@ bool startsPlayback(const WsParameterMapping& mapping)
     return mapping.controlFlags() & ControlFlag::NotSaved;
 }
 
-// What a patch has set for itself is not the value of its set's control.
-int32_t valueToSave(const WsParameterMapping& mapping)
+std::shared_ptr<WsCorvinaEngine> engineOf(const WsParameterMapping& mapping)
 {
     const auto* ofChannel = dynamic_cast<const WsAbstractChannelParameterMapping*>(&mapping);
     const auto channel = ofChannel ? ofChannel->channel() : nullptr;
     const auto* document = channel ? channel->document() : nullptr;
-    const auto engine = document ? document->corvinaEngine() : nullptr;
+    return document ? document->corvinaEngine() : nullptr;
+}
+
+// What a patch has set for itself is not the value of its set's control.
+int32_t valueToSave(const WsParameterMapping& mapping)
+{
+    const auto engine = engineOf(mapping);
     const auto lent = engine ? engine->mappingEngine().lentValueOf(mapping) : std::nullopt;
     return lent.value_or(mapping.currentValueToSave());
 }
 
+enum class Edit { OfPlayedPatch, OfAllPatches };
+
+// Where the played patch has its own value, the one that the other patches get from the set or the concert.
+void changeValueOfOthers(const WsParameterMapping& mapping, int32_t value, Edit edit)
+{
+    if (const auto engine = engineOf(mapping); engine && value >= 0)
+        engine->mappingEngine().changeLentValue(mapping, value, edit == Edit::OfAllPatches);
+}
+
 // Saves those of the node's mappings to the channel that `isMeant` selects. Adds their former values.
-void saveIn(const WsAbstractNode& node, const WsAbstractChannel& channel, const auto& isMeant, Former& former)
+void saveIn(
+    const WsAbstractNode& node, const WsAbstractChannel& channel, const auto& isMeant, Edit edit, Former& former)
 {
     for (const auto& mappings : node.parameterMappingsForChannel(channel)) {
         for (const auto& mapping : mappings) {
@@ -66,6 +81,7 @@ void saveIn(const WsAbstractNode& node, const WsAbstractChannel& channel, const 
             if (!parameter || !isMeant(*parameter))
                 continue;
             former.emplace_back(parameter, parameter->savedValue());
+            changeValueOfOthers(*parameter, startsPlayback(*parameter) ? 0 : parameter->currentValueToSave(), edit);
             save(*parameter);
         }
     }
@@ -81,7 +97,7 @@ void saveWherePlayed(const WsChannels& channels, const auto& isMeant)
         const auto played = channel->document() ? channel->document()->lastPlayedNode() : nullptr;
         auto node = played && played->isDescendantOfNode(*top) ? played : top;
         for (; node != top->parent(); node = node->parent())
-            saveIn(*node, *channel, isMeant, former);
+            saveIn(*node, *channel, isMeant, Edit::OfPlayedPatch, former);
     }
 }
 
@@ -91,7 +107,7 @@ Former saveEverywhere(WsAbstractChannel& strip, const auto& isMeant)
     Former former;
     for (const auto& channel : heldChannels(strip))
         for (const auto& node : channel->parent()->allNodes())
-            saveIn(*node, *channel, isMeant, former);
+            saveIn(*node, *channel, isMeant, Edit::OfAllPatches, former);
     return former;
 }
 
@@ -108,14 +124,21 @@ WsChannels editedChannels(WsAbstractChannel& channel)
     return inForce.isEmpty() ? held : inForce;
 }
 
-}  // namespace
-
-void giveBack(const Former& former)
+void setSavedValues(const Former& former)
 {
     for (const auto& [parameter, value] : former) {
         parameter->setSavedValue(value);
         parameter->setHasSavedValue(value >= 0);
     }
+}
+
+}  // namespace
+
+void giveBack(const Former& former)
+{
+    for (const auto& [parameter, value] : former)
+        changeValueOfOthers(*parameter, value, Edit::OfAllPatches);
+    setSavedValues(former);
 }
 
 void save(WsParameterMapping& mapping) { mapping.setSavedValue(startsPlayback(mapping) ? 0 : valueToSave(mapping)); }
@@ -141,7 +164,7 @@ SavedForNow::SavedForNow(const WsNodes& nodes)
     }
 }
 
-SavedForNow::~SavedForNow() { giveBack(m_former); }
+SavedForNow::~SavedForNow() { setSavedValues(m_former); }
 
 void didEditStrip(WsAbstractChannel& channel, int32_t parameter)
 {

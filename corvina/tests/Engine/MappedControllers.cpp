@@ -795,6 +795,39 @@ TEST_F(MappedControllers, aLevelThatAPatchGetsWhileItIsPlayedIsItsOwnAtOnce)
     EXPECT_EQ(level(), 80);
 }
 
+TEST_F(MappedControllers, aLevelIsEditedForAllPatchesAgainWhenAPatchNoLongerHasItsOwn)
+{
+    const auto rain = add(WsChannelType::Instrument, document.concert());
+    const auto level = [&] { return rain->longVolume() >> 24; };
+    const auto ofConcert = addMapping(*document.concert(), addControl(20), valueOf(rain, kPnVolume));
+    const auto other = addPatch("Other");
+    const auto fader = addControl(21);
+    changeTo(patch);
+    turn(20, 80);
+    const auto alias = WsChannelAlias::aliasOfChannel(rain);
+    patch->addChannelInteractively(alias, false);
+    addMapping(*patch, fader, valueOf(alias, kPnVolume));
+    rebuild();
+    turn(21, 30);
+    patch->setParameterMappingsForPluginIdentity({}, fader);
+    rebuild();
+    undo.endAction();
+    rain->setLongVolume(50 << 24);
+    undo.endAction();
+    savedValues::saveAll(*patch);
+    EXPECT_EQ(ofConcert->savedValue() >> 24, 50);
+    changeTo(other);
+    EXPECT_EQ(level(), 50);
+
+    choose(*patch, fader, "patchChangeBehavior", PatchChangeBehavior::Keep);
+    changeTo(patch);
+    addMapping(*patch, fader, valueOf(alias, kPnVolume));
+    rebuild();
+    turn(21, 30);
+    changeTo(other);
+    EXPECT_EQ(level(), 30) << "as chosen for the patch's fader";
+}
+
 TEST_F(MappedControllers, aSharedStripFollowsItsExpressionPedalAlsoWhenASetsFaderReturns)
 {
     const auto set = ::make<WsSet>(&document);
@@ -872,6 +905,29 @@ TEST_F(MappedPlugIn, aSongOfTheConcertThatAPatchHasStartedPlaysOnInTheNextPatche
     EXPECT_GT(button->longValue(), 0);
 }
 
+TEST_F(MappedPlugIn, aSongOfTheConcertThatAPatchHasStoppedWithANewButtonDoesNotStartByItself)
+{
+    const auto rain = add(WsChannelType::Instrument, document.concert());
+    ASSERT_TRUE(rain->setCurrentPlugInIndexForSlot(plugInWithID(kPnPlayback), 0));
+    const auto playOf = [](const auto& channel) {
+        return WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(channel, 0, LoopPlugIn::Play);
+    };
+    const auto button = addMapping(*document.concert(), addControl(20), playOf(rain));
+    const auto other = addPatch("Other");
+    changeTo(patch);
+    turn(20, 127);
+    ASSERT_GT(button->longValue(), 0);
+    const auto alias = WsChannelAlias::aliasOfChannel(rain);
+    patch->addChannelInteractively(alias, false);
+    addMapping(*patch, addControl(21), playOf(alias));
+    rebuild();
+    turn(21, 127);
+    turn(21, 0);
+    ASSERT_EQ(button->longValue(), 0);
+    changeTo(other);
+    EXPECT_EQ(button->longValue(), 0);
+}
+
 TEST_F(MappedPlugIn, anotherSettingIsAnotherSoundInAllPatchesThatShareTheStrip)
 {
     constexpr int gain = 1;
@@ -906,6 +962,38 @@ TEST_F(MappedPlugIn, anotherSettingIsAnotherSoundInAllPatchesThatShareTheStrip)
     undo.redo();
     EXPECT_EQ(gainIn(patch), plain);
     EXPECT_EQ(gainIn(other), plain);
+}
+
+TEST_F(MappedPlugIn, anotherSettingIsAnotherSoundAlsoWhereOnlyOnePatchHasItsOwnValue)
+{
+    constexpr int gain = 1;
+    const auto rain = add(WsChannelType::Instrument, document.concert());
+    ASSERT_TRUE(rain->setCurrentPlugInIndexForSlot(plugIn("GAIN"), 1));
+    const auto setting = PnInsertGetData(document.pelionDocument(), rain->instID(), 1);
+    const auto gainOf = [](const auto& channel) {
+        return WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(channel, 1, gain);
+    };
+    const auto gainIn = [&](const auto& node) {
+        changeTo(node);
+        return PnStripGetParam(document.pelionDocument(), rain->instID(), 1, gain);
+    };
+    const auto other = addPatch("Other");
+    const auto alias = WsChannelAlias::aliasOfChannel(rain);
+    patch->addChannelInteractively(alias, false);
+    const int plain = gainIn(other);
+    addMapping(*document.concert(), addControl(20), gainOf(rain))->setSavedValue(plain - 10);
+    addMapping(*patch, addControl(21), gainOf(alias))->setSavedValue(plain - 20);
+    rebuild();
+    PnStripSetParam(document.pelionDocument(), rain->instID(), 1, gain, plain - 10);
+    EXPECT_EQ(gainIn(patch), plain - 20);
+    undo.endAction();
+    ASSERT_TRUE(rain->changeSettingForSlot(
+        1, [&] { return PnPlugInRestoreSetting(document.pelionDocument(), rain->instID(), 1, setting); }));
+    EXPECT_EQ(gainIn(other), plain);
+    EXPECT_EQ(gainIn(patch), plain);
+    undo.undo();
+    EXPECT_EQ(gainIn(other), plain - 10);
+    EXPECT_EQ(gainIn(patch), plain - 20);
 }
 
 TEST_F(MappedControllers, aStripThatWasFadedOutIsHeardInAPatchWithoutAFaderForIt)

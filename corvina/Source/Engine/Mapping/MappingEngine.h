@@ -26,6 +26,9 @@ public:
     // The value that this mapping of a set or the concert has in other patches, if the current patch has its own. Any
     // thread.
     std::optional<int32_t> lentValueOf(const WsParameterMapping& mapping);
+    // Changes that value after the user has edited it for all patches, or for the current one if that no longer has its
+    // own. Any thread.
+    void changeLentValue(const WsParameterMapping& mapping, int32_t value, bool isForAll);
 
     // ---- The process thread
 

@@ -363,12 +363,17 @@ void MappingEngine::lendToNewMappings(const Table& table, const Table& former, b
 {
     std::map<std::shared_ptr<WsNodeEngine>, Drivers> drivers;
     for (const auto& control : table.controls()) {
+        if (!control->owner)
+            continue;
         const auto* before = former.controlWithIdentity(control->identity);
         std::optional<std::vector<Inherited>> around;
         for (const auto& record : control->records) {
-            if (record.target.kind != Target::Kind::Parameter || !control->owner
+            // A song or loop that is stopped here must not start by itself in the next patch.
+            if (record.target.kind != Target::Kind::Parameter || !canBeRestored(record) || isButtonOfLoop(record)
                 || (before && std::ranges::count(before->records, record.target, &Record::target) > 0))
                 continue;
+            if (behaviorOf(*control->owner, control->identity, false).first == PatchChangeBehavior::Keep)
+                break;
             if (!around)
                 around = mappingsAround(*control);
             if (sourceOf(*control, record, *around).owner != control->owner)
@@ -402,6 +407,24 @@ std::optional<int32_t> MappingEngine::lentValueOf(const WsParameterMapping& mapp
             ofControl, [&](const auto& each) { return each->parameterMapping().get() == &mapping; });
     });
     return isOfOwner ? std::optional(lent.value) : std::nullopt;
+}
+
+void MappingEngine::changeLentValue(const WsParameterMapping& mapping, int32_t value, bool isForAll)
+{
+    if (!lentValueOf(mapping))
+        return;
+    const auto target = Target::of(mapping);
+    const auto current = table();
+    m_lentValues.update([&](LentValues& values) {
+        const auto lent = values.find(target);
+        if (lent == values.end())
+            return;
+        const auto isOwnOfPatch = [&, owner = lent->second.owner.lock()](const auto& control) {
+            return isInside(control->owner, owner) && std::ranges::count(control->records, target, &Record::target) > 0;
+        };
+        if (isForAll || std::ranges::none_of(current->controls(), isOwnOfPatch))
+            lent->second.value = value;
+    });
 }
 
 void MappingEngine::returnLentValues(const Table& table, const Nodes& entered, const Nodes& staying)

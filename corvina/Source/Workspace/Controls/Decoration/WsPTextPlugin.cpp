@@ -154,10 +154,12 @@ void WsPTextPlugin::loadPerformanceDataDict(WsMaskedDictionary& settings)
         settings.removeObjectForKey(olderKey);
     }
     // In a concert that was just opened, a patch's first text gets the style of the others.
-    if (!model().currentTextAttributes())
-        if (const auto own = text(); !own.empty() || !m_hasLookedForTexts)
-            if (const auto other = own.empty() ? firstTextOfConcert() : own; !other.empty())
-                model().setCurrentTextAttributes(other.front().attributes());
+    if (!model().currentTextAttributes()) {
+        const auto own = text();
+        const auto first = own.empty() && !m_hasLookedForTexts ? firstTextOfConcert() : own;
+        if (!first.empty())
+            model().setCurrentTextAttributes(first.front().attributes());
+    }
     WsPSDPlugin::loadPerformanceDataDict(settings);
 }
 
