@@ -264,9 +264,10 @@ void WaitingSettings::loadFilesThatAreBack(const std::filesystem::path& concertF
         return;
     uintmax_t size = 0;
     const auto files = findMissingFiles(concertFolder, size);
-    // It takes long if somebody else keeps the files in use. He may do so with those of many plug-ins.
+    // It takes long if somebody else keeps the files in use, perhaps those of many plug-ins: spend a hundredth of the
+    // time on it.
     const uint64_t end = microsecondsNow();
-    m_nextSearch = end + std::clamp(1000 * (end - start), second, 30 * second);
+    m_nextSearch = end + std::clamp(100 * (end - start), second, 30 * second);
     if (files.empty()) {
         m_sizeFound = 0;
         return;
