@@ -19,6 +19,7 @@
 #include "frameworks/KxCore/core/Checksum.h"
 #include "platform/base/Bytes.h"
 #include "platform/base/Clock.h"
+#include "platform/base/LargestSizes.h"
 #include "platform/base/Machine.h"
 #include "platform/base/MovedFiles.h"
 #include "platform/base/OpenFile.h"
@@ -31,12 +32,25 @@ namespace {
 constexpr uint32_t kSignature = bytes::fourCC("LV2S");
 constexpr size_t kChecksumSize = 4;
 
-// Reads a count, then calls `read` for each item until the data end.
+// Reads a count, then calls `read` for each item until the data end. Fails if there are too many.
 template <typename Read>
 void repeat(ByteReader& from, Read read)
 {
-    for (uint32_t count = from.read<uint32_t>(); count > 0 && !from.failed(); --count)
+    const auto count = from.read<uint32_t>();
+    if (count > largest::listedInSettings)
+        from.skip(from.left() + 1);
+    for (uint32_t done = 0; done < count && !from.failed(); ++done)
         read();
+}
+
+// Writes a count, then calls `write` for each item: no more than can be read again.
+template <typename Item, typename Write>
+void writeList(ByteWriter& to, const std::vector<Item>& items, Write write)
+{
+    const std::span written(items.data(), std::min(items.size(), largest::listedInSettings));
+    to.write<uint32_t>(uint32_t(written.size()));
+    for (const auto& item : written)
+        write(item);
 }
 
 }  // namespace
@@ -60,27 +74,22 @@ std::vector<uint8_t> writeSettings(const Settings& settings)
     to.write<uint32_t>(kSignature);
     to.write<uint32_t>(PlugIn::subtypeOf(settings.uri));
     writeText(to, settings.uri);
-    to.write<uint32_t>(uint32_t(settings.controls.size()));
-    for (const auto& [symbol, value] : settings.controls) {
-        writeText(to, symbol);
-        to.write<float>(value);
-    }
-    to.write<uint32_t>(uint32_t(settings.uris.size()));
-    for (const auto& uri : settings.uris)
-        writeText(to, uri);
-    to.write<uint32_t>(uint32_t(settings.state.size()));
-    for (const auto& property : settings.state) {
+    writeList(to, settings.controls, [&](const auto& control) {
+        writeText(to, control.first);
+        to.write<float>(control.second);
+    });
+    writeList(to, settings.uris, [&](const std::string& uri) { writeText(to, uri); });
+    writeList(to, settings.state, [&](const StateProperty& property) {
         writeText(to, property.key);
         writeText(to, property.type);
         to.write<uint32_t>(property.flags);
         to.write<uint32_t>(uint32_t(property.value.size()));
         to.writeBytes(property.value);
-    }
-    to.write<uint32_t>(uint32_t(settings.files.size()));
-    for (const auto& file : settings.files) {
+    });
+    writeList(to, settings.files, [&](const UsedFile& file) {
         writeText(to, file.path);
         writeText(to, file.relative);
-    }
+    });
     to.write<uint32_t>(checksumOf(to.data()));
     return to.takeData();
 }

@@ -37,6 +37,8 @@ constexpr int fontsInConcert = 256;
 constexpr size_t expanded = size_t(512) << 20;
 // A file with the settings of a channel strip or plug-in.
 constexpr size_t setting = size_t(256) << 20;
+// What the settings of a plug-in list of each kind, such as files: an empty name needs four bytes only.
+constexpr size_t listedInSettings = size_t(1) << 16;
 // What each project, strip and plug-in keeps of the chunks that only newer versions know. Each copy has it, too.
 constexpr size_t unknownChunks = size_t(1) << 20;
 // The folders of settings that a menu or a search goes through, and those behind one link.

@@ -12,7 +12,10 @@
 #include "frameworks/KxAudioUnitSupport/Settings.h"
 #include "frameworks/KxAudioUnitSupport/UriMap.h"
 #include "frameworks/KxAudioUnitSupport/tests/TestBundles.h"
+#include "frameworks/KxCore/core/Checksum.h"
+#include "platform/base/Bytes.h"
 #include "platform/base/Clock.h"
+#include "platform/base/LargestSizes.h"
 #include "platform/base/Machine.h"
 #include "platform/base/SpareMemory.h"
 #include "platform/testing/Eventually.h"
@@ -234,6 +237,25 @@ TEST(FilesOfInstances, waitUntilThereIsMemoryForThem)
     for (int i = 0; i < 100; ++i)
         ASSERT_TRUE(hasMemoryFor(sample)) << "only to look for it takes no memory: " << i;
     setSizeInMemory(nullptr);
+}
+
+// A megabyte can list a quarter of a million empty names.
+TEST(SettingsOfInstances, listNoMoreThanCanBeRead)
+{
+    Settings settings;
+    settings.uri = "urn:corvina:test";
+    settings.uris.resize(largest::listedInSettings + 1);
+    auto data = writeSettings(settings);
+    const auto read = readSettings(data);
+    ASSERT_TRUE(read) << "what was saved can be opened again";
+    EXPECT_EQ(read->uris.size(), largest::listedInSettings);
+
+    const size_t count = kSettingsHeaderSize + 4 + settings.uri.size() + 4;  // after the number of controls
+    bytes::storeBig(&data[count], uint32_t(largest::listedInSettings + 1));
+    data.insert(data.begin() + int64_t(count) + 4, 4, 0);
+    const auto checked = std::span(data).first(data.size() - 4);
+    bytes::storeBig(&data[checked.size()], checksumOf(checked));
+    EXPECT_FALSE(readSettings(data));
 }
 
 }  // namespace
