@@ -62,6 +62,7 @@ AudioHost::Client PnRuntime::makeClient()
                         project->callbacks.audioDeviceAdded();
                 }
             },
+        .canLosePlugIns = [this] { return !isPlugInWaiting(); },
         .isPlaying = [this] { return std::ranges::any_of(projects, &PnProject::isPlaying); },
     };
 }

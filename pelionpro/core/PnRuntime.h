@@ -38,6 +38,9 @@ public:
     bool isLive = false;    // alerts must not block
     bool isIdling = false;  // within PnApplicationIdle
     std::function<std::string(const std::string&)> alertText;
+    // True while a plug-in may be waiting, in the code of its own window, for its dialog or menu to close. The engine
+    // does not restart then, as this would delete the plug-in.
+    std::function<bool()> isPlugInWaiting = [] { return false; };
     std::function<void()> lockMidi = [] {};
     std::function<void()> unlockMidi = [] {};
 

@@ -95,8 +95,7 @@ void CPnPluginWindow::setPlace(const PlugInPlace& place)
 
 bool CPnPluginWindow::isInUse() const
 {
-    // A plug-in whose window is made with the program's own Qt may be waiting in it for its dialog or menu to close.
-    if (m_ownView && (QApplication::activeModalWidget() || QApplication::activePopupWidget()))
+    if (m_ownView && PlugInOwnView::isAnyWaiting())
         return true;
     return std::ranges::any_of(findChildren<QWidget*>(), [](const QWidget* child) {
         const auto* slider = qobject_cast<const QAbstractSlider*>(child);

@@ -1,24 +1,41 @@
 #include "pelionpro/ui/PlugInOwnView.h"
 
-#include <QCoreApplication>
+#include <QApplication>
 #include <QCursor>
 #include <QKeyEvent>
 
 #include "pelionpro/core/PnRuntime.h"
+
+namespace {
+
+int s_numViews = 0;
+
+}  // namespace
 
 bool PlugInOwnView::isPossibleFor(const PlugInPlace& place)
 {
     return QGuiApplication::platformName() == "xcb" && xDisplay() && place.call(PnPlugInHasOwnWindow);
 }
 
+bool PlugInOwnView::isAnyWaiting()
+{
+    return s_numViews > 0 && (QApplication::activeModalWidget() || QApplication::activePopupWidget());
+}
+
 PlugInOwnView::PlugInOwnView(const PlugInPlace& place, QWidget* parent) : QWidget(parent), m_place(place)
 {
+    ++s_numViews;
+    PnRuntime::shared().isPlugInWaiting = &isAnyWaiting;
     setAttribute(Qt::WA_NativeWindow);
     setAttribute(Qt::WA_DontCreateNativeAncestors);
     setAccessibleName(tr("Plug-in"));
 }
 
-PlugInOwnView::~PlugInOwnView() { m_place.call(PnPlugInCloseOwnWindow); }
+PlugInOwnView::~PlugInOwnView()
+{
+    m_place.call(PnPlugInCloseOwnWindow);
+    --s_numViews;
+}
 
 void PlugInOwnView::end(PlugInOwnView* view)
 {

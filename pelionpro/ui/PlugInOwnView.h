@@ -15,6 +15,10 @@ public:
     // Whether the plug-in has its own window that can be embedded.
     static bool isPossibleFor(const PlugInPlace& place);
 
+    // True while a dialog or menu is open beside such a window. A plug-in that has made its window with the program's
+    // own Qt may be waiting for it in the window's code, and must not be deleted.
+    static bool isAnyWaiting();
+
     explicit PlugInOwnView(const PlugInPlace& place, QWidget* parent = nullptr);
     ~PlugInOwnView() override;
     // Deletes the view. If the plug-in hangs, only hides it forever, as the plug-in's threads may still draw into the

@@ -178,6 +178,7 @@ int32_t AudioHost::launch()
         m_engine->SetSampleRate(rate);
     m_devices = devices();
     m_wantsRelaunch = false;
+    m_wantsRestart = false;
     m_playedSilence = 0;
     m_position = m_engine->DrvGetInfo(kDrvPosition);
     m_client.didStart();
@@ -258,6 +259,11 @@ void AudioHost::restart(const Choice& choice)
 {
     if (!checkBeforeChange(choice))
         return;
+    if (!m_client.canLosePlugIns()) {
+        m_choice = choice;
+        m_wantsRestart = true;
+        return;
+    }
     notices::post(audioDriverWillChangeNotification);
     // Defers alerts about plug-ins, as the caller must not block.
     auto& isIdling = PnRuntime::shared().isIdling;
@@ -300,7 +306,8 @@ void AudioHost::idle()
     watchSilence();
 
     const bool devicesCame = std::exchange(m_hasNewDevices, false);
-    const bool mustRestart = error == kDeviceChanged || (hasOtherFormat() && !isPlaying());
+    const bool mustRestart =
+        m_wantsRestart || error == kDeviceChanged || (hasOtherFormat() && !isPlaying() && m_client.canLosePlugIns());
     const bool mustMove = m_wantsRelaunch || (devicesCame && wantedDriverIsBack());
     if (mustRestart)
         restart(Choice(m_choice));
@@ -308,7 +315,7 @@ void AudioHost::idle()
         use(Choice(m_choice));
     tellMoves();
     m_hasNews = m_hasNews || devicesCame || mustRestart || mustMove;
-    if (m_hasNews && !m_wantsRelaunch && isWanted(AudioSide::Output) && isWanted(AudioSide::Input)) {
+    if (m_hasNews && !m_wantsRelaunch && !m_wantsRestart && isWanted(AudioSide::Output) && isWanted(AudioSide::Input)) {
         // The program would save the active devices as the user's choice: do not notify it while replacements are in
         // use.
         m_hasNews = false;

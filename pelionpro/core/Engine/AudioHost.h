@@ -33,6 +33,7 @@ public:
         std::function<void()> didStart = [] {};  // the engine exists but is not yet processing
         std::function<void()> didReset = [] {};  // the engine has lost all notes and controllers
         std::function<void()> devicesChanged = [] {};
+        std::function<bool()> canLosePlugIns = [] { return true; };  // a restart waits until this is true
         std::function<bool()> isPlaying = [] { return false; };  // a song can be silent for a while
     };
 
@@ -47,6 +48,7 @@ public:
     // Moves the running engine to other devices; all sound goes on. Restarts it only if that is not enough. If the
     // audio server does not respond, idle() does this as soon as it does.
     void use(const Choice& choice);
+    // Later, in idle(), if the audio server does not respond or a plug-in must not be deleted now.
     void restart(const Choice& choice);
     void stop();
     // Null while the engine is not running.
@@ -106,6 +108,7 @@ private:
     MDPref m_preferences;
     // Reports that arrived while the engine was busy.
     bool m_wantsRelaunch = false;
+    bool m_wantsRestart = false;
     bool m_requestsBlock = false;
     bool m_hasNewDevices = false;
     bool m_hasNews = false;  // there are changes to report to the client

@@ -11,6 +11,7 @@
 #include <QTreeWidget>
 
 #include "frameworks/KxAudioUnitSupport/tests/TestBundles.h"
+#include "pelionpro/core/Engine/PnAudio.h"
 #include "pelionpro/core/PlugIns/PnLv2PlugIns.h"
 #include "pelionpro/core/PlugIns/PnPlugInEditor.h"
 #include "pelionpro/core/PnCallbacks.h"
@@ -183,6 +184,29 @@ TEST_F(OwnWindows, stayWhileADialogIsOpen)
     EXPECT_TRUE(staysTrue([&] { return window->insert() == 1; }, std::chrono::milliseconds(300)));
     dialog.close();
     EXPECT_TRUE(eventually([&] { return window->insert() == 2; }));
+    manager->closeAllPlugins();
+}
+
+// As when the sound server comes back with another rate. The engine resamples until then.
+TEST_F(OwnWindows, letTheEngineRestartOnceTheirDialogIsClosed)
+{
+    bundles.add("window", TestBundles::Sound | TestBundles::Window);
+    scan();
+    ASSERT_TRUE(PnInsertSet(stage.document, strip, 1, plugInNamed("Test window: 1/2")));
+    ASSERT_TRUE(manager->openPlugin(strip, 1));
+    QDialog dialog;
+    dialog.setModal(true);
+    showOnScreen(dialog);
+    const double before = PnAudioGetSampleRate();
+    const double wanted = before == 48000 ? 44100 : 48000;
+    const auto rate = [&] {
+        PnApplicationIdle(stage.document);
+        return PnAudioGetSampleRate();
+    };
+    EXPECT_EQ(PnAudioSetSampleRate(wanted), before);
+    EXPECT_TRUE(staysTrue([&] { return rate() == before; }, std::chrono::milliseconds(300)));
+    dialog.close();
+    EXPECT_TRUE(eventually([&] { return rate() == wanted; }));
     manager->closeAllPlugins();
 }
 
