@@ -27,8 +27,6 @@ constexpr const char* nameKey = "WsMetaObjectName";
 constexpr const char* displayNameKey = "WsMetaObjectDisplayName";
 constexpr const char* descriptionKey = "WsMetaObjectDescription";
 
-std::filesystem::path pathIn(const QString& bundle, const char* file) { return (bundle + '/' + file).toStdString(); }
-
 QByteArray readFile(const QString& bundle, const char* name)
 {
     return contentsOfFile(bundle + '/' + name, largestFile).value_or(QByteArray());
@@ -44,10 +42,20 @@ QByteArray tiffOf(const QImage& image)
 
 QVariantMap infoOf(const QString& bundle) { return readPropertyList(readFile(bundle, infoFile)).toMap(); }
 
+// Replaces a file of the group. If it is a link, replaces only that: a group that was copied from somebody else can
+// have links to any file of the user.
+std::error_code writeFile(const QString& bundle, const char* name, const QByteArray& data)
+{
+    const std::filesystem::path path = (bundle + '/' + name).toStdString();
+    std::error_code error, ignored;
+    if (std::filesystem::is_symlink(path, ignored))
+        std::filesystem::remove(path, error);
+    return error ? error : replaceFile(path, data.toStdString());
+}
+
 std::error_code writeInfo(const QString& bundle, const QVariantMap& info)
 {
-    return replaceFile(
-        pathIn(bundle, infoFile), writePropertyList(info, PropertyListFormat::Xml).toStdString());
+    return writeFile(bundle, infoFile, writePropertyList(info, PropertyListFormat::Xml));
 }
 
 // The data for a drag onto the stage. Throws ArchiveError if the group is damaged.
@@ -180,6 +188,5 @@ std::error_code GroupedControl::setDescription(const QString& path, const QStrin
 std::error_code GroupedControl::setIcon(const QString& path, const QImage& icon)
 {
     const auto tiff = tiffOf(icon);
-    return tiff.isEmpty() ? std::make_error_code(std::errc::not_supported)
-                          : replaceFile(pathIn(path, iconFile), tiff.toStdString());
+    return tiff.isEmpty() ? std::make_error_code(std::errc::not_supported) : writeFile(path, iconFile, tiff);
 }

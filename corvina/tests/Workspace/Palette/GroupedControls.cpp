@@ -8,6 +8,7 @@
 #include "corvina/Source/Workspace/Palette/WsPaletteCollectionViewItem.h"
 #include "platform/base/Log.h"
 #include "platform/model/archives/KeyedArchiver.h"
+#include "platform/model/files/FileContents.h"
 #include "platform/model/files/PropertyListFile.h"
 #include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -81,6 +82,31 @@ TEST_F(GroupedControls, getTheNameThatIsTypedOrAFileNameCloseToIt)
         EXPECT_EQ(infoOf(item.path()).contains("WsMetaObjectDisplayName"), !isFileName);
     }
     EXPECT_EQ(item.displayName(), "Drums");
+}
+
+// A group that was copied from somebody else can have links to the user's files.
+TEST_F(GroupedControls, leaveWhatTheirLinksLeadTo)
+{
+    make();
+    WsPaletteCollectionViewItem item(all()[0]);
+    const auto own = [](const QString& name) { return GroupedControl::userFolder() + "/own " + name; };
+    const QStringList names {"Info.plist", "Icon.tiff"};
+    QList<std::optional<QByteArray>> before;
+    for (const auto& name : names) {
+        ASSERT_TRUE(QFile::rename(item.path() + '/' + name, own(name)));
+        ASSERT_TRUE(QFile::link(own(name), item.path() + '/' + name));
+        before.append(contentsOfFile(own(name)));
+    }
+    QImage icon(48, 48, QImage::Format_ARGB32);
+    icon.fill(Qt::blue);
+    item.setToolTip("For the left hand");
+    item.setIcon(icon);
+    for (int i = 0; i < names.size(); ++i) {
+        EXPECT_TRUE(contentsOfFile(own(names[i])) == before[i]) << names[i].toStdString();
+        EXPECT_FALSE(QFileInfo(item.path() + '/' + names[i]).isSymLink()) << names[i].toStdString();
+    }
+    EXPECT_EQ(all()[0].icon.pixelColor(24, 24), QColor(Qt::blue));
+    EXPECT_EQ(all()[0].description, "For the left hand");
 }
 
 TEST_F(GroupedControls, keepWhatIsChangedButThoseOfTheProgramDoNotChange)
