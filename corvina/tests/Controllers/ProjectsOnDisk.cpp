@@ -246,6 +246,13 @@ TEST_F(ProjectsWithPlugIns, takeANewMixAlongThatWasHeardSinceTheyWereSaved)
     ASSERT_TRUE(save("Show/Show.concert"));
     EXPECT_FALSE(concert->isDirty());
 
+    exportMix(550);
+    {
+        const AlertAnswer answer("Cancel");
+        concert->revertDocumentToSaved();
+        ASSERT_EQ(answer.messages().size(), 1) << "the new mix would be lost";
+    }
+    ASSERT_TRUE(save("Show/Show.concert"));
     exportMix(600);
     {
         const AlertAnswer answer("Save");

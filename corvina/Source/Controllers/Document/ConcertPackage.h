@@ -55,10 +55,10 @@ std::shared_ptr<FileWrapper> read(const QString& path, std::error_code& error);
 std::shared_ptr<FileWrapper> readToOpen(const QString& path, std::error_code& error);
 // Whether the program writes a file of that name; `path` is relative to the concert.
 bool isWrittenByProgram(const QString& path);
-// Whether it is like the name of a channel strip's copy in the folder of a node, such as "000 Piano.cst". Very long
-// names are truncated.
+// True for names that the program gives to channel strips in the folder of a node, such as "000 Piano.cst". Very long
+// ones are truncated.
 bool isNamedLikeStrip(const QString& name);
-// The names of those that the node has, from its archive in that folder. Others belong to the user.
+// The comparable() names of the strips that the node's archive in this folder lists. All others are the user's.
 QSet<QString> stripsOfNode(const QString& folder);
 // Whether a file that begins like this has one of the formats in which the program writes these files. Somebody else
 // can give their names to other files of the user.

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "corvina/Source/Controllers/Document/SaveTarget.h"
+#include "corvina/Source/Controllers/Document/UnreportedChanges.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Scripts/KorvanScript.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
@@ -13,6 +14,7 @@
 #include "platform/model/files/DiskWork.h"
 #include "platform/model/values/InOneLine.h"
 #include "platform/ui/Alert.h"
+#include "platform/ui/TextField.h"
 
 namespace fs = std::filesystem;
 
@@ -107,6 +109,9 @@ bool WsDocument::offerOtherVersion()
     const auto conflict = target ? target->conflict() : Conflict::None;
     if (conflict == Conflict::None || conflict == Conflict::Gone)
         return false;
+    commitEditing();
+    if (!isDirty())
+        lookForUnreportedChanges(*this, diskTimeout);
     const auto advice = tr("Do you want to open what is there now?");
     Alert question(Alert::Warning, messageOf(conflict).arg(nameInText(displayName())),
         isDirty() ? advice + ' ' + tr("Your current changes will be lost.") : advice);

@@ -658,6 +658,8 @@ void WsDocument::revertDocumentToSaved(QObject*)
         tr("Do you want to revert to the most recently saved version of \"%1\"?").arg(nameInText(displayName())),
         tr("Your current changes will be lost."));
     question.setButtons(tr("Cancel"), tr("Revert"));
+    if (!isDirty())
+        lookForUnreportedChanges(*this, diskTimeout);
     if (!isDirty() || question.runModal() == Alert::Alternate)
         WsDocumentController::sharedDocumentController()->revertDocument(this);
 }

@@ -99,8 +99,8 @@ private:
     using Nodes = std::vector<std::shared_ptr<WsNodeEngine>>;
     void lend(const std::shared_ptr<WsNodeEngine>& owner, const mapping::Target& target, int32_t value);
     void returnLentValues(const mapping::Table& table, const Nodes& entered, const Nodes& staying);
-    // The same for a patch that gets such a control while it is played, or that goes on after a crash as it was heard
-    // last: then its set has its saved value in other patches.
+    // Lends also for a patch that gets such a control while it is played. `isReopened`: the patch goes on after a crash
+    // as it was heard last, so the other patches get the set's saved value.
     void lendToNewMappings(const mapping::Table& table, const mapping::Table& former, bool isReopened);
     std::set<int32_t> changingStripsOf(const WsNodeEngine& node) const;
     // Where an expression pedal gets another mapping while its patch is played, the strip that it has moved returns to
