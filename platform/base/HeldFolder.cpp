@@ -48,6 +48,11 @@ HeldFolder::HeldFolder(const fs::path& path)
     errno = found.error.value();
 }
 
+HeldFolder HeldFolder::of(const Descriptor& item)
+{
+    return HeldFolder(Descriptor(::open(pathOf(item).c_str(), asFolder)));
+}
+
 HeldFolder HeldFolder::folder(const fs::path& inner) const
 {
     HeldFolder found;

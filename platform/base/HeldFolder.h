@@ -30,6 +30,8 @@ public:
     explicit HeldFolder(const std::filesystem::path& path);
     // A folder that was opened with O_PATH.
     explicit HeldFolder(Descriptor folder) : m_folder(std::move(folder)) {}
+    // The folder that item() has returned; not open if that is something else.
+    static HeldFolder of(const Descriptor& item);
 
     // A folder inside this one, by its relative path; not open if one of the components is a link.
     HeldFolder folder(const std::filesystem::path& inner) const;

@@ -138,8 +138,7 @@ void putBackForOthers(const HeldFolder& parent, const fs::path& name)
 // All that the item holds, if it is a folder, and the item itself: somebody else can exchange it by now.
 FormerItems allOf(const Descriptor& item)
 {
-    const HeldFolder folder(Descriptor(::open(pathOf(item).c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)));
-    FormerItems items {.deleted = numbersIn(folder)};
+    FormerItems items {.deleted = numbersIn(HeldFolder::of(item))};
     items.deleted.insert(ItemNumber(item));
     return items;
 }

@@ -397,7 +397,7 @@ std::error_code FileWrapper::write(const QString& path, Untaken* untaken, const 
         recoverReplacedFolders(target.folder.path());
         replaced = target.folder.item(target.name);
     }
-    const HeldFolder present(Descriptor(::open(pathOf(replaced).c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)));
+    const auto present = HeldFolder::of(replaced);
     if (present.isOpen() && !isLike(present))
         return std::make_error_code(std::errc::file_exists);
     auto written = m_written ? *m_written : numbersIn(present);

@@ -23,8 +23,7 @@
 
 #include "platform/base/FileState.h"
 #include "platform/base/ItemNumber.h"
-
-class HeldFolder;
+#include "platform/base/WorkFolder.h"
 
 class FileWrapper {
 public:
@@ -85,14 +84,11 @@ public:
 
     // write() asks this last, when the new tree is on the disk: see replaceFolder(). It receives the folder that is
     // about to be replaced, which is not open if there is none.
-    using MayReplace = std::function<bool(const HeldFolder& former)>;
     void setMayReplace(MayReplace mayReplace) { m_mayReplace = std::move(mayReplace); }
     // What write() may delete of the former package, besides the items that the new one takes along: see FormerItems.
     // Otherwise that is all that the package holds when it is called.
     void setWritten(ItemNumbers written) { m_written = std::move(written); }
-    // Moves the former package, which lies in the given folder, elsewhere. If it is still there, it is kept beside the
-    // new one. Called on another thread. Without this, the former package is deleted.
-    using ThrowAway = std::function<void(const HeldFolder& folder, const std::filesystem::path& name)>;
+    // Receives the former package, on another thread. Without this, that is deleted.
     void setThrowAway(ThrowAway throwAway) { m_throwAway = std::move(throwAway); }
 
     // Items from disk that are not in the package.
