@@ -762,6 +762,66 @@ TEST_F(MappedControllers, aPatchWithALevelOfItsOwnLeavesThatOfItsSetAndConcertAl
     }
 }
 
+// As before, but the patches use the same fader as the concert and the set.
+TEST_F(MappedControllers, aPatchThatOverridesAFaderLeavesTheLevelsOfItsSetAndConcertAlone)
+{
+    const auto set = ::make<WsSet>(&document);
+    document.concert()->addSet(set);
+    const auto addSong = [&](const char* name) {
+        const auto song = WsPatch::patchWithNameAndDocument(name, &document);
+        set->addPatch(song);
+        return song;
+    };
+    const auto song = addSong("Song"), second = addSong("Second"), sibling = addSong("Sibling");
+    const auto rain = add(WsChannelType::Instrument, document.concert());
+    const auto fader = addControl(20);
+    const auto levelIn = [&](const std::shared_ptr<WsAbstractNode>& node) {
+        changeTo(node);
+        return rain->longVolume() >> 24;
+    };
+    const auto override = [&](WsAbstractNode& node, int level) {
+        const auto alias = WsChannelAlias::aliasOfChannel(rain);
+        node.addChannelInteractively(alias, false);
+        node.engineNode()->parameterMappingMap()->setOverrideForKey(true, fader);
+        addMapping(node, fader, valueOf(alias, kPnVolume))->setSavedValue(level << 24);
+    };
+    const auto saveAndReopenIn = [&](const std::shared_ptr<WsAbstractNode>& node) {
+        changeTo(node);
+        savedValues::saveAll(*node);
+        engine->mappingEngine().keepValuesOf(nullptr);
+        changeTo(node);
+    };
+    rain->setLongVolume(80 << 24);
+    addMapping(*document.concert(), fader, valueOf(rain, kPnVolume));
+    saveAndReopenIn(patch);
+
+    changeTo(song);
+    override(*song, 80);
+    rebuild();
+    turn(20, 40);
+    savedValues::saveAll(*song);
+    EXPECT_EQ(levelIn(sibling), 80) << "the song has got its own while it was played";
+    override(*second, 50);
+    for (const int ofSet : {80, 60}) {
+        SCOPED_TRACE(ofSet);
+        for (const auto& opened : {song, second, sibling, patch}) {
+            SCOPED_TRACE(opened->name().toStdString());
+            saveAndReopenIn(opened);
+            EXPECT_EQ(levelIn(second), 50);
+            EXPECT_EQ(levelIn(song), 40);
+            EXPECT_EQ(levelIn(sibling), ofSet);
+            EXPECT_EQ(levelIn(second), 50);
+            EXPECT_EQ(levelIn(patch), 80);
+            EXPECT_EQ(levelIn(song), 40);
+            EXPECT_EQ(levelIn(patch), 80);
+            EXPECT_EQ(levelIn(sibling), ofSet);
+        }
+        changeTo(patch);
+        if (ofSet == 80)
+            override(*set, 60);
+    }
+}
+
 TEST_F(MappedControllers, aLevelThatAPatchGetsWhileItIsPlayedIsItsOwnAtOnce)
 {
     const auto rain = add(WsChannelType::Instrument, document.concert());

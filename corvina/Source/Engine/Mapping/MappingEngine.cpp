@@ -401,8 +401,8 @@ void MappingEngine::didMove(const Control* control, const Record& record, Positi
     if (control) {  // a set's control that is moved has its value again
         m_lentValues.update([&](LentValues& values) {
             const auto lent = values.find(record.target);
-            if (lent != values.end() && lent->second.owner.lock() == control->owner)
-                values.erase(lent);
+            if (lent != values.end())
+                std::erase_if(lent->second, [&](const auto& each) { return each.owner.lock() == control->owner; });
         });
     }
     // If the value turns out to be another one, as of an action that cannot be run now, the control will follow it.

@@ -15,6 +15,9 @@
 class Deliveries;
 class WsCorvinaEngine;
 class WsHardwareSetup;
+namespace mapping {
+class Drivers;
+}
 
 class MappingEngine {
 public:
@@ -97,8 +100,14 @@ private:
     // A patch can have a control of its own for a value that its set drives as well, on a strip that they share. When
     // it restores that value, the former one is kept for the next patch that leaves it to the set.
     using Nodes = std::vector<std::shared_ptr<WsNodeEngine>>;
+    struct LentValue {
+        std::weak_ptr<WsNodeEngine> owner;  // the set or concert whose control drives the target
+        int32_t value = 0;
+    };
+    // What the node of this mapping has lent; without an owner if it has not.
+    LentValue lentBy(const WsParameterMapping& mapping);
     void lend(const std::shared_ptr<WsNodeEngine>& owner, const mapping::Target& target, int32_t value);
-    void returnLentValues(const mapping::Table& table, const Nodes& entered, const Nodes& staying);
+    void returnLentValues(const mapping::Drivers& drivers, const Nodes& staying);
     // Lends also for a patch that gets such a control while it is played. `isReopened`: the patch goes on after a crash
     // as it was heard last, so the other patches get the set's saved value.
     void lendToNewMappings(const mapping::Table& table, const mapping::Table& former, bool isReopened);
@@ -134,11 +143,7 @@ private:
     const MappingPlayer::Outputs m_outputs;
     MappingPlayer m_player;
     Guarded<std::shared_ptr<const mapping::Table>> m_table;
-    struct LentValue {
-        std::weak_ptr<WsNodeEngine> owner;  // the set or concert whose control drives the target
-        int32_t value = 0;
-    };
-    using LentValues = std::unordered_map<mapping::Target, LentValue, mapping::Target::Hash>;
+    using LentValues = std::unordered_map<mapping::Target, std::vector<LentValue>, mapping::Target::Hash>;
     Guarded<LentValues> m_lentValues;
 
     // Process thread only.

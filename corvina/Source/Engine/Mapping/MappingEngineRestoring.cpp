@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <map>
 
+#include "corvina/Source/Engine/Mapping/Drivers.h"
 #include "corvina/Source/Engine/Mapping/MappingEngine.h"
 #include "corvina/Source/Engine/PartPlayer.h"
 #include "corvina/Source/Engine/WsChannelEngine.h"
@@ -176,9 +177,10 @@ bool isInside(const std::shared_ptr<WsNodeEngine>& node, const std::shared_ptr<W
 }
 
 // Whether this is the Play or Record button of a loop or song.
+bool isButtonOfLoop(const WsParameterMapping& parameter) { return parameter.controlFlags() & ControlFlag::NotSaved; }
 bool isButtonOfLoop(const Record& record)
 {
-    return record.target.kind == Target::Kind::Parameter && (record.parameter->controlFlags() & ControlFlag::NotSaved);
+    return record.target.kind == Target::Kind::Parameter && isButtonOfLoop(*record.parameter);
 }
 
 // Controls that belong to the concert or the set keep their values when patches change, unless the patch has its own.
@@ -212,7 +214,7 @@ struct Loan {
 
 // A patch can have its own value for what its set drives as well. If both are entered, only the patch restores it, and
 // the set lends its saved value until another patch leaves it to the set. The same goes for a set and the concert.
-std::vector<Loan> takeLoans(std::vector<Restoring>& restored)
+std::vector<Loan> takeLoans(std::vector<Restoring>& restored, const Drivers& drivers, const Nodes& entered)
 {
     const auto eachSaved = [&](const auto& call) {
         for (auto& restoring : restored) {
@@ -229,15 +231,27 @@ std::vector<Loan> takeLoans(std::vector<Restoring>& restored)
         if (!node || isInside(restoring.savedFor[place], node))
             node = restoring.savedFor[place];
     });
+    const auto keepsOrMatches = [&](const Drivers::Driver& driver) {
+        const auto isItsControl = [&](const Restoring& each) {
+            return each.behavior == PatchChangeBehavior::MatchHardware && each.control->identity == driver.identity
+                && each.control->owner == driver.owner;
+        };
+        return behaviorOf(*driver.owner, driver.identity, false).first == PatchChangeBehavior::Keep
+            || std::ranges::any_of(restored, isItsControl);
+    };
     std::vector<Loan> loans;
+    for (const auto& [target, node] : innermost) {
+        for (const auto& driver : drivers.of(target)) {
+            const int32_t saved = driver.parameter->savedValue();
+            if (saved >= 0 && contains(entered, driver.owner) && isInside(node, driver.owner)
+                && !keepsOrMatches(driver))
+                loans.push_back({driver.owner, target, saved});
+        }
+    }
     eachSaved([&](Restoring& restoring, const Record& record, size_t place) {
-        const auto& owner = restoring.savedFor[place];
-        auto& saved = restoring.savedIn[place];
-        if (restoring.behavior == PatchChangeBehavior::MatchHardware || !isInside(innermost[record.target], owner))
-            return;
-        if (saved->savedValue() >= 0)
-            loans.push_back({owner, record.target, saved->savedValue()});
-        saved = nullptr;
+        if (restoring.behavior != PatchChangeBehavior::MatchHardware
+            && isInside(innermost[record.target], restoring.savedFor[place]))
+            restoring.savedIn[place] = nullptr;
     });
     return loans;
 }
@@ -248,37 +262,6 @@ bool playsIn(const std::set<int32_t>& strips, const Record& record)
     return isButtonOfLoop(record) && strips.contains(record.target.destination.strip)
         && record.parameter->longValue() > 0;
 }
-
-// The parameters that controls of certain nodes drive. Made once for a patch change, which looks up each value that it
-// restores.
-class Drivers {
-public:
-    struct Driver {
-        const Record* record = nullptr;
-        std::shared_ptr<WsNodeEngine> owner;
-    };
-
-    Drivers(const Table& table, const Nodes& owners)
-    {
-        for (const auto& control : table.controls()) {
-            if (!contains(owners, control->owner))
-                continue;
-            for (const auto& record : control->records) {
-                if (record.target.kind == Target::Kind::Parameter)
-                    m_drivers.try_emplace(record.target, Driver {&record, control->owner});
-            }
-        }
-    }
-    // The first one in the table; an empty one if there is none.
-    Driver find(const Target& target) const
-    {
-        const auto found = m_drivers.find(target);
-        return found == m_drivers.end() ? Driver() : found->second;
-    }
-
-private:
-    std::unordered_map<Target, Driver, Target::Hash> m_drivers;
-};
 
 }  // namespace
 
@@ -306,7 +289,8 @@ void MappingEngine::restoreValues(const Table& table, const Table& former, const
     }
     if (node)
         returnMovedValues(table, *node);
-    returnLentValues(table, entered, staying);
+    const Drivers drivers(now);
+    returnLentValues(drivers, staying);
     if (entered.empty() && former.controls().empty())
         lendToNewMappings(table, former, true);
 
@@ -324,21 +308,18 @@ void MappingEngine::restoreValues(const Table& table, const Table& former, const
         if (restoring)
             restored.push_back(std::move(*restoring));
     }
-    // The patch may use the set's control otherwise, so those that it had before count, too.
-    const Drivers stayingNow(table, staying), stayingBefore(former, staying);
     for (const auto& [control, behavior, savedIn, savedFor] : restored) {
         for (const auto& record : control->records) {
             if (!savedIn[control->indexOf(record)])
                 continue;
-            auto owner = stayingNow.find(record.target).owner;
-            if (!owner)
-                owner = stayingBefore.find(record.target).owner;
-            if (owner)
-                lend(owner, record.target, record.parameter->longValue());
+            for (const auto& driver : drivers.of(record.target)) {
+                if (contains(staying, driver.owner))
+                    lend(driver.owner, record.target, record.parameter->longValue());
+            }
         }
     }
     if (entered.size() > 1) {
-        for (const auto& [owner, target, value] : takeLoans(restored))
+        for (const auto& [owner, target, value] : takeLoans(restored, drivers, entered))
             lend(owner, target, value);
     }
     // Controls that match their hardware come last, as other controls have saved values for the same targets.
@@ -356,21 +337,26 @@ void MappingEngine::restoreValues(const Table& table, const Table& former, const
 
 void MappingEngine::lend(const std::shared_ptr<WsNodeEngine>& owner, const Target& target, int32_t value)
 {
-    m_lentValues.update([&](LentValues& values) { values.try_emplace(target, LentValue {owner, value}); });
+    m_lentValues.update([&](LentValues& values) {
+        auto& lent = values[target];
+        if (std::ranges::none_of(lent, [&](const auto& each) { return each.owner.lock() == owner; }))
+            lent.push_back({owner, value});
+    });
 }
 
 void MappingEngine::lendToNewMappings(const Table& table, const Table& former, bool isReopened)
 {
-    std::map<std::shared_ptr<WsNodeEngine>, Drivers> drivers;
+    std::optional<Drivers> drivers;
     for (const auto& control : table.controls()) {
         if (!control->owner)
             continue;
         const auto* before = former.controlWithIdentity(control->identity);
+        const bool isSame = before && before->owner == control->owner;
         std::optional<std::vector<Inherited>> around;
         for (const auto& record : control->records) {
             // A song or loop that is stopped here must not start by itself in the next patch.
             if (record.target.kind != Target::Kind::Parameter || !canBeRestored(record) || isButtonOfLoop(record)
-                || (before && std::ranges::count(before->records, record.target, &Record::target) > 0))
+                || (isSame && std::ranges::count(before->records, record.target, &Record::target) > 0))
                 continue;
             if (behaviorOf(*control->owner, control->identity, false).first == PatchChangeBehavior::Keep)
                 break;
@@ -378,85 +364,89 @@ void MappingEngine::lendToNewMappings(const Table& table, const Table& former, b
                 around = mappingsAround(*control);
             if (sourceOf(*control, record, *around).owner != control->owner)
                 continue;
-            for (auto folder = control->owner->parent(); folder; folder = folder->parent()) {
-                const auto& ofFolder = drivers.try_emplace(folder, table, Nodes {folder}).first->second;
-                const Record* outer = ofFolder.find(record.target).record;
-                if (!outer)
+            if (!drivers)
+                drivers.emplace(without({m_enteredNodes.begin(), m_enteredNodes.end()}, {}));
+            for (const auto& [owner, identity, parameter] : drivers->of(record.target)) {
+                if (!isInside(control->owner, owner))
                     continue;
-                const int32_t saved = isReopened ? outer->parameter->savedValue() : -1;
-                lend(folder, record.target, saved < 0 ? outer->parameter->longValue() : saved);
-                break;
+                const int32_t saved = isReopened ? parameter->savedValue() : -1;
+                lend(owner, record.target, saved < 0 ? parameter->longValue() : saved);
+                if (!isReopened)
+                    break;
             }
         }
     }
 }
 
+MappingEngine::LentValue MappingEngine::lentBy(const WsParameterMapping& mapping)
+{
+    const auto all = m_lentValues.update([target = Target::of(mapping)](const LentValues& values) {
+        const auto found = values.find(target);
+        return found == values.end() ? std::vector<LentValue>() : found->second;
+    });
+    const auto isOfOwner = [&](const LentValue& lent) {
+        const auto owner = lent.owner.lock();
+        const auto mappings = owner ? owner->parameterMappingMap() : nullptr;
+        return mappings && std::ranges::any_of(mappings->allKeys(), [&](const Key& identity) {
+            const auto ofControl = objectsIn<WsMapping>(mappings->objectsForKey(identity));
+            return std::ranges::any_of(
+                ofControl, [&](const auto& each) { return each->parameterMapping().get() == &mapping; });
+        });
+    };
+    const auto lent = std::ranges::find_if(all, isOfOwner);
+    return lent == all.end() ? LentValue() : *lent;
+}
+
 std::optional<int32_t> MappingEngine::lentValueOf(const WsParameterMapping& mapping)
 {
-    const auto lent = m_lentValues.update([target = Target::of(mapping)](const LentValues& values) {
-        const auto found = values.find(target);
-        return found == values.end() ? LentValue() : found->second;
-    });
-    const auto owner = lent.owner.lock();
-    if (!owner)
-        return {};
-    const auto mappings = owner->parameterMappingMap();
-    const bool isOfOwner = std::ranges::any_of(mappings->allKeys(), [&](const Key& identity) {
-        const auto ofControl = objectsIn<WsMapping>(mappings->objectsForKey(identity));
-        return std::ranges::any_of(
-            ofControl, [&](const auto& each) { return each->parameterMapping().get() == &mapping; });
-    });
-    return isOfOwner ? std::optional(lent.value) : std::nullopt;
+    const auto lent = lentBy(mapping);
+    return lent.owner.expired() ? std::nullopt : std::optional(lent.value);
 }
 
 void MappingEngine::changeLentValue(const WsParameterMapping& mapping, int32_t value, bool isForAll)
 {
-    if (!lentValueOf(mapping))
+    const auto owner = lentBy(mapping).owner.lock();
+    if (!owner)
         return;
     const auto target = Target::of(mapping);
     const auto current = table();
+    const auto isOwnOfPatch = [&](const auto& control) {
+        return isInside(control->owner, owner) && std::ranges::count(control->records, target, &Record::target) > 0;
+    };
+    if (!isForAll && std::ranges::any_of(current->controls(), isOwnOfPatch))
+        return;
     m_lentValues.update([&](LentValues& values) {
-        const auto lent = values.find(target);
-        if (lent == values.end())
-            return;
-        const auto isOwnOfPatch = [&, owner = lent->second.owner.lock()](const auto& control) {
-            return isInside(control->owner, owner) && std::ranges::count(control->records, target, &Record::target) > 0;
-        };
-        if (isForAll || std::ranges::none_of(current->controls(), isOwnOfPatch))
-            lent->second.value = value;
+        for (auto& lent : values[target]) {
+            if (lent.owner.lock() == owner)
+                lent.value = value;
+        }
     });
 }
 
-void MappingEngine::returnLentValues(const Table& table, const Nodes& entered, const Nodes& staying)
+void MappingEngine::returnLentValues(const Drivers& drivers, const Nodes& staying)
 {
-    if (m_lentValues.get().empty())
-        return;
-    const Drivers ofStaying(table, staying);
-    std::map<std::shared_ptr<WsNodeEngine>, Drivers> inside;
-    const auto isDrivenInside = [&](const std::shared_ptr<WsNodeEngine>& owner, const Target& target) {
-        Nodes nodes = entered;
-        std::ranges::copy_if(
-            staying, std::back_inserter(nodes), [&](const auto& node) { return isInside(node, owner); });
-        return inside.try_emplace(owner, table, nodes).first->second.find(target).record != nullptr;
-    };
-    std::vector<std::pair<const Record*, int32_t>> returned;
+    std::vector<std::pair<Record, int32_t>> returned;
     m_lentValues.update([&](LentValues& values) {
-        std::erase_if(values, [&](const auto& each) {
-            const auto& [target, lent] = each;
-            const auto owner = lent.owner.lock();
-            if (!contains(staying, owner))
-                return true;  // the set restores its saved values when it is entered again
-            const Record* record = ofStaying.find(target).record;
-            if (!record || isDrivenInside(owner, target))
-                return false;
-            // A song or loop that the patch has started goes on in the next one.
-            if (!isButtonOfLoop(*record) || record->parameter->longValue() == 0)
-                returned.emplace_back(record, lent.value);
-            return true;
-        });
+        for (auto& [target, all] : values) {
+            const auto& current = drivers.of(target);
+            std::erase_if(all, [&](const LentValue& lent) {
+                const auto owner = lent.owner.lock();
+                if (!contains(staying, owner))
+                    return true;  // the set restores its saved values when it is entered again
+                if (current.empty() || current.front().owner != owner)
+                    return false;
+                // A song or loop that the patch has started goes on in the next one.
+                const auto& parameter = current.front().parameter;
+                if (!isButtonOfLoop(*parameter) || parameter->longValue() == 0)
+                    returned.emplace_back(
+                        Record {{owner, parameter, current.front().identity, 0, 0}, parameter, target}, lent.value);
+                return true;
+            });
+        }
+        std::erase_if(values, [](const auto& each) { return each.second.empty(); });
     });
     for (const auto& [record, value] : returned)
-        giveBack(record->target, [&] { send(*record, value, std::nullopt); });
+        giveBack(record.target, [&] { send(record, value, std::nullopt); });
 }
 
 // The strips of the node and the folders around it. The concert's own are never left: a volume of the whole hall must
