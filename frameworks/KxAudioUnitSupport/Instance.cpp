@@ -23,6 +23,7 @@
 #include "frameworks/KxAudioUnitSupport/PlugInWorld.h"
 #include "frameworks/KxAudioUnitSupport/UriMap.h"
 #include "frameworks/KxAudioUnitSupport/Worker.h"
+#include "platform/base/FileWait.h"
 #include "platform/base/ForeignCode.h"
 #include "platform/base/Log.h"
 #include "platform/base/MovedFiles.h"
@@ -219,6 +220,7 @@ std::optional<std::vector<Descriptor>> holdDescription(LilvWorld* world, const s
 
 bool Instance::load(double rate, int32_t longestBlock)
 {
+    const FileWait wait;
     m_options->longest = longestBlock;
     m_options->rate = float(rate);
     const auto option = [&](const char* key, const char* type, const void* value) {
@@ -523,6 +525,7 @@ public:
     const LV2_Feature* const* features() const { return m_list; }
 
     std::vector<UsedFile> files;
+    std::vector<std::string> given;  // files that the plug-in was told to load
     std::vector<std::string> missing;
 
 private:
@@ -543,6 +546,7 @@ private:
         auto held = found ? holdFile(*found) : std::nullopt;
         if (held && hasMemoryFor(*found)) {
             self.m_held.push_back(std::move(*held));
+            self.given.emplace_back(path);
             expectLoading(*found);
             return strdup(found->c_str());
         }
@@ -710,8 +714,11 @@ std::optional<std::vector<std::string>> Instance::restore(
         return value->bytes.data();
     };
     Paths paths(settings.files, concertFolder);
+    const FileWait wait;
     if (!returnsNormally([&] { interface->restore(m_instance->lv2_handle, retrieve, &state, 0, paths.features()); }))
         return std::nullopt;
+    if (wait.wasEnded())
+        std::ranges::move(paths.given, std::back_inserter(paths.missing));
     return std::move(paths.missing);
 }
 
@@ -740,6 +747,7 @@ bool Instance::restorePreset(const Preset& preset)
     if (hasState() && (m_isRunning || !pause))
         return false;
     takeAnswers();
+    const FileWait wait;
     auto& world = PlugInWorld::shared();
     const std::lock_guard lock(world.mutex);
     if (!preset.bundle.empty())
@@ -758,7 +766,8 @@ bool Instance::restorePreset(const Preset& preset)
         if (const float number = numberIn(value, type); index >= 0 && std::isfinite(number))
             self.setControl(size_t(index), number);
     };
-    return returnsNormally([&] { lilv_state_restore(state.get(), m_instance, set, this, 0, nullptr); });
+    return returnsNormally([&] { lilv_state_restore(state.get(), m_instance, set, this, 0, nullptr); })
+        && !wait.wasEnded();
 }
 
 void Instance::restoreDefaultState()

@@ -1,5 +1,6 @@
 #include "frameworks/KxAudioUnitSupport/Worker.h"
 
+#include "platform/base/FileWait.h"
 #include "platform/base/ForeignCode.h"
 #include "platform/base/Log.h"
 
@@ -117,6 +118,7 @@ void Worker::work()
     auto& request = m_messages->request;
     const int64_t size = m_messages->requests.read(tag, request);
     const auto work = [&] {
+        const FileWait wait;
         m_interface->work(m_instance, &respond, this, uint32_t(size), size > 0 ? request.data() : nullptr);
     };
     if (size >= 0 && !returnsNormally(work))

@@ -17,6 +17,7 @@
 #include "platform/base/Clock.h"
 #include "platform/base/LargestSizes.h"
 #include "platform/base/Machine.h"
+#include "platform/base/Sanitizers.h"
 #include "platform/base/SpareMemory.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -179,6 +180,36 @@ TEST_F(Instances, doNotWaitForPresetsWithPipes)
     ASSERT_EQ(mkfifo((other / "manifest.ttl").c_str(), 0600), 0);
     EXPECT_FALSE(load("urn:test:other", other));
 }
+
+#if !CORVINA_THREAD_SANITIZER  // which holds signals back
+// Somebody else exchanges the file after it was checked, just before the plug-in opens it.
+TEST_F(Instances, doNotWaitForAPipeThatTakesTheirFilesPlace)
+{
+    static std::string file;
+    const TemporaryFolder folder;
+    file = folder.write("ir.wav", "sound");
+    const auto instance = make("busy", TestBundles::Sound);
+    auto settings = instance->settings({});
+    ASSERT_EQ(settings.state.size(), 1U);
+    auto& stored = settings.state.front();
+    stored.type = "http://lv2plug.in/ns/ext/atom#Path";
+    stored.value.assign(file.c_str(), file.c_str() + file.size() + 1);
+    settings.files = {{file, {}}};
+    probe.loadsFile = true;
+    EXPECT_EQ(instance->restore(settings, {}), std::vector<std::string>());
+    EXPECT_EQ(probe.numLoaded, 1);
+
+    setSizeInMemory([](const std::filesystem::path& checked) -> int64_t {
+        std::filesystem::remove(checked);
+        return mkfifo(checked.c_str(), 0600);
+    });
+    folder.write("ir.wav", "another sound");
+    EXPECT_EQ(instance->restore(settings, {}), std::vector {file}) << "it is missing, and stays in the settings";
+    EXPECT_EQ(probe.numLoaded, 1);
+    setSizeInMemory(nullptr);
+    probe.loadsFile = false;
+}
+#endif
 
 // They would wait for a pipe for ever, which a stranger's archive can contain.
 TEST(FilesOfInstances, areFilesAndFolders)

@@ -29,6 +29,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <iterator>
@@ -202,20 +203,43 @@ LV2_Worker_Status work(LV2_Handle handle, LV2_Worker_Respond_Function, LV2_Worke
     return LV2_WORKER_SUCCESS;
 }
 
+constexpr uint32_t anything = 1;
+
 LV2_State_Status save(
     LV2_Handle, LV2_State_Store_Function store, LV2_State_Handle handle, uint32_t, const LV2_Feature* const*)
 {
     throwIfAsked(TestProbe::Save);
     ++testProbe.numSaved;
-    constexpr uint32_t anything = 1;
     const int state = testProbe.state;
     return store(handle, anything, &state, sizeof state, anything, LV2_STATE_IS_POD);
 }
-LV2_State_Status restore(
-    LV2_Handle plugIn, LV2_State_Retrieve_Function, LV2_State_Handle, uint32_t, const LV2_Feature* const*)
+
+// Loads the file that the state names.
+void loadFile(LV2_State_Retrieve_Function retrieve, LV2_State_Handle handle, const LV2_Feature* const* features)
+{
+    size_t size = 0;
+    uint32_t type = 0, flags = 0;
+    const auto* stored = static_cast<const char*>(retrieve(handle, anything, &size, &type, &flags));
+    for (; stored && *features; ++features) {
+        if (std::strcmp((*features)->URI, LV2_STATE__mapPath) != 0)
+            continue;
+        const auto* paths = static_cast<const LV2_State_Map_Path*>((*features)->data);
+        char* path = paths->absolute_path(paths->handle, stored);
+        if (std::FILE* file = std::fopen(path, "rb")) {
+            testProbe.numLoaded += std::fgetc(file) != EOF;
+            std::fclose(file);
+        }
+        std::free(path);
+    }
+}
+
+LV2_State_Status restore(LV2_Handle plugIn, LV2_State_Retrieve_Function retrieve, LV2_State_Handle handle, uint32_t,
+    const LV2_Feature* const* features)
 {
     noteOverlap(plugIn);
     throwIfAsked(TestProbe::Restore);
+    if (testProbe.loadsFile)
+        loadFile(retrieve, handle, features);
     ++testProbe.numRestored;
     return LV2_STATE_SUCCESS;
 }

@@ -210,10 +210,11 @@ bool WaitingSettings::loadNow(const lv2::Settings& stored, const std::filesystem
         std::error_code error;
         const char* text = "The file \"%@\" of the plug-in \"%@\" is missing.";
         if (std::filesystem::is_regular_file(file, error))
-            text = !lv2::holdFile(file) ? "The file \"%@\" of the plug-in \"%@\" cannot be read."
-                : sizeOfSoundInMemory(file) >= kEndlessSound
+            text = sizeOfSoundInMemory(file) >= kEndlessSound
                 ? "The file \"%@\" does not say how long its sound is, so the plug-in \"%@\" cannot load it."
-                : "There is not enough memory for the file \"%@\" of the plug-in \"%@\".";
+                : lv2::holdFile(file) && !lv2::hasMemoryFor(file)
+                ? "There is not enough memory for the file \"%@\" of the plug-in \"%@\"."
+                : "The file \"%@\" of the plug-in \"%@\" cannot be read.";
         showAlert(text, {file, m_plugIn.about->name});
     }
     return true;

@@ -1,20 +1,26 @@
 #include <dlfcn.h>
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <link.h>
 #include <sched.h>
+#include <sys/stat.h>
 
 #include <array>
 #include <atomic>
+#include <cstdio>
 #include <cstdlib>
 #include <limits>
 #include <thread>
 
 #include "platform/base/Clock.h"
+#include "platform/base/Descriptor.h"
+#include "platform/base/FileWait.h"
 #include "platform/base/HangWatch.h"
 #include "platform/base/RealTimeThread.h"
 #include "platform/base/Sanitizers.h"
 #include "platform/base/Semaphore.h"
 #include "platform/testing/Eventually.h"
+#include "platform/testing/TemporaryFolder.h"
 
 namespace {
 
@@ -79,6 +85,35 @@ TEST(HangWatch, endsWhatNeverReturnsAndTheThreadGoesOn)
     for (std::thread& thread : threads)
         thread.join();
     EXPECT_EQ(numEnded, std::ssize(threads));
+}
+
+TEST(FileWait, endsForPipesThatSomebodyHasPutInAFilesPlace)
+{
+    const TemporaryFolder folder;
+    const auto pipe = folder.path() / "sound.wav";
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    const auto canRead = [&] {
+        std::FILE* const file = std::fopen(pipe.c_str(), "rb");
+        const bool hasContents = file && std::fgetc(file) != EOF;
+        if (file)
+            std::fclose(file);
+        return hasContents;
+    };
+    {
+        const FileWait wait;
+        EXPECT_FALSE(canRead()) << "nobody writes into it";
+        EXPECT_TRUE(wait.wasEnded());
+    }
+    const Descriptor writer(::open(pipe.c_str(), O_RDWR | O_CLOEXEC));
+    {
+        const FileWait wait;
+        EXPECT_FALSE(canRead()) << "somebody could write into it, but does not";
+        EXPECT_TRUE(wait.wasEnded());
+    }
+    ASSERT_EQ(::write(writer.get(), "sound", 5), 5);
+    const FileWait wait;
+    EXPECT_TRUE(canRead());
+    EXPECT_FALSE(wait.wasEnded());
 }
 
 // Two threads share a processor, and the other one gets nearly all of its time.

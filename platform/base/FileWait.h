@@ -1,0 +1,29 @@
+// Scope guard for third-party code that opens files by their paths, such as a plug-in's. Even if a file was checked
+// before, somebody else can exchange it for a pipe just then, and the thread would wait for that for ever.
+//
+//     const FileWait wait;
+//     plugIn.restore(settings);
+//     if (wait.wasEnded())          // at least one file could not be read
+//
+// Once the thread has waited for two seconds to open a file, or to read from a named pipe or a device, that call fails
+// or finds the file empty. Guards the thread that makes it. Not real-time safe.
+#pragma once
+
+#include <atomic>
+#include <thread>
+
+class FileWait {
+public:
+    FileWait();
+    ~FileWait();
+    FileWait(const FileWait&) = delete;
+    FileWait& operator=(const FileWait&) = delete;
+
+    bool wasEnded() const { return m_wasEnded; }
+
+private:
+    void watch(const std::stop_token& stop, int thread);
+
+    std::atomic<bool> m_wasEnded = false;
+    std::jthread m_watch;
+};
