@@ -118,6 +118,10 @@ public:
 
     // Reads the first two channels; mono is copied to both. On failure, returns false and fills both with silence.
     virtual bool read(int64_t start, std::span<float> left, std::span<float> right) = 0;
+
+    // Opens the same file once more, to read elsewhere in it, but without its markers. This object must outlive the new
+    // one. Returns null if the file has changed.
+    virtual std::unique_ptr<KxDSPSoundFile> openAgain() = 0;
 };
 
 class CHost {

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "kxaudioengine/Engine/PlugIns/PlugInSoundFiles.h"
+#include "kxfiles/Source/XStream/XStream.h"
 #include "platform/testing/AudioChunks.h"
 #include "platform/testing/Command.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -74,6 +75,26 @@ TEST(SongMarkers, areThoseOfTheMusician)
         for (const auto& [name, frame] : file->markers)
             markers.emplace_back(name, frame);
         EXPECT_EQ(markers, c.markers);
+    }
+}
+
+// To open a long compressed song can take half a second, for which the window stands still.
+TEST(SongFiles, areOpenedOnceByTheirPath)
+{
+    XStreamInitialize(0);
+    const TemporaryFolder folder;
+    for (const auto& [codec, bytes] : {std::pair("lpcm", 2U), std::pair("ulaw", 1U)}) {
+        SCOPED_TRACE(codec);
+        const auto path = folder.write("song.caf", cafSong(codec, bytes));
+        const auto file = openSoundFile(path, 44100);
+        std::filesystem::remove(path);
+        ASSERT_TRUE(file);
+        std::vector<float> left(1000), right(1000);
+        EXPECT_TRUE(file->read(0, left, right));
+        const auto again = file->openAgain();
+        ASSERT_TRUE(again);
+        EXPECT_EQ(again->numFrames, file->numFrames);
+        EXPECT_TRUE(again->read(0, left, right));
     }
 }
 

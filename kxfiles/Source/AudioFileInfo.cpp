@@ -104,7 +104,7 @@ bool describeHeaderless(AudioFileReading& reading, uint32_t openFlags)
     const ResourceFork fork {std::string(reading.file)};
     const bool isSoundDesigner2 = describesSoundDesigner2(fork);
     AudioFileInfo streamed = reading.info;
-    const bool isStream = !isSoundDesigner2 && ReadStreamInfo(reading.file, openFlags, streamed);
+    const bool isStream = !isSoundDesigner2 && ReadStreamInfo(reading, openFlags, streamed);
     if (isStream && streamed.dataFormat == fourCC("COMP")) {
         reading.info = streamed;
         return true;
@@ -117,7 +117,7 @@ bool describeHeaderless(AudioFileReading& reading, uint32_t openFlags)
 bool describeAIFF(AudioFileReading& reading, uint32_t openFlags)
 {
     if (ReadAIFFInfo(reading) < 0)
-        return ReadStreamInfo(reading.file, openFlags, reading.info);
+        return ReadStreamInfo(reading, openFlags, reading.info);
     ReadRegionResource(reading, ResourceFork(std::string(reading.file)));
     return true;
 }
@@ -153,7 +153,7 @@ bool describeCAF(AudioFileReading& reading, uint32_t openFlags)
     if (ReadCAFInfo(reading) >= 0)
         return true;
     const int32_t storedRate = reading.info.sampleRate;
-    if (!ReadStreamInfo(reading.file, openFlags, reading.info))
+    if (!ReadStreamInfo(reading, openFlags, reading.info))
         return false;
     convertPositions(reading, storedRate);
     return true;
@@ -196,17 +196,9 @@ bool ReadAudioFileInfo(AudioFileReading& reading, uint32_t openFlags)
     return isDescribed && info.bitDepth <= kWidestSample;
 }
 
-}  // namespace
-
-int32_t GetAudioFileInfo(const CFileRef& file, uint32_t openFlags, AudioFileInfo* info, void* buffer,
-                         int32_t bufferSize, eGetDataType type)
+int32_t describe(
+    const CFileRef& file, uint32_t openFlags, AudioFileInfo* info, const WantedList& wanted, OpenStream& stream)
 {
-    *info = AudioFileInfo();
-    const WantedList wanted(type, buffer, bufferSize);
-    for (const auto& list : kListFields)
-        if (list.type == type)
-            info->*list.count = wanted.room(list.recordSize);
-
     std::array<char, kReadCacheSize> cache;
     CFileIO io;
     io.SetCache(cache.data(), int32_t(cache.size()));
@@ -230,7 +222,28 @@ int32_t GetAudioFileInfo(const CFileRef& file, uint32_t openFlags, AudioFileInfo
     info->isCompressed = info->dataFormat == fourCC("COMP");
     info->swapped = AudioFileDataNeedsSwap(info->fileType, info->bitDepth, info->dataFormat);
     info->isFloat = AudioFileDataIsFloat(info->fileType, info->bitDepth, info->dataFormat);
+    stream = std::move(reading.stream);
     return isDescribed ? kFileOk : kFileBadParameter;
+}
+
+}  // namespace
+
+int32_t GetAudioFileInfo(
+    const CFileRef& file, uint32_t openFlags, AudioFileInfo* info, void* buffer, int32_t bufferSize, eGetDataType type)
+{
+    *info = AudioFileInfo();
+    const WantedList wanted(type, buffer, bufferSize);
+    for (const auto& list : kListFields)
+        if (list.type == type)
+            info->*list.count = wanted.room(list.recordSize);
+    OpenStream stream;
+    return describe(file, openFlags, info, wanted, stream);
+}
+
+int32_t describeAudioFile(const CFileRef& file, uint32_t openFlags, AudioFileInfo& info, OpenStream& stream)
+{
+    info = {};
+    return describe(file, openFlags, &info, {}, stream);
 }
 
 void UpdateAudioFileHeader(const CFileRef& file, int64_t addedBytes, int32_t numChannels, int32_t sampleRate,

@@ -4,10 +4,12 @@
 #include "frameworks/KxCore/core/SampleConverters.h"
 #include "kxfiles/Source/AudioFileHeader.h"
 #include "kxfiles/Source/MDOverview.h"
+#include "kxfiles/Source/Readers/AudioFileReading.h"
 #include "kxfiles/Source/ResourceFork.h"
 #include "platform/base/Descriptor.h"
 #include "platform/base/FileRemoval.h"
 #include "platform/base/HeldFolder.h"
+#include "platform/base/OpenFile.h"
 
 #include <fcntl.h>
 
@@ -26,13 +28,21 @@ int32_t firstError(int32_t first, int32_t second) { return first != kFileOk ? fi
 
 CAudioFileIO::CAudioFileIO(const CFileRef& file, uint32_t openMode) { Open(file, openMode); }
 
+CAudioFileIO::CAudioFileIO(const CAudioFileIO& other) : m_info(other.m_info)
+{
+    CFileIO::OpenRead(CFileRef(pathOf(other.descriptor()).c_str()), other.openMode());
+}
+
 CAudioFileIO::~CAudioFileIO() { closeStream(); }
 
 int32_t CAudioFileIO::Open(const CFileRef& file, uint32_t openMode)
 {
     const CFileRef wanted = file;  // `file` may be this object
     const auto closed = Close();
-    GetAudioFileInfo(wanted, openMode, &m_info);
+    OpenStream stream;
+    describeAudioFile(wanted, openMode, m_info, stream);
+    if (stream && m_info.isCompressed)
+        takeStream(stream.release());
     return firstError(CFileIO::Open(wanted, openMode), closed);
 }
 

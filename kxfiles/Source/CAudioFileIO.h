@@ -57,6 +57,8 @@ class CAudioFileIO : public CFileIO {
 public:
     CAudioFileIO() = default;
     CAudioFileIO(const CFileRef& file, uint32_t openMode);  // opens the file; check isOpen()
+    // Opens the same file once more, to read elsewhere in it, without describing it again. `other` must stay open.
+    explicit CAudioFileIO(const CAudioFileIO& other);
 
     // Closes the file without updating the header of a new file; call Close() for that.
     ~CAudioFileIO();
@@ -88,6 +90,8 @@ public:
 
     // Uses an existing open stream to read a compressed file, and takes ownership of it.
     void takeStream(XStreamRef stream);
+    // Null if the file is not compressed. Only use it to read properties.
+    XStreamRef stream() const { return m_stream; }
 
     // Writes frames from `start` on. Only new files can grow; others return kFileWritePermission past their end, and so
     // do compressed files.
@@ -165,7 +169,7 @@ private:
     int32_t frameBytes() const { return m_info.numChannels * ((m_info.bitDepth + 7) / 8); }
 
     AudioFileInfo m_info;
-    XStreamRef m_stream = nullptr;  // for compressed files, opened by the first Read
+    XStreamRef m_stream = nullptr;  // for compressed files
     MDOverview* m_overview = nullptr;
     bool m_headerPending = false;
 };

@@ -130,8 +130,7 @@ std::shared_ptr<SoundStream> Playback::open(const std::string& path, const std::
     auto file = host() ? host()->OpenSoundFile(source, sampleRate()) : nullptr;
     if (!file || file->numFrames <= 0)
         return nullptr;
-    auto stream = std::make_shared<SoundStream>(
-        std::move(known), std::move(file), host()->OpenSoundFile(source, sampleRate()), sampleRate());
+    auto stream = std::make_shared<SoundStream>(std::move(known), std::move(file), sampleRate());
     return stream->isReadable() ? stream : nullptr;
 }
 

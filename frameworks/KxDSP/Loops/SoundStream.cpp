@@ -14,16 +14,15 @@ SoundStream::Version SoundStream::Version::of(const std::string& path)
     return {status.st_ino, status.st_size, nanosecondsOf(status.st_mtim)};
 }
 
-SoundStream::SoundStream(
-    Source source, std::unique_ptr<KxDSPSoundFile> file, std::unique_ptr<KxDSPSoundFile> sameFile, double sampleRate)
+SoundStream::SoundStream(Source source, std::unique_ptr<KxDSPSoundFile> file, double sampleRate, bool makesOverview)
     : m_source(std::move(source)),
       m_seen(m_source.version),
       m_sampleRate(sampleRate),
       m_file(std::move(file)),
-      m_fileForOverview(std::move(sameFile)),
       m_length(m_file->numFrames),
       m_numBlocks((m_length + kBlockFrames - 1) / kBlockFrames),
-      m_overview(std::make_shared<SoundOverview>(m_length, SoundOverview::stepFor(m_length)))
+      m_overview(std::make_shared<SoundOverview>(m_length, SoundOverview::stepFor(m_length))),
+      m_isOverviewComplete(!makesOverview)
 {
     for (const auto& [name, frame] : m_file->markers) {
         if (frame >= 0 && frame < m_length)
@@ -126,7 +125,7 @@ SoundStream::Work SoundStream::work()
         ++m_nextKept;
         return result;
     }
-    return m_fileForOverview ? extendOverview() : Work::Done;
+    return m_isOverviewComplete ? Work::Done : extendOverview();
 }
 
 void SoundStream::readFrom(int64_t frame)
@@ -168,12 +167,15 @@ SoundStream::Work SoundStream::extendOverview()
     const auto count = size_t(std::min<int64_t>(frames, m_length - m_overviewEnd));
     const std::span left(samples.data(), count);
     const std::span right(samples.data() + frames, count);
-    const bool isRead = m_fileForOverview->read(m_overviewEnd, left, right);
+    if (!m_fileForOverview)
+        m_fileForOverview = m_file->openAgain();
+    const bool isRead = m_fileForOverview && m_fileForOverview->read(m_overviewEnd, left, right);
     m_overview->add(m_overviewEnd, left, right);
     m_overviewEnd += int64_t(count);
     if (isRead && m_overviewEnd < m_length)
         return Work::MoreToDo;
     m_fileForOverview = nullptr;
+    m_isOverviewComplete = true;
     return isRead || std::exchange(m_hasFailed, true) ? Work::OverviewComplete : Work::FileFails;
 }
 

@@ -34,8 +34,7 @@ public:
 
     // Loads the file's beginning, so that it can be played at once; then check isReadable(). The file must not be
     // empty.
-    SoundStream(Source source, std::unique_ptr<KxDSPSoundFile> file, std::unique_ptr<KxDSPSoundFile> sameFile,
-        double sampleRate);
+    SoundStream(Source source, std::unique_ptr<KxDSPSoundFile> file, double sampleRate, bool makesOverview = true);
 
     bool isReadable() const { return has(0); }
     const std::string& path() const { return m_source.path; }
@@ -120,12 +119,13 @@ private:
     std::atomic<uint32_t> m_numFollowed = 0;  // blocks
     const double m_sampleRate;
     const std::unique_ptr<KxDSPSoundFile> m_file;
-    std::unique_ptr<KxDSPSoundFile> m_fileForOverview;  // separate file handle with its own position
+    std::unique_ptr<KxDSPSoundFile> m_fileForOverview;  // the same file with its own position, while it is read
     const int64_t m_length;
     const int64_t m_numBlocks;
     std::vector<LoopView::Marker> m_markers;
     std::shared_ptr<SoundOverview> m_overview;
     int64_t m_overviewEnd = 0;
+    bool m_isOverviewComplete;
 
     std::vector<Block> m_kept;  // permanently loaded blocks; m_keptNumbers is set once the samples are loaded
     std::vector<int64_t> m_keptNumbers;

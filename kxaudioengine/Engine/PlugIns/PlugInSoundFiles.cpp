@@ -44,16 +44,19 @@ public:
     LibrarySoundFile(const CFileRef& file, double sampleRate)
         : m_file(file, kOpenFlags), m_beginning(m_file.descriptor()), m_rate(int64_t(sampleRate))
     {
-        const auto& info = m_file.info();
-        if (!isSound(m_file))
-            return;
-        m_fileRate = info.sampleRate;
-        if (m_fileRate != m_rate
-            && AudioConverter::make(stereoFloats(double(m_fileRate)), stereoFloats(double(m_rate)), m_converter) != 0)
-            return;
-        numChannels = info.numChannels;
-        numFrames = std::max<int64_t>(converted(info.numFrames), 1);
-        readMarkers(file, info);
+        if (prepare())
+            readMarkers(file);
+    }
+    explicit LibrarySoundFile(const LibrarySoundFile& other)
+        : m_file(other.m_file), m_beginning(m_file.descriptor()), m_rate(other.m_rate)
+    {
+        prepare();
+    }
+
+    std::unique_ptr<KxDSPSoundFile> openAgain() override
+    {
+        auto again = std::make_unique<LibrarySoundFile>(*this);
+        return again->numFrames > 0 && m_beginning.isSame() ? std::move(again) : nullptr;
     }
 
     bool read(int64_t start, std::span<float> left, std::span<float> right) override
@@ -72,15 +75,32 @@ public:
 private:
     int64_t converted(int64_t frame) const { return (frame * m_rate + m_fileRate / 2) / m_fileRate; }
 
-    void readMarkers(const CFileRef& file, const AudioFileInfo& info)
+    bool prepare()
     {
+        if (!isSound(m_file))
+            return false;
+        const auto& info = m_file.info();
+        m_fileRate = info.sampleRate;
+        if (m_fileRate != m_rate
+            && AudioConverter::make(stereoFloats(double(m_fileRate)), stereoFloats(double(m_rate)), m_converter) != 0)
+            return false;
+        numChannels = info.numChannels;
+        numFrames = std::max<int64_t>(converted(info.numFrames), 1);
+        return true;
+    }
+
+    void readMarkers(const CFileRef& file)
+    {
+        const auto& info = m_file.info();
         // The description of a WAVE or CAF file leaves out markers without names, and all of compressed sound.
         const bool isDescribed =
             !info.isCompressed && info.fileType != bytes::fourCC("WAVE") && info.fileType != bytes::fourCC("caff");
         if (isDescribed)
             readDescribedMarkers(file, info.numMarkers);
+        else if (m_file.stream())
+            readStreamMarkers(m_file.stream());
         else
-            readStreamMarkers(file);
+            openForMarkers(file);
     }
 
     void readDescribedMarkers(const CFileRef& file, int32_t count)
@@ -98,11 +118,17 @@ private:
         }
     }
 
-    void readStreamMarkers(const CFileRef& file)
+    void openForMarkers(const CFileRef& file)
     {
         XStreamRef stream = nullptr;
         if (XStreamOpenWithFileRef(file, streamFlagsOf(kOpenFlags), kXStreamRead, 0, nullptr, nullptr, &stream) != 0)
             return;
+        readStreamMarkers(stream);
+        XStreamClose(stream);
+    }
+
+    void readStreamMarkers(XStreamRef stream)
+    {
         std::unique_ptr<XStreamMarkerList> list;
         if (XStreamGetProperty(stream, kXStreamMarkerList, list) == 0 && list) {
             for (const auto& marker : list->markers) {
@@ -112,7 +138,6 @@ private:
                     markers.push_back({name, converted(int64_t(marker.framePosition))});
             }
         }
-        XStreamClose(stream);
     }
 
     // Reads stereo frames at the file's own sample rate.

@@ -5,11 +5,14 @@
 #include <algorithm>
 #include <cstdint>
 #include <cstring>
+#include <memory>
 #include <span>
 #include <string_view>
+#include <type_traits>
 
 #include "kxfiles/Source/AudioFileInfo.h"
 #include "kxfiles/Source/CFileIO.h"
+#include "kxfiles/Source/XStream/XStream.h"
 #include "platform/base/Bytes.h"
 
 inline namespace kxfiles {
@@ -52,6 +55,11 @@ private:
     int32_t m_size = 0;
 };
 
+struct StreamCloser {
+    void operator()(XStreamRef stream) const { XStreamClose(stream); }
+};
+using OpenStream = std::unique_ptr<std::remove_pointer_t<XStreamRef>, StreamCloser>;
+
 struct AudioFileReading {
     CFileIO& file;
     AudioFileInfo& info;
@@ -62,6 +70,8 @@ struct AudioFileReading {
     int32_t markersFound = 0;
     int32_t tempoEventsFound = 0;
     int32_t regionsFound = 0;
+
+    OpenStream stream {};  // that of compressed sound
 };
 
 }  // namespace kxfiles
@@ -83,8 +93,12 @@ void ReadRegionResource(AudioFileReading& reading, const ResourceFork& fork);
 
 // Describes compressed audio as the 16-bit samples that decoding it yields (see kKeepsSampleRate), by opening it as a
 // stream. Returns false if that fails or the samples are not compressed; the file type may be set anyway. If the system
-// cannot decode this type of file, returns true and sets nothing but the file type.
-bool ReadStreamInfo(const CFileRef& file, uint32_t openFlags, AudioFileInfo& info);
+// cannot decode this type of file, returns true and sets nothing but the file type. `reading` keeps the stream.
+bool ReadStreamInfo(AudioFileReading& reading, uint32_t openFlags, AudioFileInfo& info);
+
+// Like GetAudioFileInfo(). For compressed sound, `stream` receives the stream that was opened to describe it: counting
+// the packets of a long file can take a second.
+int32_t describeAudioFile(const CFileRef& file, uint32_t openFlags, AudioFileInfo& info, OpenStream& stream);
 
 // Helper functions of the readers.
 

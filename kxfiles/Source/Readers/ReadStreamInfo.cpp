@@ -15,11 +15,6 @@ namespace {
 constexpr int32_t kDecodedRate = 44100;
 constexpr int8_t kDecodedBits = 16;
 
-struct StreamCloser {
-    void operator()(XStreamRef stream) const { XStreamClose(stream); }
-};
-using OpenStream = std::unique_ptr<std::remove_pointer_t<XStreamRef>, StreamCloser>;
-
 bool getProperty(const OpenStream& stream, XStreamProperty property, auto& value)
 {
     return XStreamGetProperty(stream.get(), property, value) == 0;
@@ -65,12 +60,12 @@ uint32_t streamFlagsOf(uint32_t openMode)
         | (openMode & kAcceptsAnyMovie ? kXStreamAcceptsAnyMovie : 0U);
 }
 
-bool ReadStreamInfo(const CFileRef& file, uint32_t openFlags, AudioFileInfo& info)
+bool ReadStreamInfo(AudioFileReading& reading, uint32_t openFlags, AudioFileInfo& info)
 {
     XStreamRef opened = nullptr;
-    if (XStreamOpenWithFileRef(file, streamFlagsOf(openFlags), kXStreamRead, 0, nullptr, nullptr, &opened) != 0)
+    if (XStreamOpenWithFileRef(reading.file, streamFlagsOf(openFlags), kXStreamRead, 0, nullptr, nullptr, &opened) != 0)
         return false;
-    const OpenStream stream(opened);
+    OpenStream stream(opened);
 
     getProperty(stream, kXStreamFinderType, info.fileType);
     if (!isDecoded(info.fileType))
@@ -96,5 +91,6 @@ bool ReadStreamInfo(const CFileRef& file, uint32_t openFlags, AudioFileInfo& inf
     info.numChannels = int8_t(format.channelsPerFrame);
     info.numFrames = int32_t(std::min<double>(frames, std::numeric_limits<int32_t>::max()));
     info.fileSize = int64_t(info.numFrames) * (kDecodedBits / 8) * info.numChannels;
+    reading.stream = std::move(stream);
     return true;
 }

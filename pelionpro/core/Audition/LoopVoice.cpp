@@ -42,7 +42,7 @@ struct LoopVoice::Opening {
     void run(const std::string& path, double sampleRate)
     {
         if (auto file = openSoundFile(path, sampleRate)) {
-            stream = std::make_shared<SoundStream>(SoundStream::Source {path}, std::move(file), nullptr, sampleRate);
+            stream = std::make_shared<SoundStream>(SoundStream::Source {path}, std::move(file), sampleRate, false);
             facts = factsOf(path);
             stream->follow(0, facts.quarters > 0);
             while (!stream->isReadAhead() && stream->work() == SoundStream::Work::MoreToDo) {}

@@ -131,6 +131,10 @@ struct LoopHost : CHost, KxDSPSongClock {
             std::ranges::copy(left, right.begin());
             return isRead;
         }
+        std::unique_ptr<KxDSPSoundFile> openAgain() override
+        {
+            return exports == host.numExports ? std::make_unique<OpenFile>(host, file) : nullptr;
+        }
         LoopHost& host;
         const File file;
         const int exports = host.numExports;

@@ -93,7 +93,7 @@ TEST(SoundStream, keepsWhatFadesOutWhileTheRestIsReadElsewhere)
 {
     LoopHost host;
     host.files["song"] = {sine(60, 100)};
-    SoundStream stream({"song"}, host.OpenSoundFile("song", kRate), host.OpenSoundFile("song", kRate), kRate);
+    SoundStream stream({"song"}, host.OpenSoundFile("song", kRate), kRate);
     const auto readAll = [&] {
         while (stream.work() != SoundStream::Work::Done) {}
     };
