@@ -855,6 +855,32 @@ TEST_F(MappedControllers, aLevelThatAPatchGetsWhileItIsPlayedIsItsOwnAtOnce)
     EXPECT_EQ(level(), 80);
 }
 
+TEST_F(MappedControllers, aPatchThatIsPlayedGetsALevelOfItsOwnThoughItsSetHasGone)
+{
+    const auto rain = add(WsChannelType::Instrument, document.concert());
+    addMapping(*document.concert(), addControl(20), valueOf(rain, kPnVolume));
+    const auto song = WsPatch::patchWithNameAndDocument("Song", &document);
+    const auto other = addPatch("Other");
+    auto set = ::make<WsSet>(&document);
+    document.concert()->addSet(set);
+    set->addPatch(song);
+    changeTo(song);
+    turn(20, 80);
+    set->moveChildToFolderAtIndex(song, *document.concert(), 0);
+    document.concert()->removeChild(set);
+    const std::weak_ptr<WsNodeEngine> deleted = set->engineNode();
+    set = nullptr;
+    ASSERT_TRUE(deleted.expired());
+
+    const auto alias = WsChannelAlias::aliasOfChannel(rain);
+    song->addChannelInteractively(alias, false);
+    addMapping(*song, addControl(21), valueOf(alias, kPnVolume));
+    rebuild();
+    turn(21, 30);
+    changeTo(other);
+    EXPECT_EQ(rain->longVolume() >> 24, 80);
+}
+
 TEST_F(MappedControllers, aLevelIsEditedForAllPatchesAgainWhenAPatchNoLongerHasItsOwn)
 {
     const auto rain = add(WsChannelType::Instrument, document.concert());

@@ -88,11 +88,21 @@ bool contains(const Nodes& nodes, const std::shared_ptr<WsNodeEngine>& node)
     return std::ranges::count(nodes, node) > 0;
 }
 
-// The nodes that are neither among the others nor deleted.
 Nodes without(Nodes nodes, const Nodes& others)
 {
-    std::erase_if(nodes, [&](const auto& node) { return !node || contains(others, node); });
+    std::erase_if(nodes, [&](const auto& node) { return contains(others, node); });
     return nodes;
+}
+
+// Without those that have been deleted.
+Nodes existing(const std::vector<std::weak_ptr<WsNodeEngine>>& nodes)
+{
+    Nodes result;
+    for (const auto& each : nodes) {
+        if (auto node = each.lock())
+            result.push_back(std::move(node));
+    }
+    return result;
 }
 
 // Whether the control's button has been held since the former patch, where it switched the same parameter, perhaps of
@@ -274,12 +284,9 @@ void MappingEngine::keepValuesOf(const std::shared_ptr<WsNodeEngine>& node)
 
 void MappingEngine::restoreValues(const Table& table, const Table& former, const std::shared_ptr<WsNodeEngine>& node)
 {
-    Nodes before, now;
-    for (const auto& each : m_enteredNodes)
-        before.push_back(each.lock());
+    const auto before = existing(m_enteredNodes);
     keepValuesOf(node);
-    for (const auto& each : m_enteredNodes)
-        now.push_back(each.lock());
+    const auto now = existing(m_enteredNodes);
     const auto entered = without(now, before), staying = without(now, entered);
     std::set<int32_t> formerStrips;
     for (const auto& left : without(before, now)) {
@@ -365,7 +372,7 @@ void MappingEngine::lendToNewMappings(const Table& table, const Table& former, b
             if (sourceOf(*control, record, *around).owner != control->owner)
                 continue;
             if (!drivers)
-                drivers.emplace(without({m_enteredNodes.begin(), m_enteredNodes.end()}, {}));
+                drivers.emplace(existing(m_enteredNodes));
             for (const auto& [owner, identity, parameter] : drivers->of(record.target)) {
                 if (!isInside(control->owner, owner))
                     continue;
