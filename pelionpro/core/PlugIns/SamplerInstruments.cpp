@@ -11,6 +11,7 @@
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Project/PnProject.h"
 #include "platform/base/EquivalentFile.h"
+#include "platform/base/Folders.h"
 #include "platform/base/HangingDisks.h"
 #include "platform/base/MovedFiles.h"
 #include "platform/base/Notices.h"
@@ -316,18 +317,18 @@ SamplerInstruments::Progress SamplerInstruments::progress() const
     return {m_onTheirWay.size() - m_unneeded.size(), m_loadingName, count > 0 ? double(m_numFilesDone) / count : 0.0};
 }
 
-// Instruments in different folders can have the same name.
+// Instruments in different folders can have the same name, such as those of several people. So if the stored file is
+// missing or still to be loaded, only an instrument that comes with the program can take its place: a project has copies
+// of these.
 bool SamplerInstruments::FindInstrumentIndex(const std::string& name, Long hint, Long& index)
 {
-    const bool hasPath = restoredPath && !restoredPath->empty();
-    if (const auto known = hasPath ? indexOf(*restoredPath) : std::nullopt) {
-        index = *known;
-        return true;
-    }
-    // The right one is still to be loaded.
-    if (hasPath && isThere(presentPath(*restoredPath)))
-        return false;
-    return SamplerInstList::FindInstrumentIndex(name, hint, index);
+    if (!restoredPath || restoredPath->empty())
+        return SamplerInstList::FindInstrumentIndex(name, hint, index);
+    auto known = indexOf(*restoredPath);
+    if (!known && !isThere(presentPath(*restoredPath)))
+        known = indexOf(resourceFolder() / "Sampler/Sampler Instruments" / std::filesystem::path(name).filename());
+    index = known.value_or(index);
+    return known.has_value();
 }
 
 // ---- Changes -------------------------------------------------------------------------------------------------------

@@ -8,6 +8,7 @@
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/tests/SquareInstrument.h"
 #include "pelionpro/core/tests/Stage.h"
+#include "platform/base/Folders.h"
 #include "platform/testing/Eventually.h"
 
 namespace {
@@ -203,6 +204,40 @@ TEST_F(MissingFiles, aSettingBringsItsOwnInstrumentThoughAnotherOneOfThatNamePla
     EXPECT_EQ(PnPlugInUsedFiles(document, strip, 0), std::vector {other});
     EXPECT_EQ(whatPlays(), "the instrument");
     EXPECT_TRUE(alerts.empty());
+}
+
+// As when patches of several people are put together, who have each named an instrument "Samples".
+TEST_F(MissingFiles, anInstrumentThatIsGoneIsNotReplacedByAnotherOneOfThatName)
+{
+    const auto other = writeSquareInstrument(folder.path() / "Other");
+    const int32_t second = addSampler(1);
+    ASSERT_TRUE(loads(path));
+    const auto data = PnInsertGetData(document, strip, 0);
+    ASSERT_TRUE(loads(other));
+    ASSERT_TRUE(idleUntil([&] { return !PnRuntime::shared().instruments.indexOf(path); })) << "it is closed";
+
+    fs::rename(path, path + ".away");
+    PnInsertSetData(document, second, 0, data);
+    EXPECT_TRUE(idleUntil([&] { return !alerts.empty(); }));
+    EXPECT_EQ(PnPlugInUsedFiles(document, second, 0), std::vector {path});
+    fs::rename(path + ".away", path);
+    EXPECT_TRUE(idleUntil([&] { return PnRuntime::shared().instruments.indexOf(path).has_value(); }));
+    EXPECT_EQ(PnPlugInUsedFiles(document, second, 0), std::vector {path});
+    EXPECT_EQ(PnPlugInUsedFiles(document, strip, 0), std::vector {other});
+}
+
+// A patch of a project that was renamed or deleted names the project's copy of such an instrument.
+TEST_F(MissingFiles, anInstrumentThatComesWithTheProgramPlaysInPlaceOfACopyThatIsGone)
+{
+    const auto original = (resourceFolder() / "Sampler/Sampler Instruments/Organ.ovt").string();
+    const auto copy = (folder.path() / "Organ.ovt").string();
+    fs::copy_file(original, copy);
+    ASSERT_TRUE(loads(copy));
+    const auto data = PnInsertGetData(document, strip, 0);
+    ASSERT_TRUE(loads(original));
+    fs::remove(copy);
+    PnInsertSetData(document, addSampler(1), 0, data);
+    EXPECT_EQ(PnPlugInUsedFiles(document, PnInstance(kPnInstStrip, 1), 0), std::vector {original});
 }
 
 TEST_F(MissingFiles, metersAndChangesGoOnUnderAnAlert)
