@@ -101,7 +101,8 @@ void WsPatchListOutlineView::selectAll()
 
 void WsPatchListOutlineView::doItemsLayout()
 {
-    if (const int rows = model() ? countShownRows(*this, {}) : 0) {
+    // While something is dragged over them, rows stay where they are.
+    if (const int rows = model() && !m_isUnderDrag ? countShownRows(*this, {}) : 0) {
         m_cellHeight = std::clamp(height() / rows - 2, 22, 46);
         // High rows can be read from further away.
         setFont(theme::font(10 + (m_cellHeight - 22) / 6));
@@ -303,13 +304,16 @@ void WsPatchListOutlineView::dragEnterEvent(QDragEnterEvent* event)
 {
     const auto* dragged = event->mimeData();
     event->setAccepted(m_controller && (dragged->hasFormat(pasteboardType::nodes) || dragged->hasUrls()));
+    m_isUnderDrag = event->isAccepted();
 }
 
 void WsPatchListOutlineView::dragMoveEvent(QDragMoveEvent* event)
 {
     showDropGuideFor(*event);
-    const auto row = indexAt(event->position().toPoint());
-    springOpenSoon(PatchListDragData::holdsSet(*event->mimeData()) ? QModelIndex() : row);
+    // A set does not open if the drop would go before or after it.
+    const bool opens =
+        proposedTarget(*event).index == PatchListDropTarget::onto && !PatchListDragData::holdsSet(*event->mimeData());
+    springOpenSoon(opens ? indexAt(event->position().toPoint()) : QModelIndex());
     m_delayed.cancel("scroll");
     scrollSoon(*event);
 }
@@ -372,6 +376,8 @@ void WsPatchListOutlineView::draggingEnded()
     springOpenSoon({});
     m_dropGuide.reset();
     viewport()->update();
+    m_isUnderDrag = false;
+    scheduleDelayedItemsLayout();
     const auto opened = std::exchange(m_autoExpandedRows, {});
     if (UserSettings::standard().boolForKey("CollapseAutoExpandedItems")) {
         for (const auto& row : opened)

@@ -83,6 +83,7 @@ private:
     QList<std::weak_ptr<WsAbstractNode>> m_pressedNodes;
     std::optional<Finger> m_finger;  // on the list, but has not pressed yet
     std::optional<QRect> m_dropGuide;
+    bool m_isUnderDrag = false;
     QPersistentModelIndex m_rowToSpringOpen;
     QList<QPersistentModelIndex> m_autoExpandedRows;
     DelayedCalls m_delayed;

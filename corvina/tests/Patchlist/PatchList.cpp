@@ -334,6 +334,31 @@ TEST_F(PatchList, opensASetAndScrollsWhileADragRestsThere)
     EXPECT_TRUE(isUpToDate(pane));
 }
 
+TEST_F(PatchList, aDragThatRestsBesideAClosedSetIsDroppedThere)
+{
+    for (int i = 0; i < 9; ++i)  // with the set's patches, rows have to be lower
+        addPatch("Patch", *concert);
+    const auto last = addPatch("Last", *concert);
+    turn();
+    click(last);
+    list.collapse(rowOf(set));
+    turn();
+    const auto dragged = pane.controller().writeItems(pane.controller().selectedNodes());
+    const auto frame = list.visualRect(rowOf(set));
+    for (const int y : {frame.top() + 2, frame.bottom() - 2}) {
+        dragOver(list, *dragged, {60, y});
+        EXPECT_TRUE(staysTrue([&] { return !list.isExpanded(rowOf(set)); }, std::chrono::seconds(1)));
+    }
+    dragOver(list, *dragged, frame.center());
+    EXPECT_TRUE(eventually([&] { return list.isExpanded(rowOf(set)); }));
+    settle();
+    EXPECT_EQ(list.visualRect(rowOf(set)).top(), frame.top());
+    EXPECT_EQ(list.visualRect(rowOf(set)).height(), frame.height());
+    QDragLeaveEvent leave;
+    QApplication::sendEvent(list.viewport(), &leave);
+    EXPECT_TRUE(eventually([&] { return list.visualRect(rowOf(set)).height() < frame.height(); }));
+}
+
 TEST_F(PatchList, aFingerScrollsAndDragsOnlyAfterALongPress)
 {
     for (int i = 0; i < 30; ++i)
