@@ -762,6 +762,28 @@ TEST_F(MappedControllers, aPatchWithALevelOfItsOwnLeavesThatOfItsSetAndConcertAl
     }
 }
 
+TEST_F(MappedControllers, aFaderThatHasNotMovedYetLeavesThePatchTheLevelOfItsSet)
+{
+    const auto set = ::make<WsSet>(&document);
+    document.concert()->addSet(set);
+    const auto song = WsPatch::patchWithNameAndDocument("Song", &document);
+    set->addPatch(song);
+    const auto rain = add(WsChannelType::Instrument, set);
+    const auto alias = WsChannelAlias::aliasOfChannel(rain);
+    song->addChannelInteractively(alias, false);
+    const auto fader = addControl(21);
+    addMapping(*set, addControl(20), valueOf(rain, kPnVolume))->setSavedValue(80 << 24);
+    addMapping(*song, fader, valueOf(alias, kPnVolume))->setSavedValue(40 << 24);
+    choose(*song, fader, "patchChangeBehavior", PatchChangeBehavior::MatchHardware);
+    changeTo(patch);
+    changeTo(song);
+    EXPECT_EQ(rain->longVolume() >> 24, 80);
+    turn(21, 30);
+    changeTo(patch);
+    changeTo(song);
+    EXPECT_EQ(rain->longVolume() >> 24, 30);
+}
+
 // As before, but the patches use the same fader as the concert and the set.
 TEST_F(MappedControllers, aPatchThatOverridesAFaderLeavesTheLevelsOfItsSetAndConcertAlone)
 {
@@ -989,6 +1011,29 @@ TEST_F(MappedPlugIn, aSongOfTheConcertThatAPatchHasStartedPlaysOnInTheNextPatche
     ASSERT_GT(button->longValue(), 0);
     changeTo(other);
     EXPECT_GT(button->longValue(), 0);
+}
+
+TEST_F(MappedPlugIn, aLoopOfTheConcertThatAPatchHasStoppedDoesNotBeginByItselfInTheNext)
+{
+    const auto loop = add(WsChannelType::Instrument, document.concert());
+    ASSERT_TRUE(loop->setCurrentPlugInIndexForSlot(plugInWithID(kPnLoopback), 1));
+    const auto alias = WsChannelAlias::aliasOfChannel(loop);
+    patch->addChannelInteractively(alias, false);
+    const auto playOf = [](const auto& channel) {
+        return WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(channel, 1, LoopPlugIn::Play);
+    };
+    const auto button = addMapping(*document.concert(), addControl(20), playOf(loop));
+    addMapping(*patch, addControl(21), playOf(alias))->setSavedValue(1);
+    const auto other = addPatch("Other");
+    changeTo(other);
+    turn(20, 127);
+    ASSERT_GT(button->longValue(), 0);
+    changeTo(patch);
+    ASSERT_GT(button->longValue(), 0);
+    turn(21, 0);
+    ASSERT_EQ(button->longValue(), 0);
+    changeTo(other);
+    EXPECT_EQ(button->longValue(), 0);
 }
 
 TEST_F(MappedPlugIn, aSongOfTheConcertThatAPatchHasStoppedWithANewButtonDoesNotStartByItself)

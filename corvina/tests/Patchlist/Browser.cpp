@@ -315,6 +315,9 @@ TEST_F(BrowserTest, opensALargeFolderAtOnce)
     constexpr int count = 10'000;
     for (int i = 0; i < count; ++i)
         folder.write("user/Large/Setting " + std::to_string(i * 7919 % count) + ".cst");
+    // A folder that has just changed is listed at each reload, as it could change again at the same time.
+    using Time = std::filesystem::file_time_type;
+    last_write_time(folder.path() / "user/Large", Time::clock::now() - std::chrono::minutes(1));
     controller->reload("all");
     settle();
     const auto open = [&] {

@@ -235,11 +235,16 @@ std::vector<Loan> takeLoans(std::vector<Restoring>& restored, const Drivers& dri
             }
         }
     };
-    std::unordered_map<Target, std::shared_ptr<WsNodeEngine>, Target::Hash> innermost;
+    // Controls that match their hardware do nothing until it has moved, so others restore their values, too.
+    std::unordered_map<Target, std::shared_ptr<WsNodeEngine>, Target::Hash> innermost, innermostSaved;
     eachSaved([&](const Restoring& restoring, const Record& record, size_t place) {
-        auto& node = innermost[record.target];
-        if (!node || isInside(restoring.savedFor[place], node))
-            node = restoring.savedFor[place];
+        const auto takePlace = [&](auto& node) {
+            if (!node || isInside(restoring.savedFor[place], node))
+                node = restoring.savedFor[place];
+        };
+        takePlace(innermost[record.target]);
+        if (restoring.behavior != PatchChangeBehavior::MatchHardware)
+            takePlace(innermostSaved[record.target]);
     });
     const auto keepsOrMatches = [&](const Drivers::Driver& driver) {
         const auto isItsControl = [&](const Restoring& each) {
@@ -260,7 +265,7 @@ std::vector<Loan> takeLoans(std::vector<Restoring>& restored, const Drivers& dri
     }
     eachSaved([&](Restoring& restoring, const Record& record, size_t place) {
         if (restoring.behavior != PatchChangeBehavior::MatchHardware
-            && isInside(innermost[record.target], restoring.savedFor[place]))
+            && isInside(innermostSaved[record.target], restoring.savedFor[place]))
             restoring.savedIn[place] = nullptr;
     });
     return loans;
@@ -442,9 +447,9 @@ void MappingEngine::returnLentValues(const Drivers& drivers, const Nodes& stayin
                     return true;  // the set restores its saved values when it is entered again
                 if (current.empty() || current.front().owner != owner)
                     return false;
-                // A song or loop that the patch has started goes on in the next one.
+                // A song or loop that the patch has started or stopped neither ends nor begins with the next one.
                 const auto& parameter = current.front().parameter;
-                if (!isButtonOfLoop(*parameter) || parameter->longValue() == 0)
+                if (!isButtonOfLoop(*parameter))
                     returned.emplace_back(
                         Record {{owner, parameter, current.front().identity, 0, 0}, parameter, target}, lent.value);
                 return true;
