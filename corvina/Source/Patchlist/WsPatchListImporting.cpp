@@ -267,6 +267,16 @@ void takeOverPlayer(const WsPatch& patch, const WsPatch& old)
     }
 }
 
+// Copies get strips of their own, also in place of aliases. But those of the node and the folders around it are heard
+// in the copy anyway, where a second one would double them.
+QSet<QString> withoutHeardIn(QSet<QString> ofAliases, const WsAbstractNode& node)
+{
+    for (const auto* around = &node; around; around = around->parent().get())
+        for (const auto& channel : around->channels())
+            ofAliases.remove(channel->UUID());
+    return ofAliases;
+}
+
 void putOnClipboard(const QByteArray& nodes)
 {
     auto data = std::make_unique<QMimeData>();
@@ -414,9 +424,9 @@ WsNodes WsPatchListController::insertNodeData(
             unarchiver.setDelegate(&delegate);
             const auto source = unarchiver.decodeObjectForKey(sourceKey).toULongLong();
             delegate.setIsFromDocument(source == CopiedChannels::numberOf(*m_document));
-            // Copies get strips of their own, also in place of aliases.
             if (!channelsAsAliases)
-                delegate.setUnresolvedAliasedChannelUUIDs(patchFile::channelsOfAliases(unarchiver));
+                delegate.setUnresolvedAliasedChannelUUIDs(
+                    withoutHeardIn(patchFile::channelsOfAliases(unarchiver), *place.folder));
             else if (!patchFile::resolveAliases(unarchiver, delegate, questions))
                 return WsNodes();
             try {
@@ -472,7 +482,7 @@ bool WsPatchListController::copyChannelsToNode(const WsChannels& channels, WsAbs
     }
     try {
         WsArchiverDelegate delegate(m_document, WsArchiverDelegate::CopyNodes);
-        delegate.setUnresolvedAliasedChannelUUIDs(ofAliases);
+        delegate.setUnresolvedAliasedChannelUUIDs(withoutHeardIn(ofAliases, node));
         const auto data = WsKeyedArchiver::archivedData(listOf(strips), PropertyListFormat::Binary, &delegate);
         const auto copies = objectsIn<WsAbstractChannel>(WsKeyedUnarchiver::unarchivedObject(data, &delegate));
         // All at once, so that a control's mappings keep their order: it shows the value of the first one.

@@ -296,6 +296,36 @@ TEST_F(ArrangingPatches, copiesHaveChannelsOfTheirOwnOrAliases)
     EXPECT_EQ(combined[0]->name() + combined[1]->name(), "ofBofx");
 }
 
+TEST_F(ArrangingPatches, aCopySharesTheStripsOfItsConcertAndSetWhichItWouldDouble)
+{
+    const auto ofConcert = add(WsChannelType::Instrument, document.concert());
+    const auto ofSet = add(WsChannelType::Instrument, node("S"));
+    for (const auto& strip : {ofConcert, ofSet})
+        node("x")->addChannelInteractively(WsChannelAlias::aliasOfChannel(strip), false);
+    const auto shares = [&](const auto& strip) {
+        return std::ranges::any_of(document.currentNode()->channels(),
+            [&](const auto& channel) { return channel->isAlias() && channel->originalChannel() == strip; });
+    };
+    choose("x");
+    run("copy");
+    for (const auto& [command, selection] :
+        {std::pair("paste", "x"), {"duplicate", "x"}, {"newPatchFromSelection", "x y"}}) {
+        SCOPED_TRACE(command);
+        choose(selection);
+        run(command);
+        ASSERT_EQ(document.currentNode()->countOfChannels(), 3);
+        EXPECT_TRUE(shares(ofConcert));
+        EXPECT_TRUE(shares(ofSet));
+        undo.undo();
+    }
+    choose("A");
+    run("paste");
+    EXPECT_EQ(tree(), "A x B C D S[x y]");
+    EXPECT_TRUE(shares(ofConcert));
+    EXPECT_FALSE(shares(ofSet)) << "which is not heard there";
+    EXPECT_EQ(document.currentNode()->countOfChannels(), 3);
+}
+
 TEST_F(ArrangingPatches, aCopyOutsideTheSetIsHeardWithoutItsGroup)
 {
     const auto group = add(WsChannelType::Aux, node("S"));
