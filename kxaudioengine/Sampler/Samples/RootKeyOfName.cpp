@@ -27,17 +27,47 @@ std::optional<int> semitoneOf(char letter)
     }
 }
 
+bool isLetter(char character) { return std::isalpha(uint8_t(character)) != 0; }
+
 // Whether the text ends with a word of several letters, such as "Snare".
 bool endsWithWord(std::string_view text)
 {
-    const auto isLetter = [](char character) { return std::isalpha(uint8_t(character)) != 0; };
     return text.size() > 1 && isLetter(text.back()) && isLetter(text[text.size() - 2]);
 }
 
-// Returns the semitones from the octave's C to the note name that ends before an octave number: "C", "C#", "#C", "C_"
-// or "C ".
+// Whether the last letter belongs to a word, as in "Snare" and "SNARE", but not in "PianoC".
+bool isLastLetterOfWord(std::string_view text)
+{
+    const auto isUpper = [&](size_t fromEnd) { return std::isupper(uint8_t(text[text.size() - fromEnd])) != 0; };
+    return endsWithWord(text) && isUpper(1) == isUpper(2);
+}
+
+// Whether a unit follows a number, as in "120 BPM", "24bit" and "96k".
+bool beginsWithUnit(std::string_view text)
+{
+    if (!text.empty() && (text.front() == ' ' || text.front() == '_' || text.front() == '-'))
+        text.remove_prefix(1);
+    std::string word;
+    for (size_t i = 0; i < text.size() && isLetter(text[i]); ++i)
+        word += char(std::tolower(uint8_t(text[i])));
+    return word == "bpm" || word == "bit" || word == "k" || word == "khz";
+}
+
+// The letter of a flat that ends the text, such as "Eb", but not "Web".
+std::optional<int> flatAtEnd(std::string_view text)
+{
+    const bool isFlat = endsWithWord(text) && text.back() == 'b' && !endsWithWord(text.substr(0, text.size() - 1));
+    return isFlat ? semitoneOf(text[text.size() - 2]) : std::nullopt;
+}
+
+// Returns the semitones from the octave's C to the note name that ends before an octave number: "C", "C#", "#C", "Db",
+// "C_" or "C ".
 std::optional<int> noteBefore(std::string_view text)
 {
+    if (const auto letter = flatAtEnd(text))
+        return *letter - 1;
+    if (isLastLetterOfWord(text))
+        return std::nullopt;
     int sharps = 0;
     const bool isLetterNext = !text.empty() && semitoneOf(text.back());
     if (!isLetterNext && !text.empty()) {
@@ -82,10 +112,11 @@ std::optional<int> rootKeyOfName(std::string_view name, int position, int lowest
         auto note = isOctave ? noteBefore(name.substr(0, start - isNegative)) : std::nullopt;
         if (note) {
             *note += octaveStart;
-            if (*note > 127)
+            if (*note < 0 || *note > 127)
                 note.reset();
         }
-        const auto key = number >= 21 && number <= 127 ? std::optional(number) : note;
+        const bool isKey = number >= 21 && number <= 127 && !beginsWithUnit(name.substr(at));
+        const auto key = isKey ? std::optional(number) : note;
         if (position > 0 && start == size_t(position) - 1)
             return key;
         if (position <= 0 && (note || !best))

@@ -362,6 +362,14 @@ TEST(RootKeys, areReadFromNames)
         {"PianoC3", 0, 60},
         {"Snare 1", 0, -1},
         {"Crash_2", 0, -1},
+        {"Snare1", 0, -1},
+        {"CRASH2", 0, -1},
+        {"rhodes_c3", 0, 60},
+        {"Piano Eb3", 0, 63},
+        {"bb2", 0, 58},
+        {"Cb-2", 0, -1},
+        {"Shaker 120 BPM", 0, -1},
+        {"Kick 36 24bit 96k", 0, 36},
     };
     for (const auto& c : cases)
         EXPECT_EQ(rootKeyOfName(c.name, c.position).value_or(-1), c.key) << c.name << " " << c.position;

@@ -9,6 +9,7 @@
 
 #include "kxaudioengine/Engine/PlugIns/PlugInSoundFiles.h"
 #include "kxaudioengine/Sampler/MDSampler.h"
+#include "kxaudioengine/Sampler/Samples/RootKeyOfName.h"
 #include "kxfiles/Source/AudioFileInfo.h"
 #include "pelionpro/core/Files/ProjectFolder.h"
 #include "pelionpro/core/PlugIns/PnPlugInEditor.h"
@@ -54,12 +55,13 @@ constexpr int8_t kHighestKey = 127;
 constexpr int8_t kHighestVelocity = 127;
 constexpr int kLowestKeyInNames = 21;  // see rootKeyOfName()
 
-// A hit plays on when its key is let go, as those of drum pads are at once. Longer sounds, such as rain, end with it.
-bool isHit(const CSamplerFile& sample)
+bool isShorterThan(int seconds, const CSamplerFile& sample)
 {
-    constexpr int kLongestHit = 10;  // seconds
-    return sample.data.length / kLongestHit < sample.data.sampleRate;
+    return sample.data.length / seconds < sample.data.sampleRate;
 }
+
+// A hit plays on when its key is let go, as those of drum pads are at once. Longer sounds, such as rain, end with it.
+bool isHit(const CSamplerFile& sample) { return isShorterThan(10, sample); }
 
 // The highest sample of the beginning, where the hammer, pick or bow strikes.
 float peakOf(CSamplerFile& sample)
@@ -96,6 +98,57 @@ void shareVelocities(std::vector<CSamplerZone*> zones)
         own.velocityHigh = i + 1 < zones.size() ? int8_t(lowOf(zones[i + 1]) - 1) : kHighestVelocity;
         own.flags = uint8_t(zones.size() > 1 ? own.flags | kZoneVelocityOn : own.flags & ~kZoneVelocityOn);
     }
+}
+
+using Recordings = std::map<int8_t, std::vector<CSamplerZone*>>;  // by root key
+
+// The words of a file's name in small letters, without the names of notes: "piano" and "soft" of "PianoC3 Soft".
+std::set<std::string> wordsOf(const std::string& name)
+{
+    std::set<std::string> words;
+    std::string word;
+    const auto end = [&] {
+        const bool isFlat = word.size() == 2 && word[0] <= 'h' && word[1] == 'b';
+        if (word.size() > 1 && !isFlat)
+            words.insert(word);
+        word.clear();
+    };
+    char previous = ' ';
+    for (const char letter : path(name).stem().string()) {
+        const bool isOfWord = std::isalpha(uint8_t(letter)) || uint8_t(letter) >= 0x80;  // also other alphabets
+        if (!isOfWord || (std::isupper(uint8_t(letter)) && std::islower(uint8_t(previous))))
+            end();
+        if (isOfWord)
+            word += char(std::tolower(uint8_t(letter)));
+        previous = letter;
+    }
+    end();
+    return words;
+}
+
+// Whether these are hits rather than the notes of one instrument. Then most keys have a word of their own, as "Kick 36"
+// and "Snare 38" do, and "Piano C2" and "Piano C3" do not. Several recordings of a single key are told by their length.
+bool areHits(const Recordings& recordings)
+{
+    constexpr int kLongestOfOneKey = 3;  // seconds
+    if (recordings.size() == 1) {
+        const auto& zones = recordings.begin()->second;
+        return zones.size() > 1
+            && std::ranges::all_of(zones, [](auto* zone) { return isShorterThan(kLongestOfOneKey, *zone->file); });
+    }
+    std::map<std::string, std::set<int8_t>> keysOfWords;
+    for (const auto& [key, zones] : recordings) {
+        for (const CSamplerZone* zone : zones) {
+            for (const auto& word : wordsOf(zone->file->fileName()))
+                keysOfWords[word].insert(key);
+        }
+    }
+    std::set<int8_t> keysWithOwnWord;
+    for (const auto& [word, keys] : keysOfWords) {
+        if (keys.size() == 1)
+            keysWithOwnWord.insert(*keys.begin());
+    }
+    return 2 * keysWithOwnWord.size() > recordings.size();
 }
 
 // Zones with the same root key share a key range. If there are several, those without a root key get one key each.
@@ -141,11 +194,20 @@ void spreadOverKeys(const std::vector<CSamplerZone*>& zones)
         own.keyHigh = end(1);
     }
 
-    std::map<int8_t, std::vector<CSamplerZone*>> recordings;  // by root key
+    Recordings recordings, ofNotes;
     for (CSamplerZone* zone : zones)
         recordings[zone->data.rootKey].push_back(zone);
     for (const auto& [key, ofKey] : recordings)
         shareVelocities(ofKey);
+
+    for (CSamplerZone* note : notes)
+        ofNotes[note->data.rootKey].push_back(note);
+    if (!areHits(ofNotes))
+        return;
+    for (CSamplerZone* note : notes) {
+        if (isHit(*note->file))
+            note->data.flags |= kZoneOneShot;
+    }
 }
 
 // The last number in a file's name, and the name without it.
@@ -181,6 +243,21 @@ std::set<std::string> countedFiles(const std::vector<std::string>& audioFiles)
             [&](int number) { return number >= 0 && number < kLowestKeyInNames && numbers.contains(number + 1); });
     });
     return counted;
+}
+
+// Many editors write middle C into each file. So that tells nothing of several files, unless they divide the velocities
+// of a key.
+bool haveUsualKey(const std::vector<std::string>& audioFiles)
+{
+    int numWithSound = 0;
+    return std::ranges::all_of(audioFiles, [&](const auto& file) {
+        AudioFileInfo info;
+        if (GetAudioFileInfo(CFileRef(file.c_str()), &info) != 0)
+            return true;
+        ++numWithSound;
+        const bool hasAllVelocities = info.lowVelocity <= 1 && (info.highVelocity == 0 || info.highVelocity == 127);
+        return (info.rootKey == 0 || info.rootKey == kMiddleC) && hasAllVelocities;
+    }) && numWithSound > 1;
 }
 
 // Uses the name of the files' folder or, for a single file, its own name.
@@ -231,6 +308,7 @@ PnNewInstrument PnSamplerMakeInstrument(int32_t plugIn, const std::vector<std::s
     CSamplerInst instrument(false);
     std::vector<CSamplerZone*> zones;
     const auto counted = countedFiles(audioFiles);
+    const bool isKeyInName = haveUsualKey(audioFiles);
     for (const auto& audioFile : audioFiles) {
         const CFileRef file(audioFile.c_str());
         AudioFileInfo info;
@@ -242,7 +320,10 @@ PnNewInstrument PnSamplerMakeInstrument(int32_t plugIn, const std::vector<std::s
             result.unreadableFiles.push_back(audioFile);
             continue;
         }
-        if (info.rootKey == 0 && counted.contains(audioFile) && zone->data.rootKey == NumberedName(audioFile).number)
+        if (isKeyInName)
+            zone->data.rootKey = int8_t(rootKeyOfName(file.GetFileName(), 0, lowestOctave).value_or(kUnknownKey));
+        if ((isKeyInName || info.rootKey == 0) && counted.contains(audioFile)
+            && zone->data.rootKey == NumberedName(audioFile).number)
             zone->data.rootKey = kUnknownKey;
         zone->file = instrument.AddObject(std::move(sample));
         zones.push_back(instrument.AddObject(std::move(zone)));

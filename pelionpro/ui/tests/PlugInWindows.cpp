@@ -480,6 +480,47 @@ TEST_F(PlugInWindows, soundsWithoutARootKeyGetAKeyEach)
     EXPECT_EQ(rangesOf({"Pad 30", "Pad 36"}), Ranges({"0-33", "34-127"}));
 }
 
+// Drum pads let go of a key at once.
+TEST_F(PlugInWindows, hitsWhoseNamesTellTheKeyPlayOnWhenItIsLetGo)
+{
+    const auto areWhole = [this](const std::vector<std::string>& names, int seconds) {
+        std::vector<std::string> files;
+        for (const auto& name : names) {
+            files.push_back((stage.folder.path() / "Kit" / (name + ".wav")).string());
+            writeSound(files.back(), std::vector<float>(size_t(seconds) * 44100, 0.5F));
+        }
+        CSamplerInst instrument(false);
+        EXPECT_EQ(instrument.Load(CFileRef(PnSamplerMakeInstrument(plugIn("SAX2"), files).path.c_str())), 0);
+        const auto isWhole = [](const CSamplerZone& zone) { return (zone.data.flags & kZoneOneShot) != 0; };
+        return std::ranges::all_of(instrument.all<CSamplerZone>(), isWhole);
+    };
+    EXPECT_TRUE(areWhole({"Studio Kick C1", "Studio Snare D1 soft", "Studio Snare D1 loud", "Studio Crash C#2"}, 4));
+    EXPECT_TRUE(areWhole({"Snare D1 soft", "Snare D1 loud"}, 1));
+    EXPECT_FALSE(areWhole({"Piano C3 soft", "Piano C3 loud"}, 4));
+    EXPECT_FALSE(areWhole({"PianoC2 soft", "PianoC2 loud", "PianoEb2 soft", "PianoG2 soft", "PianoG2 loud"}, 1));
+}
+
+TEST_F(PlugInWindows, theMiddleCThatEditorsWriteIntoEachFileIsNotTheKeyOfHits)
+{
+    const auto keysOf = [this](const std::vector<std::string>& names) {
+        std::vector<std::string> files;
+        std::vector<int> keys;
+        const auto middleC =
+            waveChunk("inst", little(uint8_t(60), zeros(2), uint8_t(0), uint8_t(127), uint8_t(1), uint8_t(127)));
+        const auto sound = waveChunk("data", little(int16_t(0), int16_t(900), int16_t(-900), int16_t(0)));
+        for (const auto& name : names)
+            files.push_back(stage.folder.write(name + ".wav", waveFile(waveFormat(1, 1, 16, 44100) + middleC + sound)));
+        CSamplerInst instrument(false);
+        EXPECT_EQ(instrument.Load(CFileRef(PnSamplerMakeInstrument(plugIn("SAX2"), files).path.c_str())), 0);
+        for (const auto& zone : instrument.all<CSamplerZone>())
+            keys.push_back(zone.data.rootKey);
+        return keys;
+    };
+    EXPECT_EQ(keysOf({"Kick", "Snare", "Hat"}), std::vector({36, 37, 38}));
+    EXPECT_EQ(keysOf({"Bell 72", "Bell 84"}), std::vector({72, 84}));
+    EXPECT_EQ(keysOf({"Bell"}), std::vector({60}));
+}
+
 // As "low-high", in the order of the files.
 TEST_F(PlugInWindows, recordingsOfOneKeyShareItsVelocities)
 {
