@@ -23,19 +23,20 @@ namespace {
 constexpr int32_t kLongestFile = INT32_MAX;
 constexpr int64_t kMemoryLeft = 8;  // samples leave this part of the memory to plug-ins and other programs
 
-// Stores the bytes of a path. If it is too long, its beginning is removed: the path is then invalid, but its end still
-// helps a search to identify the file.
-void storePath(std::span<char> field, std::string_view path)
+// Stores the bytes of a path. If it is too long, removes its beginning and returns false: the path is then invalid, but
+// its end still helps a search to identify the file.
+bool storePath(std::span<char> field, std::string_view path)
 {
     constexpr std::string_view kLeftOut = "...";
     const auto room = field.size() - 1;
     std::ranges::fill(field, '\0');
-    if (path.size() > room) {
-        kLeftOut.copy(field.data(), kLeftOut.size());
-        path.substr(path.size() - (room - kLeftOut.size())).copy(field.data() + kLeftOut.size(), room);
-    } else {
+    if (path.size() <= room) {
         path.copy(field.data(), path.size());
+        return true;
     }
+    kLeftOut.copy(field.data(), kLeftOut.size());
+    path.substr(path.size() - (room - kLeftOut.size())).copy(field.data() + kLeftOut.size(), room);
+    return false;
 }
 
 std::shared_ptr<const SampleAudio> sineWave()
@@ -60,6 +61,7 @@ CSamplerFile::CSamplerFile(const CFileRef* file, const CSamplerFile* source) : C
         header.name = source->header.name;
         header.flags |= source->header.flags & kFilePathIsPOSIX;
         m_file = source->m_file;
+        m_longPath = source->m_longPath;
     }
     if (file) {
         SetFileRef(*file);
@@ -83,7 +85,8 @@ void CSamplerFile::storePlace()
     const auto wholeName = m_file.GetFileName();
     const std::string path(m_file);
     setName(wholeName);
-    storePath(data.path, name() == wholeName ? filesystem::parentPath(path) : path);
+    const bool isWhole = storePath(data.path, name() == wholeName ? filesystem::parentPath(path) : path);
+    m_longPath = isWhole ? "" : path;
     header.flags |= kFilePathIsPOSIX;
     data.kept72 = 0;
     data.kept76 = 0;
@@ -123,6 +126,8 @@ std::string CSamplerFile::storedFolder() const
 std::vector<CFileRef> CSamplerFile::storedPlaces() const
 {
     std::vector<CFileRef> places;
+    if (!m_longPath.empty())
+        places.emplace_back(m_longPath.c_str());
     const auto path = storedFolder();
     if (header.flags & kFilePathIsPOSIX) {
         if (path.starts_with('/'))

@@ -1,7 +1,8 @@
 // A sample file of an instrument: its path, sample format, pitch and loop. Holds the sample data while the instrument
 // is in use.
 //
-// The location is stored as file name and folder path (or as the path of the file itself, if the name is too long).
+// The location is stored as file name and folder path (or as the path of the file itself, if the name is too long). A
+// path that is too long for the record follows it in the instrument file.
 // Older instruments use ":" in paths; both forms can be read, and the location is updated once the file has been found.
 #pragma once
 
@@ -44,6 +45,10 @@ public:
     std::string fileName() const;
     // The folder's path as stored, with "/" or, without the flag kFilePathIsPOSIX, with ":".
     std::string storedFolder() const;
+    // The file's whole path if the record has only its end; otherwise empty.
+    static constexpr int32_t kLongestPath = 4095;
+    const std::string& longPath() const { return m_longPath; }
+    void setLongPath(std::string path) { m_longPath = std::move(path); }
 
     // For the host's search for missing samples: the folder that the user has chosen last, and the last missing folder
     // with the folder in which its samples were found.
@@ -135,6 +140,7 @@ private:
     int64_t packedSize() const { return int64_t(data.length) * data.fileChannels * bytesPerSample(); }
 
     CFileRef m_file;  // actual location
+    std::string m_longPath;
     std::filesystem::file_time_type m_written {};  // time of the file whose samples are loaded
     bool m_isSine = false;
     std::shared_ptr<const SampleAudio> m_audio;

@@ -80,6 +80,7 @@ private:
     bool readObject();
     bool readHeader(SamplerObject& header, ByteOrder& order);
     std::unique_ptr<CSamplerObject> makeObject(const SamplerObject& header);
+    bool readLongPath(CSamplerFile& sample, int64_t at, int32_t size);
     void tellOfNewerVersion();
     // Embedded samples follow the object's record.
     bool isEmbedded(const SamplerObject& header) const
@@ -120,7 +121,10 @@ bool InstrumentReader::readObject()
         return true;
     }
     auto record = object->GetData();
-    isComplete = isComplete && header.size <= Long(record.size());
+    const bool hasLongPath = object->type() == kSamplerFile && !isEmbedded(header)
+        && readLongPath(static_cast<CSamplerFile&>(*object), recordAt + int64_t(record.size()),
+            header.size - int32_t(record.size()));
+    isComplete = isComplete && (header.size <= Long(record.size()) || hasLongPath);
     record = record.first(std::min(record.size(), size_t(header.size)));
     m_status = m_file.Read(record.data(), recordAt, int32_t(record.size()));
     if (m_status != kFileOk)
@@ -138,6 +142,18 @@ bool InstrumentReader::readObject()
     if (object->type() == kSamplerFile && isEmbedded(header) && header.size > Long(sizeof(SamplerFile)))
         static_cast<CSamplerFile*>(object)->embeddedAt = recordAt + int64_t(sizeof(SamplerFile));
     m_instrument.AddObject(std::move(made));
+    return true;
+}
+
+// Returns false if something else follows the record, or nothing.
+bool InstrumentReader::readLongPath(CSamplerFile& sample, int64_t at, int32_t size)
+{
+    if (size <= 0 || size > CSamplerFile::kLongestPath)
+        return false;
+    std::string path(size_t(size), '\0');
+    if (m_file.Read(path.data(), at, size) != kFileOk || !path.starts_with('/') || path.find('\0') != std::string::npos)
+        return false;
+    sample.setLongPath(std::move(path));
     return true;
 }
 
@@ -323,7 +339,9 @@ namespace {
 
 void write(ByteWriter& writer, CSamplerObject& object, uint32_t signature)
 {
+    const auto longPath = object.type() == kSamplerFile ? static_cast<CSamplerFile&>(object).longPath() : std::string();
     auto header = object.header;
+    header.size += int32_t(longPath.size());
     header.signature = signature;
     header.flags &= ~uint32_t(kObjectEmbeddedAudio | kObjectModified | kFileMoved);
     if (signature == kOtherSignature) {
@@ -339,6 +357,7 @@ void write(ByteWriter& writer, CSamplerObject& object, uint32_t signature)
     std::vector<uint8_t> record(data.begin(), data.end());
     convert(record, layoutOf(object.type()), ByteOrder::Big);
     writer.writeBytes(record);
+    writer.writeBytes(std::span(reinterpret_cast<const uint8_t*>(longPath.data()), longPath.size()));
 }
 
 }  // namespace

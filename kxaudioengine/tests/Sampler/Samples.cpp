@@ -80,6 +80,32 @@ TEST(Samples, areFoundWhenTheyMoveWithTheirInstrument)
     again.DecRefCount();
 }
 
+// The record of a sample has 256 bytes for its path.
+TEST(Samples, inFoldersWithLongPathsAreLoaded)
+{
+    const TemporaryFolder folder;
+    const SamplerHost host;
+    const fs::path pack = folder.path() / "Packs" / std::string(200, 'a') / std::string(200, 'b');
+    const fs::path place = folder.path() / "Instruments/Drums/Kits";
+    fs::create_directories(pack);
+    fs::create_directories(place);
+    const CFileRef file((place / "a.ovt").c_str()), copy((place / "b.ovt").c_str());
+    CSamplerInst made(true);
+    for (const auto* name : {"Kick", "Snare"})
+        addSample(made, writeSound(pack / (std::string(name) + ".wav"), samplesOf(100, 0.5F)));
+    ASSERT_EQ(made.Save(&file), 0);
+    CSamplerInst instrument(true);
+    ASSERT_EQ(instrument.Load(file), 0);
+    EXPECT_TRUE(instrument.isWhole());
+    ASSERT_EQ(instrument.Save(&copy), 0);
+    CSamplerInst again(true);
+    ASSERT_EQ(again.Load(copy), 0);
+    ASSERT_TRUE(again.IncRefCount(true));
+    EXPECT_EQ(host.messages, std::vector<std::string>());
+    EXPECT_EQ(loadedSamples(again), "4 4 ");
+    again.DecRefCount();
+}
+
 TEST(Samples, afterAMissingOneAreLoadedAndTheMissingOnesReportedOnce)
 {
     MovedInstrument moved({ "Set/a.wav", "Set/b.wav", "Set/c.wav", "Set/d.wav" });
