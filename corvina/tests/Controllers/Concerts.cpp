@@ -652,6 +652,45 @@ TEST_F(Concerts, askBeforeTheyAreSavedWhereTheyAreNoLonger)
     EXPECT_EQ(save("Cancel"), 0);
 }
 
+// Somebody else can rename the user's closed concert in a shared folder, and put an open one there.
+TEST_F(Concerts, stayClosedWhenTheirFolderHasGoneOrIsAnotherOne)
+{
+    savedConcert().close();
+    const fs::path place = path.toStdString(), former = folder.path() / "former", mates = folder.path() / "mates";
+    fs::copy(place, mates, fs::copy_options::recursive);
+    for (const auto& item : fs::recursive_directory_iterator(mates))
+        fs::permissions(item, fs::perms(item.is_directory() ? 0777 : 0666));
+    fs::permissions(mates, fs::perms(0777));
+    write(QString::fromStdString(mates / "Nodes/base.plist"), contentsOf(path + "/Nodes/uidata.plist"));
+    for (const bool isCrashed : {false, true}) {
+        for (const bool isReplaced : {false, true}) {
+            fs::permissions(place, fs::perms(0700));
+            auto* concert = open();
+            ASSERT_TRUE(concert);
+            concert->setDirty(true);
+            if (isCrashed) {
+                concert->performAutosave();
+                ASSERT_TRUE(eventually([] { return !autosavedConcerts().isEmpty(); }));
+            }
+            fs::rename(place, former);
+            if (isReplaced)
+                fs::copy(mates, place, fs::copy_options::recursive);
+            if (isCrashed)
+                ASSERT_TRUE(concert->readFromAutosavedConcert(autosavedConcerts().first(), false));
+            const AlertAnswer answer(isReplaced ? "Replace" : "Save");
+            concert->saveDocument();
+            EXPECT_EQ(answer.messages().size(), 1) << isCrashed << isReplaced;
+            constexpr auto ofOthers = fs::perms::group_all | fs::perms::others_all;
+            EXPECT_EQ(fs::status(place).permissions() & ofOthers, fs::perms::none) << isCrashed << isReplaced;
+            EXPECT_EQ(fs::status(place / "pelionData").permissions() & ofOthers, fs::perms::none);
+            concert->close();
+            QThreadPool::globalInstance()->waitForDone();
+            fs::remove_all(place);
+            fs::rename(former, place);
+        }
+    }
+}
+
 // Two people have it open in a shared folder.
 TEST_F(Concerts, askBeforeTheyReplaceWhatSomebodyElseHasSaved)
 {

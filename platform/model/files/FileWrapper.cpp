@@ -230,6 +230,7 @@ public:
         const FileWrapper& package, const fs::path& path, const fs::path& former, FormerItems& items)
     {
         m_fresh = path;
+        m_limits = package.m_limits;
         const auto error = write(package, path, former);
         std::ranges::transform(m_itemsLeftOut, std::back_inserter(m_leftOut), known);  // before the package moves
         items = std::move(m_items);
@@ -339,8 +340,18 @@ private:
         return error;
     }
 
-    // Gives the new item the permissions of a former one, if there is any. Some disks have none.
     void allow(const std::optional<Permissions>& former, const Descriptor& fresh) const
+    {
+        allowAsFormer(former, fresh);
+        const auto now = m_limits ? Permissions::of(fresh) : std::nullopt;
+        if (!now)
+            return;
+        if (const auto closed = now->asClosedAs(*m_limits); closed != *now)
+            closed.giveTo(fresh);
+    }
+
+    // Gives the new item the permissions of a former one, if there is any. Some disks have none.
+    void allowAsFormer(const std::optional<Permissions>& former, const Descriptor& fresh) const
     {
         if (former && m_isCopy) {
             auto access = *former;  // the original may belong to somebody else, and be closed to this user
@@ -368,6 +379,7 @@ private:
     const bool m_isCopy;
     ItemCopying m_copying;
     fs::path m_fresh;  // the new package
+    std::optional<Permissions> m_limits;
     FormerItems m_items;
     std::set<fs::path> m_foldersWithItems;
     std::vector<fs::path> m_itemsLeftOut;

@@ -24,6 +24,7 @@ namespace {
 constexpr const char* pathKey = "path";
 constexpr const char* foldersKey = "folders";
 constexpr const char* versionKey = "version";
+constexpr const char* accessKey = "access";
 
 // One writer at a time: each deletes leftovers, and must not delete another's new files.
 std::mutex g_writing;
@@ -46,6 +47,28 @@ FileWrapper fileOf(const QVariantMap& origin)
     return FileWrapper(writePropertyList(origin, PropertyListFormat::Binary));
 }
 
+// Without access control lists: after a crash, the concert may be closed to those in it, but never open to others.
+QVariantList storedAccess(const std::optional<Permissions>& access)
+{
+    return access ? QVariantList {access->owner, access->group, access->mode()} : QVariantList();
+}
+
+std::optional<Permissions> accessFrom(const QVariantList& stored)
+{
+    if (stored.size() != 3)
+        return std::nullopt;
+    const auto mode = stored[2].toUInt();
+    const auto rights = [&](int shift) { return uint8_t(mode >> shift & Permissions::All); };
+    Permissions access;
+    access.owner = stored[0].toUInt();
+    access.group = stored[1].toUInt();
+    access.isFolder = true;
+    access.ofOwner = rights(6);
+    access.ofGroup = rights(3);
+    access.ofOthers = rights(0);
+    return access;
+}
+
 }  // namespace
 
 // Runs jobs one after another, in the order of the calls.
@@ -59,7 +82,7 @@ void AutosavedConcert::perform(std::function<void()> work)
 }
 
 void AutosavedConcert::write(std::shared_ptr<FileWrapper> package, const QString& concertPath,
-    const QVariantMap& folders, const ConcertVersion& version, std::function<void(std::error_code problem)> end)
+    const QVariantMap& folders, const ConcertPlace& place, std::function<void(std::error_code problem)> end)
 {
     if (m_path.isEmpty()) {
         m_path = pathForCopyOf(concertPath);
@@ -68,8 +91,8 @@ void AutosavedConcert::write(std::shared_ptr<FileWrapper> package, const QString
         QFile::setPermissions(m_path, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
     }
     package->add(concertPackage::autosaveMember,
-        std::make_shared<FileWrapper>(
-            fileOf({{pathKey, concertPath}, {foldersKey, folders}, {versionKey, version.stored()}})));
+        std::make_shared<FileWrapper>(fileOf({{pathKey, concertPath}, {foldersKey, folders},
+            {versionKey, place.version.stored()}, {accessKey, storedAccess(place.access)}})));
     ++g_pendingCopies;
     perform([package = std::move(package), path = m_path, end = std::move(end), isWritten = m_isWritten] {
         const std::scoped_lock lock(g_writing);
@@ -153,7 +176,7 @@ QList<FoundConcert> autosavedConcerts()
             continue;
         const auto origin = readPropertyListFile(member).toMap();
         found.append({copy.filePath(), origin[pathKey].toString(), origin[foldersKey].toMap(),
-            ConcertVersion(origin[versionKey].toMap())});
+            ConcertVersion(origin[versionKey].toMap()), accessFrom(origin[accessKey].toList())});
     }
     return found;
 }

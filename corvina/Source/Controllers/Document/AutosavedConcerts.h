@@ -11,7 +11,7 @@
 #include <memory>
 #include <system_error>
 
-#include "corvina/Source/Controllers/Document/ConcertVersion.h"
+#include "corvina/Source/Controllers/Document/ConcertPlace.h"
 
 class FileWrapper;
 
@@ -19,10 +19,10 @@ class FileWrapper;
 class AutosavedConcert {
 public:
     // Replaces the previous copy. `concertPath` is the file of the concert itself, empty for an untitled one, and
-    // `folders` come from UserFiles::foldersIn(). `version` is what the program has last read or saved there. Returns
-    // at once; `end` is called with the result on another thread.
+    // `folders` come from UserFiles::foldersIn(). `place` has what the program has last read or saved there. Returns at
+    // once; `end` is called with the result on another thread.
     void write(std::shared_ptr<FileWrapper> package, const QString& concertPath, const QVariantMap& folders,
-        const ConcertVersion& version, std::function<void(std::error_code problem)> end);
+        const ConcertPlace& place, std::function<void(std::error_code problem)> end);
     void remove();
     // Waits until the last copy is written, and leaves it for the next start, which offers it. False if it could not be
     // written.
@@ -47,6 +47,7 @@ struct FoundConcert {
     QString concertPath;  // empty for an untitled one
     QVariantMap folders;  // see UserFiles::foldersIn(); empty in copies of older programs
     ConcertVersion version;  // unknown in copies of older programs
+    std::optional<Permissions> access = {};  // see ConcertPlace; empty in copies of older programs
 };
 // Newest first.
 QList<FoundConcert> autosavedConcerts();

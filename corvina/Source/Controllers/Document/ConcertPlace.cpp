@@ -8,7 +8,8 @@
 ConcertPlace ConcertPlace::of(const QString& path)
 {
     const auto place = withoutLinks(path);
-    return {diskOf(path), ConcertIdentity::of(path), place.isEmpty() ? path : place, {}};
+    return {diskOf(path), ConcertIdentity::of(path), place.isEmpty() ? path : place, {},
+        place.isEmpty() ? std::nullopt : Permissions::of(std::filesystem::path(place.toStdString()))};
 }
 
 std::optional<quint64> ConcertPlace::diskOf(const QString& path)

@@ -7,6 +7,7 @@
 
 #include "corvina/Source/Controllers/Document/ConcertIdentity.h"
 #include "corvina/Source/Controllers/Document/ConcertVersion.h"
+#include "platform/base/Permissions.h"
 
 // Where a concert was read from or saved to last.
 struct ConcertPlace {
@@ -14,6 +15,7 @@ struct ConcertPlace {
     std::optional<ConcertIdentity> identity;  // what tells the concert from others there
     QString path;                             // without links
     ConcertVersion version;                   // what it held
+    std::optional<Permissions> access = {};   // who could use it; empty if that is not known
 
     // What is at `path` now. The version is left out.
     static ConcertPlace of(const QString& path);

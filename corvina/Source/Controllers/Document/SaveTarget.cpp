@@ -52,6 +52,7 @@ void SaveTarget::findOriginal(const QString& concertPath)
     if (same.isOpen() && ::stat(same.path().c_str(), &found) == 0 && m_concert.identity
         && m_concert.identity->folder == found.st_ino && m_concert.disk == found.st_dev) {
         m_original = std::move(same);
+        m_isSameFolder = true;
         return;
     }
     // Somebody else has saved the concert, or the user has put back an older one.

@@ -47,6 +47,10 @@ public:
     // The concert's folder, from which the user's own files are copied. Not open if that is gone, or if a folder that
     // is no concert has taken its place: in a shared folder, somebody may have put the user's private files there.
     const HeldFolder& original() const { return m_original; }
+    // Who could use the concert when it was opened or saved last, if its folder has gone or is another one. Nobody else
+    // gets access by a save: he could have moved a closed concert away, and put an open one in its place.
+    std::optional<Permissions> limits() const { return m_isSameFolder ? std::nullopt : formerAccess(); }
+    const std::optional<Permissions>& formerAccess() const { return m_concert.access; }
     // Whether the save replaces that very folder.
     bool replacesOriginal() const { return m_original.isOpen() && m_replaced.isSameAs(m_original); }
     // What somebody else has saved in that folder; null if it is as this program left it.
@@ -69,6 +73,7 @@ private:
     ConcertPlace m_concert;
     QString m_place;
     HeldFolder m_original;
+    bool m_isSameFolder = false;  // which was opened or saved last
     std::shared_ptr<FileWrapper> m_others;
     HeldFolder m_replaced;          // at m_place
     ConcertVersion m_versionThere;  // unknown if another concert is to be replaced, which is not compared

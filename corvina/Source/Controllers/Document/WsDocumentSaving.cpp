@@ -232,6 +232,7 @@ void WsDocument::Saving::makePackage(const WsDocument& document)
     const auto& target = *writing->target;
     const auto folder = target.original().isOpen() ? target.original().path() / "." : std::filesystem::path();
     package->copyPermissionsOf(folder);
+    package->setLimits(target.limits());
     auto present = document.m_userFiles;
     if (target.others())
         present.moveTo(*target.others());
@@ -269,7 +270,7 @@ void WsDocument::Saving::Writing::run()
     if (!error) {
         place = ConcertPlace::of(path);
         if (place.identity && place.identity->folder != package->state().number)
-            place = {place.disk, {}, target->place(), {}};  // exchanged since it was written
+            place = {place.disk, {}, target->place(), {}, target->formerAccess()};  // exchanged since it was written
         place.version = ConcertVersion(*package);
     }
     package.reset();
@@ -455,7 +456,7 @@ void WsDocument::writeAutosavedCopy()
     try {
         const auto package = fileWrapperForConcert();
         const auto folders = m_userFiles.foldersIn(*package, m_concert);
-        m_autosavedConcert.write(package, filePath(), folders, m_place.version, [this, end](std::error_code problem) {
+        m_autosavedConcert.write(package, filePath(), folders, m_place, [this, end](std::error_code problem) {
             QMetaObject::invokeMethod(this, [=] { end(problem); }, Qt::QueuedConnection);
         });
     } catch (const ArchiveError& damage) {
