@@ -70,6 +70,8 @@ CPnPluginWindow::CPnPluginWindow(const PlugInPlace& place, QWidget* mainWindow)
     column->addLayout(header);
     column->addWidget(m_message);
 
+    setFocus();  // Qt would give the keys to Bypass, and Space would silence the plug-in
+
     m_timer.setInterval(refreshInterval);
     connect(&m_timer, &QTimer::timeout, this, &CPnPluginWindow::refresh);
     refresh();

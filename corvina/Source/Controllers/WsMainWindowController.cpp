@@ -48,6 +48,7 @@
 #include "platform/model/observing/NotificationCenter.h"
 #include "platform/ui/IdleInhibition.h"
 #include "platform/ui/ToolBar.h"
+#include "platform/ui/leaveSpaceToWindow.h"
 
 namespace {
 
@@ -78,6 +79,7 @@ WsMainWindowController::WsMainWindowController()
     m_toolBar->setAttribute(Qt::WA_NativeWindow);  // or its second row would open behind the stage
     mainWindow()->addToolBar(m_toolBar);
     addMainMenu(*mainWindow());
+    leaveSpaceToWindow(*mainWindow());
     // Alt, and Escape in a menu, would leave the keyboard with the menu bar, but a performer's pedal sends keys, too.
     const auto leaveMenuBar = [this] {
         if (isPerforming(m_windowMode) && !QApplication::activePopupWidget())
@@ -468,7 +470,7 @@ void WsMainWindowController::moveAgain(QObject* sender) { m_patchListPane->contr
 void WsMainWindowController::allFindPatch(QObject* sender)
 {
     if (m_windowMode == Edit)
-        m_patchListPane->outlineView().setFocus();
+        m_patchListPane->controller().takeFocus();
     else
         Commands::send("performBeginFindPatch", sender);
 }

@@ -236,7 +236,11 @@ WsNodes WsPatchListController::selectedItemsIncludingSubItems() const
 }
 
 void WsPatchListController::deselectSelection() { m_outlineView->clearSelection(); }
-void WsPatchListController::takeFocus() { m_outlineView->setFocus(); }
+void WsPatchListController::takeFocus()
+{
+    m_outlineView->activateWindow();  // a plug-in's window may have the keys
+    m_outlineView->setFocus();
+}
 
 bool WsPatchListController::isTheConcertSelected() const
 {

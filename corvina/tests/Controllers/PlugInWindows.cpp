@@ -15,11 +15,30 @@
 #include "pelionpro/ui/CPnPluginWindow.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Screen.h"
+#include "platform/testing/WindowManager.h"
+#include "platform/ui/Commands.h"
 #include "platform/ui/TextField.h"
 
 namespace {
 
 using PlugInWindowsOfAConcert = ConcertWithEffects;
+
+TEST_F(PlugInWindowsOfAConcert, giveTheKeysBackToNameOrFindAPatch)
+{
+    const WindowManager desktop;
+    document.showWindows();
+    auto* controller = document.mainWindowController();
+    auto& mixer = *controller->mixerViewController();
+    mixer.addInstrumentChannelStrip();
+    const auto channels = mixer.selectedChannels();
+    ASSERT_EQ(channels.size(), 1);
+    for (const char* command : {"allFindPatch", "addPatch"}) {
+        ASSERT_TRUE(openPlugIn(*channels.first(), 0));
+        ASSERT_TRUE(becomesActive(*document.pluginManager()->pluginControllers().first()));
+        EXPECT_TRUE(Commands::send(command));
+        EXPECT_TRUE(eventually([&] { return QApplication::activeWindow() == controller->window(); })) << command;
+    }
+}
 
 TEST_F(PlugInWindowsOfAConcert, followTheSelectionAndHideInLayoutMode)
 {

@@ -1,7 +1,8 @@
 #include "frameworks/KxCore/ui/DfBrowserControl.h"
 
 #include <QAbstractListModel>
-#include <QGuiApplication>
+#include <QApplication>
+#include <QElapsedTimer>
 #include <QHBoxLayout>
 #include <QKeyEvent>
 #include <QLabel>
@@ -60,6 +61,23 @@ protected:
         hasFocus() ? QListView::currentChanged(current, previous)
                    : QAbstractItemView::currentChanged(current, previous);
     }
+
+    void keyboardSearch(const QString& text) override
+    {
+        m_lastTyped.start();
+        QListView::keyboardSearch(text);
+    }
+    // Space is part of a name that is being typed. Otherwise it would do nothing here, but it may in the window.
+    void keyPressEvent(QKeyEvent* event) override
+    {
+        const bool isTyping = m_lastTyped.isValid() && !m_lastTyped.hasExpired(QApplication::keyboardInputInterval());
+        if (event->key() == Qt::Key_Space && !isTyping)
+            return event->ignore();
+        QListView::keyPressEvent(event);
+    }
+
+private:
+    QElapsedTimer m_lastTyped;
 };
 
 class ColumnGrip : public QWidget {

@@ -394,6 +394,15 @@ TEST_F(PlugInWindows, aClickOnTheNameOfASwitchTurnsIt)
     }
 }
 
+TEST_F(PlugInWindows, aWindowThatHasOpenedLeavesSpaceToTheMusic)
+{
+    ASSERT_TRUE(PnInsertSet(stage.document, strip, 0, plugInWithID(kPnPlayback)));
+    open(0);
+    showOnScreen(*window);
+    QTest::keyClick(window->windowHandle(), Qt::Key_Space);
+    EXPECT_FALSE(control<QPushButton>("Bypass").isChecked());
+}
+
 TEST_F(PlugInWindows, aSwitchThatWasClickedLeavesSpaceToTheMusic)
 {
     ASSERT_TRUE(PnInsertSet(stage.document, strip, 0, plugInWithID(kPnPlayback)));

@@ -1,8 +1,12 @@
 // Which window has the keyboard after dialogs and keys that close windows.
 #include <gtest/gtest.h>
 
+#include <QAbstractItemView>
+#include <QCheckBox>
 #include <QComboBox>
 #include <QDialog>
+#include <QKeyEvent>
+#include <QLineEdit>
 #include <QVBoxLayout>
 
 #include "platform/testing/AlertAnswer.h"
@@ -10,6 +14,7 @@
 #include "platform/testing/WindowManager.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/closeByKey.h"
+#include "platform/ui/leaveSpaceToWindow.h"
 #include "platform/ui/returnKeyboard.h"
 
 namespace {
@@ -71,6 +76,47 @@ TEST(KeyboardFocus, returnsThoughAListOfTheDialogClosesLater)
     EXPECT_TRUE(eventually([&] { return QGuiApplication::focusWindow() == main.windowHandle(); }));
     suggestions.hide();
     EXPECT_TRUE(eventually([&] { return main.isActiveWindow(); }));
+}
+
+TEST(KeyboardFocus, aClickedButtonOrMenuLeavesSpaceToTheWindow)
+{
+    struct Window : QWidget {
+        void keyPressEvent(QKeyEvent* event) override { spaces += event->key() == Qt::Key_Space; }
+        int spaces = 0;
+    } window;
+    leaveSpaceToWindow(window);
+    auto* column = new QVBoxLayout(&window);
+    auto* box = new QCheckBox("Sustain");
+    auto* menu = new QComboBox;
+    menu->addItems({"Keyboard 1", "Keyboard 2"});
+    auto* name = new QLineEdit;
+    for (auto* part : std::initializer_list<QWidget*> {box, menu, name})
+        column->addWidget(part);
+    showOnScreen(window);
+    const auto pressSpace = [&] { QTest::keyClick(window.windowHandle(), Qt::Key_Space); };
+    const auto click = [](QWidget& part) { Mouse {part}.click({8, part.height() / 2}); };
+
+    click(*name);
+    click(*box);
+    pressSpace();
+    EXPECT_TRUE(box->isChecked());
+    EXPECT_EQ(window.spaces, 1);
+
+    click(*menu);
+    ASSERT_TRUE(eventually([&] { return menu->view()->isVisible(); }));
+    menu->hidePopup();
+    EXPECT_TRUE(eventually([&] { return menu->hasFocus(); }));
+    pressSpace();
+    EXPECT_FALSE(menu->view()->isVisible());
+    EXPECT_EQ(window.spaces, 2);
+
+    QTest::keyClick(window.windowHandle(), Qt::Key_Backtab, Qt::ShiftModifier);
+    pressSpace();
+    EXPECT_FALSE(box->isChecked()) << "Tab has chosen it";
+    click(*name);
+    pressSpace();
+    EXPECT_EQ(name->text(), " ");
+    EXPECT_EQ(window.spaces, 2);
 }
 
 TEST(KeyboardFocus, returnsToADialogFromAWindowThatItBlocks)

@@ -114,6 +114,22 @@ TEST_F(Browsers, AreUsedByKey)
     EXPECT_EQ(clicks, 4);
 }
 
+TEST_F(Browsers, LeaveSpaceToTheWindowUnlessItIsPartOfAName)
+{
+    int spaces = 0;
+    const auto press = [&](Qt::Key key) {
+        QKeyEvent event(QEvent::KeyPress, key, Qt::NoModifier, QChar(key));
+        QCoreApplication::sendEvent(browser.matrixInColumn(0), &event);
+        spaces += key == Qt::Key_Space && !event.isAccepted();
+    };
+    click(1, 0);
+    press(Qt::Key_Space);
+    EXPECT_EQ(spaces, 1);
+    press(Qt::Key_1);
+    press(Qt::Key_Space);
+    EXPECT_EQ(spaces, 1);
+}
+
 TEST_F(Browsers, ChooseARowAgainThatHasRowsChosenBehindIt)
 {
     click(1, 0);
