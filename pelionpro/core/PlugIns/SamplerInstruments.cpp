@@ -317,9 +317,8 @@ SamplerInstruments::Progress SamplerInstruments::progress() const
     return {m_onTheirWay.size() - m_unneeded.size(), m_loadingName, count > 0 ? double(m_numFilesDone) / count : 0.0};
 }
 
-// Instruments in different folders can have the same name, such as those of several people. So if the stored file is
-// missing or still to be loaded, only an instrument that comes with the program can take its place: a project has copies
-// of these.
+// Instruments in different folders can have the same name, such as those of several people. So a missing file is
+// replaced only by an instrument that comes with the program, of which projects have copies.
 bool SamplerInstruments::FindInstrumentIndex(const std::string& name, Long hint, Long& index)
 {
     if (!restoredPath || restoredPath->empty())
