@@ -262,8 +262,16 @@ void PlugInForm::listInstruments()
     const int32_t sampler = m_place.call(PnInsertGet).value_or(PnInsert()).plugIn;
     for (const auto& path : PnSamplerInstrumentPaths(sampler, m_place.document)) {
         const QFileInfo file(QString::fromStdString(path));
-        m_instruments->addItem(file.completeBaseName(), file.canonicalFilePath());
+        addInstrument(file, file.canonicalFilePath());
     }
+}
+
+// Of two instruments with the same name, the second one also has that of its project.
+void PlugInForm::addInstrument(const QFileInfo& file, const QString& key)
+{
+    const auto name = file.completeBaseName();
+    const auto project = QFileInfo(file.path()).dir().dirName();
+    m_instruments->addItem(m_instruments->findText(name) < 0 ? name : QString("%1 (%2)").arg(name, project), key);
 }
 
 // Adds the instrument to the menu if it is from another folder, such as a concert's own.
@@ -275,7 +283,7 @@ void PlugInForm::showInstrument()
     const QFileInfo file(QString::fromStdString(path));
     const auto key = file.exists() ? file.canonicalFilePath() : file.filePath();
     if (!path.empty() && m_instruments->findData(key) < 0)
-        m_instruments->addItem(file.completeBaseName(), key);
+        addInstrument(file, key);
     m_instruments->setCurrentIndex(m_instruments->findData(key));
 }
 

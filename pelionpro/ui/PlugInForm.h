@@ -44,6 +44,7 @@ private:
     QLayout* makeFileChoosers(const std::vector<PnPlugInFile>& files);
     QLayout* makeInstrumentChooser();
     void listInstruments();
+    void addInstrument(const QFileInfo& file, const QString& key);
     void showInstrument();
     void playInstrument(const QString& path);
     void askForAudioFiles();

@@ -290,11 +290,19 @@ std::vector<std::string> PnSamplerInstrumentPaths(int32_t plugIn, PNDOCUMENT doc
     const bool isProject = document && !document->path.empty() && PnDocumentGetFlag(document, kPnIsProject);
     if (const path folder = isProject ? ProjectFolder(document->path).instruments() : path();
         !record->isForCategory && !folder.empty() && isThere(folder)) {
+        // Its copies of the instruments above are left out. Where the original is not known, the name tells.
         std::set<path> names;
         std::ranges::transform(paths, std::inserter(names, names.end()), [](const path& file) { return file.stem(); });
+        auto originals = document->originals;
+        for (const auto& [original, copy] : document->copies)
+            originals[copy.path] = original;
         constexpr size_t most = 1000;  // they are all in one menu, and a stranger may have sent the project
         auto own = instrumentsIn(folder);
-        std::erase_if(own, [&](const path& file) { return names.contains(file.stem()); });
+        std::erase_if(own, [&](const std::string& file) {
+            const auto known = originals.find(file);
+            return known == originals.end() ? names.contains(path(file).stem())
+                                            : std::ranges::find(paths, known->second) != paths.end();
+        });
         own.resize(std::min(own.size(), most));
         std::ranges::move(own, std::back_inserter(paths));
     }

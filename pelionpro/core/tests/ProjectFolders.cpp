@@ -383,9 +383,18 @@ TEST_F(ProjectFolders, offerTheirInstrumentsWhereTheUserHasNone)
     };
     EXPECT_EQ(numSquares(nullptr), 0);
     EXPECT_EQ(numSquares(stage.document), 1);
-    writeSquareInstrument(fs::path(applicationSupportFolder(Domain::User)) / "Pelion/Sampler/Sampler Instruments");
+    const auto own = writeSquareInstrument(
+        fs::path(applicationSupportFolder(Domain::User)) / "Pelion/Sampler/Sampler Instruments", 1);
     EXPECT_EQ(numSquares(nullptr), 1);
-    EXPECT_EQ(numSquares(stage.document), 1) << "the user's own, which may be newer";
+    EXPECT_EQ(numSquares(stage.document), 2) << "the user's own, and somebody else's";
+    load(piano, own);
+    ASSERT_TRUE(save(concert));
+    open(concert);
+    EXPECT_TRUE(fs::exists(show / "Sampler Instruments/Square 2.ovt"));
+    EXPECT_EQ(std::ranges::count(PnSamplerInstrumentPaths(sampler, stage.document),
+                  (show / "Sampler Instruments/Square 2.ovt").string()),
+        0)
+        << "a copy of the user's own, which may be newer";
     for (int i = 0; i < 2000; ++i)
         std::ofstream(show / "Sampler Instruments" / (std::to_string(i) + ".ovt"));
     EXPECT_LT(PnSamplerInstrumentPaths(sampler, stage.document).size(), 1500U) << "a menu has to open at once";

@@ -378,6 +378,15 @@ TEST_F(PlugInWindows, theSamplerMakesAPlayableInstrumentOfAudioFiles)
     EXPECT_EQ(value(0, 39), 12);
     deliverEvents();
     keepPicture("sampler.png");
+
+    // In somebody else's project, an instrument can have the same name.
+    const auto others = stage.folder.path() / "Gala/Sampler Instruments/Bells 2.ovt";
+    std::filesystem::create_directories(others.parent_path());
+    std::filesystem::copy_file(PnPlugInUsedFiles(stage.document, strip, 0).front(), others);
+    EXPECT_EQ(PnPlugInLoadFile(stage.document, strip, 0, others), 0);
+    PnApplicationWaitForInstruments();
+    window->refresh();
+    EXPECT_EQ(chooser.currentText(), "Bells 2 (Gala)");
 }
 
 TEST_F(PlugInWindows, aClickOnTheNameOfASwitchTurnsIt)
