@@ -18,6 +18,7 @@
 #include "platform/base/Folders.h"
 #include "platform/base/HangingDisks.h"
 #include "platform/model/application/UserSettings.h"
+#include "platform/model/values/NameCollator.h"
 #include "platform/model/values/NoteFormatter.h"
 #include "platform/ui/FileDialogs.h"
 #include "platform/ui/scrollPast.h"
@@ -308,8 +309,11 @@ void PlugInForm::makeInstrument(const QStringList& audioFiles)
     const auto insert = m_place.call(PnInsertGet);
     if (!insert || !m_instruments || audioFiles.isEmpty())
         return;
+    // Sounds without a key get theirs in this order. That of the dialog depends on how the user has selected them.
+    auto sorted = audioFiles;
+    std::ranges::sort(sorted, nameCollator(), [](const QString& path) { return QFileInfo(path).fileName(); });
     std::vector<std::string> paths;
-    for (const auto& file : audioFiles)
+    for (const auto& file : sorted)
         paths.push_back(file.toStdString());
     const auto made = PnSamplerMakeInstrument(insert->plugIn, paths, NoteFormatter::lowestOctave());
     if (!made.path.empty()) {

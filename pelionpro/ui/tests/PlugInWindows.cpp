@@ -498,6 +498,25 @@ TEST_F(PlugInWindows, soundsWithoutARootKeyGetAKeyEach)
     EXPECT_EQ(rangesOf({"Pad 30", "Pad 36"}), Ranges({"0-33", "34-127"}));
 }
 
+TEST_F(PlugInWindows, hitsGetTheirKeysInTheOrderOfTheirNames)
+{
+    QStringList files;
+    for (const auto* name : {"Hit 10.wav", "Hit 2.wav", "Hit 1.wav"}) {
+        const auto path = stage.folder.path() / "Kit" / name;
+        writeSound(path, std::vector<float>(100, 0.5F));
+        files << QString::fromStdString(path);
+    }
+    open(0);
+    control<QPushButton>("New…").click();
+    emit window->findChild<QFileDialog*>()->filesSelected(files);
+    CSamplerInst instrument(false);
+    ASSERT_EQ(instrument.Load(CFileRef(PnPlugInInstrumentPath(stage.document, strip, 0).c_str())), 0);
+    std::map<int, std::string> names;  // by key
+    for (const auto& zone : instrument.all<CSamplerZone>())
+        names[zone.data.rootKey] = zone.file->name();
+    EXPECT_EQ(names, (std::map<int, std::string> {{36, "Hit 1.wav"}, {37, "Hit 2.wav"}, {38, "Hit 10.wav"}}));
+}
+
 // Drum pads let go of a key at once.
 TEST_F(PlugInWindows, hitsWhoseNamesTellTheKeyPlayOnWhenItIsLetGo)
 {
