@@ -260,6 +260,7 @@ LoadedInstrument SamplerInstruments::load(const std::string& path)
     const auto size = std::filesystem::file_size(present, error);  // before it is read, as it may grow meanwhile
     SampleSearch search(CFileRef(present.c_str()));
     s_search = &search;
+    CSamplerFile::ClrLastSearchPath();  // other people's instruments can name the same folder
     const CFileRef samples(ProjectFolder::samplesOf(present).c_str());
     if (loaded.instrument->Load(CFileRef(present.c_str()), samples.IsValid() ? &samples : nullptr) == 0) {
         loaded.isReady = loaded.instrument->IncRefCount(true);

@@ -226,6 +226,26 @@ TEST_F(MissingFiles, anInstrumentThatIsGoneIsNotReplacedByAnotherOneOfThatName)
     EXPECT_EQ(PnPlugInUsedFiles(document, strip, 0), std::vector {other});
 }
 
+// As from the sticks of two people, which are mounted at the same place.
+TEST_F(MissingFiles, instrumentsWithSamplesFromOneFolderEachFindTheirOwn)
+{
+    auto& instruments = PnRuntime::shared().instruments;
+    const auto stick = folder.path() / "Sticks/Stick";
+    for (const char* const person : {"Anna", "Bert"}) {
+        writeSquareInstrument(stick);
+        const auto home = folder.path() / person / "Music";
+        fs::create_directories(home.parent_path());
+        fs::rename(stick, home);
+        ASSERT_TRUE(loads(home / "Square.ovt"));
+        for (CSamplerFile& sample :
+            instruments.GetInstrumentAt(*instruments.indexOf(home / "Square.ovt"))->all<CSamplerFile>()) {
+            CFileRef file;
+            EXPECT_TRUE(sample.GetFileRef(file));
+            EXPECT_EQ(std::string(file), home / "Samples/Square.wav");
+        }
+    }
+}
+
 // A patch of a project that was renamed or deleted names the project's copy of such an instrument.
 TEST_F(MissingFiles, anInstrumentThatComesWithTheProgramPlaysInPlaceOfACopyThatIsGone)
 {
