@@ -63,19 +63,26 @@ bool isShorterThan(int seconds, const CSamplerFile& sample)
 // A hit plays on when its key is let go, as those of drum pads are at once. Longer sounds, such as rain, end with it.
 bool isHit(const CSamplerFile& sample) { return isShorterThan(10, sample); }
 
-// The highest sample of the beginning, where the hammer, pick or bow strikes.
-float peakOf(CSamplerFile& sample)
+// The highest sample from a frame on, within three seconds. The hammer, pick or bow strikes at the beginning.
+float peakOf(CSamplerFile& sample, int64_t from = 0)
 {
     constexpr int64_t kSeconds = 3;
     CFileRef file;
     const auto sound = sample.GetFileRef(file) ? openSoundFile(std::string(file), sample.data.sampleRate) : nullptr;
-    if (!sound)
+    if (!sound || from >= sound->numFrames)
         return 0;
-    std::vector<float> left(size_t(std::min(sound->numFrames, kSeconds * sample.data.sampleRate))), right = left;
+    std::vector<float> left(size_t(std::min(sound->numFrames - from, kSeconds * sample.data.sampleRate))), right = left;
     const auto level = [](float value) { return std::abs(value); };
-    if (left.empty() || !sound->read(0, left, right))
+    if (left.empty() || !sound->read(from, left, right))
         return 0;
     return std::max(level(std::ranges::max(left, {}, level)), level(std::ranges::max(right, {}, level)));
+}
+
+// Whether the last tenth is much softer, unlike that of a note which is held.
+bool diesAway(CSamplerFile& sample)
+{
+    constexpr float kMuchSofter = 0.2F;
+    return peakOf(sample, int64_t(sample.data.length) * 9 / 10) < kMuchSofter * peakOf(sample);
 }
 
 // Recordings of one key share its velocities: as their files say, or else the loudest one above. One alone has them
@@ -205,7 +212,7 @@ void spreadOverKeys(const std::vector<CSamplerZone*>& zones)
     if (!areHits(ofNotes))
         return;
     for (CSamplerZone* note : notes) {
-        if (isHit(*note->file))
+        if (isHit(*note->file) && diesAway(*note->file))
             note->data.flags |= kZoneOneShot;
     }
 }

@@ -520,11 +520,13 @@ TEST_F(PlugInWindows, hitsGetTheirKeysInTheOrderOfTheirNames)
 // Drum pads let go of a key at once.
 TEST_F(PlugInWindows, hitsWhoseNamesTellTheKeyPlayOnWhenItIsLetGo)
 {
-    const auto areWhole = [this](const std::vector<std::string>& names, int seconds) {
+    const auto areWhole = [this](const std::vector<std::string>& names, int seconds, float end = 0) {
         std::vector<std::string> files;
+        std::vector<float> samples(size_t(seconds) * 44100, 0.5F);
+        std::fill(samples.begin() + 22050, samples.end(), end);
         for (const auto& name : names) {
             files.push_back((stage.folder.path() / "Kit" / (name + ".wav")).string());
-            writeSound(files.back(), std::vector<float>(size_t(seconds) * 44100, 0.5F));
+            writeSound(files.back(), samples);
         }
         CSamplerInst instrument(false);
         EXPECT_EQ(instrument.Load(CFileRef(PnSamplerMakeInstrument(plugIn("SAX2"), files).path.c_str())), 0);
@@ -534,6 +536,7 @@ TEST_F(PlugInWindows, hitsWhoseNamesTellTheKeyPlayOnWhenItIsLetGo)
     EXPECT_TRUE(areWhole({"Studio Kick C1", "Studio Snare D1 soft", "Studio Snare D1 loud", "Studio Crash C#2"}, 4));
     EXPECT_TRUE(areWhole({"Snare D1 soft", "Snare D1 loud"}, 1));
     EXPECT_FALSE(areWhole({"Piano C3 soft", "Piano C3 loud"}, 4));
+    EXPECT_FALSE(areWhole({"Cello C2", "Viola C3", "Violin G3"}, 4, 0.4F));
     EXPECT_FALSE(areWhole({"PianoC2 soft", "PianoC2 loud", "PianoEb2 soft", "PianoG2 soft", "PianoG2 loud"}, 1));
 }
 
