@@ -842,6 +842,21 @@ TEST_F(MappedControllers, aPatchThatOverridesAFaderLeavesTheLevelsOfItsSetAndCon
         if (ofSet == 80)
             override(*set, 60);
     }
+
+    // A song that uses the fader for something else has the set's level, and edits that.
+    const auto panned = addSong("Panned");
+    const auto alias = WsChannelAlias::aliasOfChannel(rain);
+    panned->addChannelInteractively(alias, false);
+    panned->engineNode()->parameterMappingMap()->setOverrideForKey(true, fader);
+    addMapping(*panned, fader, valueOf(alias, kPnPan));
+    EXPECT_EQ(levelIn(song), 40);
+    EXPECT_EQ(levelIn(panned), 60);
+    undo.endAction();
+    rain->setLongVolume(30 << 24);
+    undo.endAction();
+    EXPECT_EQ(levelIn(sibling), 30);
+    EXPECT_EQ(levelIn(patch), 80);
+    EXPECT_EQ(levelIn(sibling), 30);
 }
 
 TEST_F(MappedControllers, aLevelThatAPatchGetsWhileItIsPlayedIsItsOwnAtOnce)

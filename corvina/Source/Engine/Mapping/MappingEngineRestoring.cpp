@@ -421,12 +421,15 @@ void MappingEngine::changeLentValue(const WsParameterMapping& mapping, int32_t v
     if (!owner)
         return;
     const auto target = Target::of(mapping);
-    const auto current = table();
-    const auto isOwnOfPatch = [&](const auto& control) {
-        return isInside(control->owner, owner) && std::ranges::count(control->records, target, &Record::target) > 0;
-    };
-    if (!isForAll && std::ranges::any_of(current->controls(), isOwnOfPatch))
-        return;
+    if (!isForAll) {
+        Nodes played;
+        for (auto node = m_engine.currentNode(); node; node = node->parent())
+            played.push_back(node);
+        const Drivers drivers(played);
+        const auto& all = drivers.of(target);
+        if (!all.empty() && all.front().owner != owner)
+            return;  // it is the patch's or the set's own
+    }
     m_lentValues.update([&](LentValues& values) {
         for (auto& lent : values[target]) {
             if (lent.owner.lock() == owner)
