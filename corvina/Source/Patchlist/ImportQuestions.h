@@ -12,6 +12,7 @@
 #include <QList>
 #include <QSet>
 #include <QString>
+#include <QStringList>
 #include <functional>
 #include <utility>
 
@@ -52,6 +53,8 @@ public:
     std::shared_ptr<WsAbstractNode> replacedPatch;
     // The user's decision about open microphones, which can cause feedback.
     Alert::Answer feedbackAnswer = Alert::Default;
+    // Gets the messages about files that cannot be added, if there are several files. Else each is shown at once.
+    QStringList* failures = nullptr;
 
 private:
     QList<std::pair<QString, std::function<bool()>>> m_open;

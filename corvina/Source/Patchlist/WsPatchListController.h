@@ -241,8 +241,10 @@ private:
         Coder& coder, Place& place, const QString& undoName, bool warnsIfMultiple, ImportQuestions& questions);
     WsNodes readPatchFile(const QString& path, Place& place, bool warnsIfMultiple, ImportQuestions& questions);
     // Runs an import. If it meets questions, asks them and runs it again with the answers.
-    bool importWithAnswers(const std::function<bool(ImportQuestions&)>& import);
-    WsNodes importNodes(const QString& failure, const std::function<WsNodes()>& decode);
+    bool importWithAnswers(ImportQuestions& questions, const std::function<bool()>& import);
+    WsNodes importNodes(
+        const QString& failure, const std::function<WsNodes()>& decode, QStringList* failures = nullptr);
+    WsNodes addPatchFile(const QString& path, Place& place, bool warnsIfMultiple, ImportQuestions& questions);
     // The archived selection. Null if nothing is selected, or it cannot be archived, which the user is told.
     QByteArray archiveSelection() const;
     WsNodes pasteNodeData(const QByteArray& data, bool channelsAsAliases, const QString& undoName);

@@ -7,6 +7,7 @@
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Mixer/Commands/WsNewChannelController.h"
+#include "corvina/Source/Patchlist/ImportQuestions.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "corvina/Source/Patchlist/PatchFile.h"
@@ -146,26 +147,46 @@ bool WsPatchListController::acceptDrop(const QMimeData& data, Qt::KeyboardModifi
     return isDone;
 }
 
+// Somebody may have filled a folder with files that cannot be added. They get one message together, and each question
+// is asked once. Whoever cancels one ends the drop.
 bool WsPatchListController::acceptFileDrop(const QStringList& paths, const PatchListDropTarget& target)
 {
+    constexpr qsizetype mostFailures = 100, mostShown = 12;
+    constexpr int mostAlerts = 3;  // about settings, which come one by one
     auto& node = *target.node;
     auto place = placeOf(target);
     bool hasAdded = false;
-    for (const auto& path : paths) {
-        const auto kind = kindOfDroppedFile(path, node);
-        if (kind != DroppedFile::Setting) {
-            for (const auto& file :
-                kind == DroppedFile::Folder ? patchesIn(path, m_outlineView->window()) : QStringList(path))
-                hasAdded |= !addPatchSetWithURL(file, place, false).isEmpty();
-        } else if (target.index != PatchListDropTarget::onto) {
-            hasAdded |= addPatchForCSTPath(path, place) != nullptr;
-        } else {
-            hasAdded |= allOrNothing([&] {
-                return WsNewChannelController::createChannelsWithCSTPathsAtIndexInNode(
-                    {path}, node.countOfNormalChannels(), node, false);
-            });
+    int numAlerts = 0;
+    QStringList failures;
+    ImportQuestions questions;
+    const auto addPatches = [&](const QStringList& files) {
+        questions.failures = paths.size() + files.size() > 2 ? &failures : nullptr;
+        return std::ranges::all_of(files, [&](const QString& file) {
+            const auto before = failures.size();
+            const bool isAdded = !addPatchFile(file, place, false, questions).isEmpty();
+            hasAdded |= isAdded;
+            return isAdded || (failures.size() > before && failures.size() < mostFailures);
+        });
+    };
+    const auto addSetting = [&](const QString& path) {
+        const auto addStrip = [&] {
+            return WsNewChannelController::createChannelsWithCSTPathsAtIndexInNode(
+                {path}, node.countOfNormalChannels(), node, false);
+        };
+        const bool isOnto = target.index == PatchListDropTarget::onto;
+        const bool isAdded = isOnto ? allOrNothing(addStrip) : addPatchForCSTPath(path, place) != nullptr;
+        hasAdded |= isAdded;
+        return isAdded || ++numAlerts < mostAlerts;
+    };
+    (void)std::ranges::all_of(paths, [&](const QString& path) {
+        switch (kindOfDroppedFile(path, node)) {
+        case DroppedFile::Setting: return addSetting(path);
+        case DroppedFile::Folder: return addPatches(patchesIn(path, m_outlineView->window()));
+        default: return addPatches({path});
         }
-    }
+    });
+    if (!failures.isEmpty())
+        Alert(Alert::Warning, tr("Can't open Patches / Sets"), shortList(failures, mostShown).join("\n\n")).runModal();
     m_moveAgainPlace = place;
     return hasAdded;
 }

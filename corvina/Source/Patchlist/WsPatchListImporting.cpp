@@ -294,20 +294,20 @@ QByteArray nodesOnClipboard()
 
 // ---- Reading nodes into the concert --------------------------------------------------------------------------------
 
-bool WsPatchListController::importWithAnswers(const std::function<bool(ImportQuestions&)>& import)
+bool WsPatchListController::importWithAnswers(ImportQuestions& questions, const std::function<bool()>& import)
 {
     const QPointer<WsPatchListController> self(this);
     const auto begunIn = chosenNode();
-    ImportQuestions questions;
     PnAlertCollector::sharedInstance().startCollecting();  // show alerts once, as each attempt causes the same ones
-    bool isImported = import(questions);
+    bool isImported = import();
     while (!isImported && questions.ask() && self && m_document)  // the concert may have been closed meanwhile
-        finish(begunIn, [&] { isImported = import(questions); });
+        finish(begunIn, [&] { isImported = import(); });
     PnAlertCollector::sharedInstance().finishCollecting();
     return isImported;
 }
 
-WsNodes WsPatchListController::importNodes(const QString& failure, const std::function<WsNodes()>& decode)
+WsNodes WsPatchListController::importNodes(
+    const QString& failure, const std::function<WsNodes()>& decode, QStringList* failures)
 {
     WsNodes nodes;
     QString problem;
@@ -326,7 +326,9 @@ WsNodes WsPatchListController::importNodes(const QString& failure, const std::fu
     bar.reset();
     endCollecting.dismiss();
     PnAlertCollector::sharedInstance().finishCollecting();
-    if (!problem.isEmpty())
+    if (!problem.isEmpty() && failures)
+        failures->append(failure + ' ' + problem);
+    else if (!problem.isEmpty())
         Alert(Alert::Warning, tr("Can't open Patches / Sets"), failure + "\n\n" + problem).runModal();
     return nodes;
 }
@@ -381,18 +383,27 @@ WsNodes WsPatchListController::readPatchFile(
     const QString& path, Place& place, bool warnsIfMultiplePatches, ImportQuestions& questions)
 {
     return importNodes(
-        tr("\"%1\" could not be added to the concert.").arg(fileNameInText(path)), [&] {
+        tr("\"%1\" could not be added to the concert.").arg(fileNameInText(path)),
+        [&] {
             return patchFile::read(path, *m_document, questions, [&](Coder& coder) {
                 return decodePatchSetWithDecoder(coder, place, tr("Add Patches"), warnsIfMultiplePatches, questions);
             });
-        });
+        },
+        questions.failures);
 }
 
 WsNodes WsPatchListController::addPatchSetWithURL(const QString& path, Place& place, bool warnsIfMultiplePatches)
 {
+    ImportQuestions questions;
+    return addPatchFile(path, place, warnsIfMultiplePatches, questions);
+}
+
+WsNodes WsPatchListController::addPatchFile(
+    const QString& path, Place& place, bool warnsIfMultiple, ImportQuestions& questions)
+{
     WsNodes nodes;
-    importWithAnswers([&](ImportQuestions& questions) {
-        nodes = readPatchFile(path, place, warnsIfMultiplePatches, questions);
+    importWithAnswers(questions, [&] {
+        nodes = readPatchFile(path, place, warnsIfMultiple, questions);
         return !nodes.isEmpty();
     });
     return nodes;
@@ -416,7 +427,8 @@ WsNodes WsPatchListController::insertNodeData(
     const QByteArray& data, Place& place, bool channelsAsAliases, const QString& undoName)
 {
     WsNodes nodes;
-    const bool isAdded = importWithAnswers([&](ImportQuestions& questions) {
+    ImportQuestions questions;
+    const bool isAdded = importWithAnswers(questions, [&] {
         nodes = importNodes(tr("The copy could not be added to the concert."), [&] {
             WsUnarchiverDelegate delegate(
                 m_document, channelsAsAliases ? WsUnarchiverDelegate::AliasNodes : WsUnarchiverDelegate::CopyNodes);
@@ -578,7 +590,8 @@ bool WsPatchListController::loadPatch(const QString& path)
 {
     m_inspectors->keepLibrary();
     const auto old = std::dynamic_pointer_cast<WsPatch>(selectedNodes().value(0));
-    return old && importWithAnswers([&](ImportQuestions& questions) { return loadInPlaceOf(old, path, questions); });
+    ImportQuestions questions;
+    return old && importWithAnswers(questions, [&] { return loadInPlaceOf(old, path, questions); });
 }
 
 bool WsPatchListController::loadInPlaceOf(

@@ -6,6 +6,8 @@
 
 #include <QDir>
 #include <QFile>
+#include <algorithm>
+#include <utility>
 
 #include "corvina/Source/Controllers/Document/MissingThings.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
@@ -83,6 +85,38 @@ TEST_F(Scripts, ofSomebodysConcertAskOnceForEachContent)
     writeForeign("function action() return 1 end");
     EXPECT_TRUE(isAllowed(path, "Run", 1));
     EXPECT_TRUE(isAllowed(path, "Don't Run", 0));
+}
+
+// A stranger's concert can have thousands.
+TEST_F(Scripts, ofAllActionsAskTogether)
+{
+    OpenConcert concert;
+    QStringList paths;
+    for (int number = 0; number < 20; ++number) {
+        paths.append(QString::fromStdString(folder.path() / "Show.concert") + QString("/%1.lua").arg(number));
+        const auto action = WsActionParameterMapping::actionMappingWithIndexReferenceDocument(
+            int32_t(WsAction::Script), paths.last(), &concert.document);
+        concert.patch->setMappingAtIndexForPluginIdentity(action, 0, QString("button %1").arg(number));
+    }
+    const auto writeAll = [&](const QByteArray& text) {
+        for (const auto& path : std::as_const(paths))
+            write(path, text + path.toUtf8());
+    };
+    const auto numAllowed = [&](const char* button, qsizetype questions) {
+        const AlertAnswer answer(button);
+        const auto isAllowed = [&](const QString& path) {
+            return korvanScript::allowedScript(path, &concert.document).has_value();
+        };
+        const auto count = std::ranges::count_if(paths, isAllowed);
+        EXPECT_EQ(answer.messages().size(), questions);
+        return count;
+    };
+    writeAll("-- ");
+    EXPECT_EQ(numAllowed("Don't Run", 1), 0);
+    EXPECT_EQ(numAllowed("Run", 0), 0);
+    writeAll("-- new ");
+    EXPECT_EQ(numAllowed("Run", 1), paths.size());
+    EXPECT_EQ(numAllowed("Don't Run", 0), paths.size());
 }
 
 TEST_F(Scripts, runAsTheyWereWhenTheyAsked)

@@ -816,6 +816,28 @@ TEST_F(ArrangingPatches, nothingLandsInASkippedSet)
     EXPECT_EQ(tree(), "A B C -S[-x -y]  B D") << "where the user sees the new patch";
 }
 
+TEST_F(ArrangingPatches, aFolderOfDamagedFilesGetsOneMessage)
+{
+    const auto good = exported("A").first();
+    const auto sounds = QString::fromStdString(folder.path() / "Sounds");
+    ASSERT_TRUE(QDir().mkpath(sounds) && QFile::rename(good, sounds + "/Z.patch"));
+    QStringList settings;
+    for (int number = 0; number < 20; ++number) {
+        folder.write("Sounds/" + std::to_string(number) + ".patch", "x");
+        settings.append(QString::fromStdString(folder.write(std::to_string(number) + ".cst", "x")));
+    }
+    const auto before = document.concert()->patchCount();
+    {
+        const AlertAnswer answer("OK");
+        EXPECT_TRUE(dropFiles({sounds}, {node(""), 0}));
+        EXPECT_EQ(answer.messages(), QStringList("Can't open Patches / Sets"));
+        EXPECT_EQ(document.concert()->patchCount(), before + 1) << "the good one comes last";
+    }
+    const AlertAnswer answer("OK");
+    EXPECT_FALSE(dropFiles(settings, {node(""), 0}));
+    EXPECT_LT(answer.messages().size(), 5);
+}
+
 TEST_F(ArrangingPatches, nobodyLosesASharedStripUnasked)
 {
     const auto alias = WsChannelAlias::aliasOfChannel(node("A")->channels().first());

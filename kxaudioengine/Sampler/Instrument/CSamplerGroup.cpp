@@ -10,6 +10,7 @@ namespace {
 
 constexpr auto kDefaultName = "Group";
 constexpr Long kLongestOffset = 9999;  // in milliseconds
+constexpr Long kLargestOffset = 50;    // in percent
 
 RecordField field(CSamplerGroup* group, uint32_t code)
 {
@@ -29,12 +30,12 @@ RecordField field(CSamplerGroup* group, uint32_t code)
     case fourCC("Xe1D"): return { data.decay1, -kLongestOffset, kLongestOffset };
     case fourCC("Xe1H"): return { data.hold1, -kLongestOffset, kLongestOffset };
     case fourCC("Xe1R"): return { data.release1, -kLongestOffset, kLongestOffset };
-    case fourCC("Xe1S"): return { data.sustain1, -50, 50 };
+    case fourCC("Xe1S"): return {data.sustain1, -kLargestOffset, kLargestOffset};
     case fourCC("Xe2A"): return { data.attack2, -kLongestOffset, kLongestOffset };
     case fourCC("Xe2D"): return { data.decay2, -kLongestOffset, kLongestOffset };
     case fourCC("Xe2H"): return { data.hold2, -kLongestOffset, kLongestOffset };
     case fourCC("Xe2R"): return { data.release2, -kLongestOffset, kLongestOffset };
-    case fourCC("Xe2S"): return { data.sustain2, -50, 50 };
+    case fourCC("Xe2S"): return {data.sustain2, -kLargestOffset, kLargestOffset};
     default: return {};
     }
 }
@@ -185,4 +186,12 @@ void CSamplerGroup::repair()
         data.output = 0;
     data.selectChannel &= 15;
     data.selectController &= 127;
+    // A key would sound on for days, or its time overflow as a number of frames.
+    constexpr Long kLongestDecay = 600'000;
+    data.releaseDecayTime = std::clamp(data.releaseDecayTime, 0, kLongestDecay);
+    for (auto* time : {&data.attack1, &data.hold1, &data.decay1, &data.release1, &data.attack2, &data.hold2,
+             &data.decay2, &data.release2})
+        *time = std::clamp(*time, -kLongestOffset, kLongestOffset);
+    for (auto* level : {&data.sustain1, &data.sustain2})
+        *level = std::clamp(*level, -kLargestOffset, kLargestOffset);
 }

@@ -11,6 +11,7 @@ using bytes::fourCC;
 
 namespace {
 
+constexpr Long kLongestCrossfade = 9999;  // in milliseconds
 constexpr auto kDefaultName = "Zone";
 
 RecordField field(CSamplerZone* zone, uint32_t code)
@@ -30,7 +31,7 @@ RecordField field(CSamplerZone* zone, uint32_t code)
     case fourCC("Xpif"): return { data.fineTune, -50, 50 };
     case fourCC("Xpit"): return { data.coarseTune, -50, 50 };
     case fourCC("Xlpt"): return { data.loopTune, -50, 50 };
-    case fourCC("Xlpx"): return { data.loopCrossfade, 0, 9999 };
+    case fourCC("Xlpx"): return {data.loopCrossfade, 0, kLongestCrossfade};
     default: return {};
     }
 }
@@ -235,7 +236,7 @@ void CSamplerZone::repair()
     data.sampleEnd = std::max(data.sampleEnd, data.sampleStart);
     data.loopStart = std::max(data.loopStart, 0);
     data.loopEnd = std::max(data.loopEnd, 0);
-    data.loopCrossfade = std::max(data.loopCrossfade, 0);
+    data.loopCrossfade = std::clamp(data.loopCrossfade, 0, kLongestCrossfade);
     data.endFade = std::max(data.endFade, 0);
     if (data.output > kLastOutput)
         data.output = 0;

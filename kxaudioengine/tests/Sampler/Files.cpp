@@ -344,6 +344,7 @@ TEST(InstrumentFiles, haveValuesOutOfRangeRepairedWhenTheyLoad)
     zone.data.keyHigh = 60;
     zone.data.pan = 120;
     zone.group->data.voices = 99;
+    zone.group->data.release2 = zone.data.loopCrossfade = INT32_MAX;
     saved.AddObject(std::make_unique<CSamplerDefaults>())->data.numSlots = 1000;
     ASSERT_EQ(saved.Save(&file), 0);
 
@@ -353,6 +354,8 @@ TEST(InstrumentFiles, haveValuesOutOfRangeRepairedWhenTheyLoad)
     EXPECT_EQ(repaired.data.keyLow, 60);
     EXPECT_EQ(repaired.data.pan, 100);
     EXPECT_EQ(repaired.group->data.voices, 0);
+    EXPECT_EQ(repaired.group->data.release2, 9999);
+    EXPECT_EQ(repaired.data.loopCrossfade, 9999);
     EXPECT_EQ((*loaded.all<CSamplerDefaults>().begin()).data.numSlots, SamplerDefaults::kNumSlots);
 }
 

@@ -8,9 +8,9 @@
 #include <vector>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Controllers/Scripts/KorvanScript.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Foundation/ShortList.h"
-#include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mixer/Models/DeviceRoutes.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
@@ -212,10 +212,8 @@ QStringList missingThings::scriptsOf(const WsDocument& document)
 {
     PatchesByThing scripts;
     for (const auto& node : document.concert()->allNodes()) {
-        const auto mappings = node->engineNode()->parameterMappingMap()->objectEnumerator();
-        for (const auto& action : objectsIn<WsActionParameterMapping>(mappings)) {
-            const auto path = action->action() == WsAction::Script ? action->stringReference() : QString();
-            if (!path.isEmpty() && !isThere(path.toStdString()))
+        for (const auto& path : korvanScript::scriptsOfActions(*node)) {
+            if (!isThere(path.toStdString()))
                 add(scripts, quoted(QFileInfo(path).fileName()), {WsPatchListController::titleOf(*node)});
         }
     }

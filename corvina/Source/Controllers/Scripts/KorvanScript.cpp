@@ -10,6 +10,8 @@
 #include "corvina/Source/Controllers/Window/StageMessage.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/Scripts/ControllerScripts.h"
+#include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
+#include "corvina/Source/Models/Dictionaries/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
@@ -30,6 +32,7 @@ namespace {
 constexpr const char* callbackFolder = "Corvina Callbacks";
 constexpr const char* allowedScriptsKey = "allowedScripts";
 constexpr qsizetype mostAllowedScripts = 500;
+constexpr qsizetype mostNamedScripts = 10;
 
 QStringList g_refusedScripts;  // until the program ends
 
@@ -139,6 +142,16 @@ Decision earlierDecision(const QString& path, const WsDocument* document)
     return decision;
 }
 
+QStringList scriptsOfActionsIn(const WsDocument* document)
+{
+    QStringList paths;
+    const auto concert = document ? document->concert() : nullptr;
+    for (const auto& node : concert ? concert->allNodes() : WsNodes())
+        paths += korvanScript::scriptsOfActions(*node);
+    paths.removeDuplicates();
+    return paths;
+}
+
 }  // namespace
 
 korvanScript::Script korvanScript::readScript(const QString& path)
@@ -182,6 +195,17 @@ korvanScript::Result korvanScript::run(const Script& script)
     return {{}, interpreter.run(script.text, script.name) ? QString() : errorOf(interpreter)};
 }
 
+QStringList korvanScript::scriptsOfActions(const WsAbstractNode& node)
+{
+    QStringList paths;
+    const auto mappings = node.engineNode()->parameterMappingMap()->objectEnumerator();
+    for (const auto& action : objectsIn<WsActionParameterMapping>(mappings))
+        if (const auto path = action->action() == WsAction::Script ? action->stringReference() : QString();
+            !path.isEmpty())
+            paths.append(path);
+    return paths;
+}
+
 std::optional<korvanScript::Script> korvanScript::allowedScript(const QString& path, const WsDocument* document)
 {
     auto decision = earlierDecision(path, document);
@@ -190,15 +214,35 @@ std::optional<korvanScript::Script> korvanScript::allowedScript(const QString& p
     const auto print = fingerprint(decision.script, document);
     if (g_refusedScripts.contains(print))
         return {};
-    g_refusedScripts.append(print);  // also applies while the question is visible
+    // One question for all actions of the concert, which can have thousands.
+    QStringList prints {print}, names {fileNameInText(path)};
+    for (const auto& other : scriptsOfActionsIn(document)) {
+        if (prints.size() == mostAllowedScripts)
+            break;
+        const auto [script, isAllowed] = earlierDecision(other, document);
+        const auto itsPrint = isAllowed ? QString() : fingerprint(script, document);
+        if (isAllowed || g_refusedScripts.contains(itsPrint) || prints.contains(itsPrint))
+            continue;
+        prints.append(itsPrint);
+        names.append(fileNameInText(other));
+    }
+    g_refusedScripts += prints;  // also applies while the question is visible
     const auto concert = document ? nameInText(document->displayName()) : QString();
     Alert question(Alert::Warning,
-        tr("The concert \"%1\" wants to run the script \"%2\".").arg(concert, fileNameInText(path)),
-        tr("It is not one of your own scripts. Run it only if you trust whoever made the concert."));
+        names.size() == 1 ? tr("The concert \"%1\" wants to run the script \"%2\".").arg(concert, names.first())
+                          : tr("The concert \"%1\" wants to run these scripts: %2.")
+                                .arg(concert, shortList(names, mostNamedScripts).join(", ")),
+        names.size() == 1
+            ? tr("It is not one of your own scripts. Run it only if you trust whoever made the concert.")
+            : tr("They are none of your own scripts. Run them only if you trust whoever made the concert."));
     question.setButtons(tr("Don't Run"), {}, tr("Run"));  // Escape selects "Don't Run"
-    showStageMessage(question, [print](Alert::Answer answer) {
-        if (answer == Alert::Other && g_refusedScripts.removeOne(print))
-            setAllowedScripts(allowedScripts() << print);
+    showStageMessage(question, [prints](Alert::Answer answer) {
+        QStringList allowed;
+        if (answer == Alert::Other)
+            std::ranges::copy_if(prints, std::back_inserter(allowed),
+                [](const QString& each) { return g_refusedScripts.removeOne(each); });
+        if (!allowed.isEmpty())
+            setAllowedScripts(allowedScripts() + allowed);
     });
     return allowedScripts().contains(print) ? std::optional(std::move(decision.script)) : std::nullopt;
 }

@@ -12,10 +12,12 @@
 
 #include <QByteArray>
 #include <QString>
+#include <QStringList>
 #include <QVariant>
 #include <functional>
 #include <optional>
 
+class WsAbstractNode;
 class WsDocument;
 
 namespace korvanScript {
@@ -41,9 +43,11 @@ Result executeHandlerWithName(const QString& name, const Script& script, const Q
 Result run(const Script& script);
 
 // Reads the script, and returns nullopt if it may not run. Scripts inside a concert need the user's consent, which is
-// asked for once per concert and content. "Yes" is stored permanently, "No" until the program ends. During a
-// performance, returns nullopt until the user answers.
+// asked for once per concert and content, and for the scripts of all its actions together. "Yes" is stored permanently,
+// "No" until the program ends. During a performance, returns nullopt until the user answers.
 std::optional<Script> allowedScript(const QString& path, const WsDocument* document);
+// The paths of the scripts that the node's screen controls run.
+QStringList scriptsOfActions(const WsAbstractNode& node);
 // Call when the concert was saved elsewhere or renamed: the same scripts need no new consent there.
 void concertDidMove(const QString& from, const QString& to);
 
