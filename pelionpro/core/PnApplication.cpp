@@ -64,7 +64,8 @@ void takeInstruments(PnRuntime& runtime)
         for (PnProject* project : runtime.projects)
             mustTell = project->instrumentCame(path) || mustTell;
         if (mustTell)
-            showAlert("The instrument file \"%@\" is missing or damaged.", { std::filesystem::path(path).filename() });
+            showAlertAbout(
+                path, "The instrument file \"%@\" is missing or damaged.", {std::filesystem::path(path).filename()});
     });
 }
 

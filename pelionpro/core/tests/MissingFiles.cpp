@@ -20,6 +20,7 @@ struct MissingFiles : testing::Test, Stage {
     {
         PnApplicationSetAlertHandler([this](const PnAlert& alert) {
             alerts.push_back(alert.text);
+            subject = alert.subject;
             underAlert();
             return false;
         });
@@ -62,6 +63,7 @@ struct MissingFiles : testing::Test, Stage {
     const int32_t strip = addSampler(0);
     const std::string message = "The instrument file \"Square.ovt\" is missing or damaged.";
     std::vector<std::string> alerts;
+    std::string subject;  // of the last alert
     std::function<void()> underAlert = [] {};
 };
 
@@ -74,6 +76,7 @@ TEST_F(MissingFiles, aStoredInstrumentThatIsGoneIsReportedOnceAndItsChannelStays
     ASSERT_TRUE(idleUntil([&] { return !alerts.empty(); }));
     EXPECT_EQ(whatPlays(), "nothing");
     EXPECT_EQ(alerts, std::vector { message });
+    EXPECT_EQ(PnStripsThatUse(document, subject), (std::vector {strip, second}));
 
     fs::rename(path + ".away", path);
     EXPECT_TRUE(idleUntil([&] { return whatPlays() == "the instrument"; }));
