@@ -70,8 +70,6 @@ CPnPluginWindow::CPnPluginWindow(const PlugInPlace& place, QWidget* mainWindow)
     column->addLayout(header);
     column->addWidget(m_message);
 
-    setFocus();  // Qt would give the keys to Bypass, and Space would silence the plug-in
-
     m_timer.setInterval(refreshInterval);
     connect(&m_timer, &QTimer::timeout, this, &CPnPluginWindow::refresh);
     refresh();
@@ -105,6 +103,14 @@ bool CPnPluginWindow::isInUse() const
         const bool isWindow = child->windowType() == Qt::Popup || child->windowType() == Qt::Dialog;
         return (slider && slider->isSliderDown()) || (button && button->isDown()) || (isWindow && child->isVisible());
     });
+}
+
+bool CPnPluginWindow::event(QEvent* event)
+{
+    // Qt would give the keys to Bypass, and Space would silence the plug-in.
+    if (event->type() == QEvent::WindowActivate && !(focusWidget() && focusWidget()->isVisible()))
+        setFocus();
+    return QWidget::event(event);
 }
 
 void CPnPluginWindow::showEvent(QShowEvent*)

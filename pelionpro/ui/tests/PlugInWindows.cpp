@@ -408,8 +408,17 @@ TEST_F(PlugInWindows, aWindowThatHasOpenedLeavesSpaceToTheMusic)
     ASSERT_TRUE(PnInsertSet(stage.document, strip, 0, plugInWithID(kPnPlayback)));
     open(0);
     showOnScreen(*window);
+    const auto& bypass = control<QPushButton>("Bypass");
     QTest::keyClick(window->windowHandle(), Qt::Key_Space);
-    EXPECT_FALSE(control<QPushButton>("Bypass").isChecked());
+    EXPECT_FALSE(bypass.isChecked());
+
+    control<QLineEdit>("Level value").setFocus();
+    type("Level", "-3");
+    QWidget other;
+    showOnScreen(other);
+    showOnScreen(*window);
+    QTest::keyClick(window->windowHandle(), Qt::Key_Space);
+    EXPECT_FALSE(bypass.isChecked()) << "when it is used again after a value was typed";
 }
 
 TEST_F(PlugInWindows, aSwitchThatWasClickedLeavesSpaceToTheMusic)
