@@ -652,41 +652,55 @@ TEST_F(Concerts, askBeforeTheyAreSavedWhereTheyAreNoLonger)
     EXPECT_EQ(save("Cancel"), 0);
 }
 
-// Somebody else can rename the user's closed concert in a shared folder, and put an open one there.
+// Somebody else can rename the user's closed folders in a shared one, and put open ones there.
 TEST_F(Concerts, stayClosedWhenTheirFolderHasGoneOrIsAnotherOne)
 {
-    savedConcert().close();
-    const fs::path place = path.toStdString(), former = folder.path() / "former", mates = folder.path() / "mates";
-    fs::copy(place, mates, fs::copy_options::recursive);
-    for (const auto& item : fs::recursive_directory_iterator(mates))
-        fs::permissions(item, fs::perms(item.is_directory() ? 0777 : 0666));
-    fs::permissions(mates, fs::perms(0777));
-    write(QString::fromStdString(mates / "Nodes/base.plist"), contentsOf(path + "/Nodes/uidata.plist"));
-    for (const bool isCrashed : {false, true}) {
-        for (const bool isReplaced : {false, true}) {
-            fs::permissions(place, fs::perms(0700));
-            auto* concert = open();
-            ASSERT_TRUE(concert);
-            concert->setDirty(true);
-            if (isCrashed) {
-                concert->performAutosave();
-                ASSERT_TRUE(eventually([] { return !autosavedConcerts().isEmpty(); }));
+    constexpr auto ofOthers = fs::perms::group_all | fs::perms::others_all;
+    fs::permissions(folder.path(), fs::perms(0777));
+    const auto own = folder.path() / "own", mates = folder.path() / "mates", place = own / "Live.concert";
+    fs::create_directory(own);
+    const auto path = QString::fromStdString(place);
+    auto& made = newConcert();
+    ASSERT_TRUE(made.saveToURLForSaveOperation(path, SaveOperation::SaveAs));
+    made.close();
+    fs::copy(own, mates, fs::copy_options::recursive);
+    write(QString::fromStdString(mates / "Live.concert/Nodes/base.plist"), contentsOf(path + "/Nodes/uidata.plist"));
+    const auto open = [](const fs::path& all) {
+        fs::permissions(all, fs::perms(0777));
+        for (const auto& item : fs::recursive_directory_iterator(all))
+            fs::permissions(item, fs::perms(item.is_directory() ? 0777 : 0666));
+    };
+    open(mates);
+    for (const auto& closed : {place, own}) {
+        for (const bool isCrashed : {false, true}) {
+            for (const bool isReplaced : {false, true}) {
+                const auto when = closed.string() + (isCrashed ? ", crashed" : "") + (isReplaced ? ", replaced" : "");
+                open(own);
+                fs::permissions(closed, fs::perms(0700));
+                auto* concert = documents.openDocumentWithContentsOfURLDisplay(path, false);
+                ASSERT_TRUE(concert);
+                concert->setDirty(true);
+                if (isCrashed) {
+                    concert->performAutosave();
+                    ASSERT_TRUE(eventually([] { return !autosavedConcerts().isEmpty(); }));
+                }
+                fs::rename(closed, folder.path() / "former");
+                fs::create_directory(own);
+                fs::permissions(own, fs::perms(0777));
+                if (isReplaced)
+                    fs::copy(mates / "Live.concert", place, fs::copy_options::recursive);
+                if (isCrashed)
+                    ASSERT_TRUE(concert->readFromAutosavedConcert(autosavedConcerts().first(), false));
+                const AlertAnswer answer(isReplaced ? "Replace" : "Save");
+                concert->saveDocument();
+                EXPECT_EQ(answer.messages().size(), 1) << when;
+                for (const auto& item : {place, place / "pelionData"})
+                    EXPECT_EQ(fs::status(item).permissions() & ofOthers, fs::perms::none) << when;
+                concert->close();
+                QThreadPool::globalInstance()->waitForDone();
+                fs::remove_all(closed);
+                fs::rename(folder.path() / "former", closed);
             }
-            fs::rename(place, former);
-            if (isReplaced)
-                fs::copy(mates, place, fs::copy_options::recursive);
-            if (isCrashed)
-                ASSERT_TRUE(concert->readFromAutosavedConcert(autosavedConcerts().first(), false));
-            const AlertAnswer answer(isReplaced ? "Replace" : "Save");
-            concert->saveDocument();
-            EXPECT_EQ(answer.messages().size(), 1) << isCrashed << isReplaced;
-            constexpr auto ofOthers = fs::perms::group_all | fs::perms::others_all;
-            EXPECT_EQ(fs::status(place).permissions() & ofOthers, fs::perms::none) << isCrashed << isReplaced;
-            EXPECT_EQ(fs::status(place / "pelionData").permissions() & ofOthers, fs::perms::none);
-            concert->close();
-            QThreadPool::globalInstance()->waitForDone();
-            fs::remove_all(place);
-            fs::rename(former, place);
         }
     }
 }

@@ -343,10 +343,10 @@ private:
     void allow(const std::optional<Permissions>& former, const Descriptor& fresh) const
     {
         allowAsFormer(former, fresh);
-        const auto now = m_limits ? Permissions::of(fresh) : std::nullopt;
+        const auto now = m_limits.empty() ? std::nullopt : Permissions::of(fresh);
         if (!now)
             return;
-        if (const auto closed = now->asClosedAs(*m_limits); closed != *now)
+        if (const auto closed = now->ofCopy(m_limits.front(), m_limits); closed != *now)
             closed.giveTo(fresh);
     }
 
@@ -379,7 +379,7 @@ private:
     const bool m_isCopy;
     ItemCopying m_copying;
     fs::path m_fresh;  // the new package
-    std::optional<Permissions> m_limits;
+    std::vector<Permissions> m_limits;
     FormerItems m_items;
     std::set<fs::path> m_foldersWithItems;
     std::vector<fs::path> m_itemsLeftOut;

@@ -20,6 +20,7 @@
 #include <memory>
 #include <optional>
 #include <system_error>
+#include <vector>
 
 #include "platform/base/FileState.h"
 #include "platform/base/ItemNumber.h"
@@ -82,8 +83,9 @@ public:
     // write() keeps the permissions of the package that it replaces. For a copy, name the original: its permissions are
     // used instead, but the owner may always write.
     void copyPermissionsOf(const std::filesystem::path& package) { m_permissionsFrom = package; }
-    // In any case, nobody can read what write() creates to whom these permissions don't give that right.
-    void setLimits(std::optional<Permissions> limits) { m_limits = std::move(limits); }
+    // In any case, nobody can read what write() creates who could not read a package with these permissions: its own,
+    // and those of the folders above it. Everybody may if there are none.
+    void setLimits(std::vector<Permissions> limits) { m_limits = std::move(limits); }
 
     // write() asks this last, when the new tree is on the disk: see replaceFolder(). It receives the folder that is
     // about to be replaced, which is not open if there is none.
@@ -127,7 +129,7 @@ private:
     QSet<QString> m_takenNames;      // normalised as case-insensitive file systems compare them
     std::filesystem::path m_source;  // on disk, of a member that was not loaded
     std::filesystem::path m_permissionsFrom;
-    std::optional<Permissions> m_limits;
+    std::vector<Permissions> m_limits;
     MayReplace m_mayReplace;
     std::optional<ItemNumbers> m_written;
     ThrowAway m_throwAway;

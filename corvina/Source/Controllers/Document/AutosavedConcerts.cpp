@@ -24,7 +24,7 @@ namespace {
 constexpr const char* pathKey = "path";
 constexpr const char* foldersKey = "folders";
 constexpr const char* versionKey = "version";
-constexpr const char* accessKey = "access";
+constexpr const char* limitsKey = "limits";
 
 // One writer at a time: each deletes leftovers, and must not delete another's new files.
 std::mutex g_writing;
@@ -48,25 +48,31 @@ FileWrapper fileOf(const QVariantMap& origin)
 }
 
 // Without access control lists: after a crash, the concert may be closed to those in it, but never open to others.
-QVariantList storedAccess(const std::optional<Permissions>& access)
+QVariantList stored(const std::vector<Permissions>& limits)
 {
-    return access ? QVariantList {access->owner, access->group, access->mode()} : QVariantList();
+    QVariantList list;
+    for (const auto& folder : limits)
+        list.append(QVariant(QVariantList {folder.owner, folder.group, folder.mode()}));
+    return list;
 }
 
-std::optional<Permissions> accessFrom(const QVariantList& stored)
+std::vector<Permissions> limitsFrom(const QVariantList& stored)
 {
-    if (stored.size() != 3)
-        return std::nullopt;
-    const auto mode = stored[2].toUInt();
-    const auto rights = [&](int shift) { return uint8_t(mode >> shift & Permissions::All); };
-    Permissions access;
-    access.owner = stored[0].toUInt();
-    access.group = stored[1].toUInt();
-    access.isFolder = true;
-    access.ofOwner = rights(6);
-    access.ofGroup = rights(3);
-    access.ofOthers = rights(0);
-    return access;
+    std::vector<Permissions> limits;
+    for (const auto& folder : stored) {
+        const auto numbers = folder.toList();
+        const auto mode = numbers.value(2).toUInt();
+        const auto rights = [&](int shift) { return uint8_t(mode >> shift & Permissions::All); };
+        Permissions access;
+        access.owner = numbers.value(0).toUInt();
+        access.group = numbers.value(1).toUInt();
+        access.isFolder = true;
+        access.ofOwner = rights(6);
+        access.ofGroup = rights(3);
+        access.ofOthers = rights(0);
+        limits.push_back(access);
+    }
+    return limits;
 }
 
 }  // namespace
@@ -92,7 +98,7 @@ void AutosavedConcert::write(std::shared_ptr<FileWrapper> package, const QString
     }
     package->add(concertPackage::autosaveMember,
         std::make_shared<FileWrapper>(fileOf({{pathKey, concertPath}, {foldersKey, folders},
-            {versionKey, place.version.stored()}, {accessKey, storedAccess(place.access)}})));
+            {versionKey, place.version.stored()}, {limitsKey, stored(place.limits)}})));
     ++g_pendingCopies;
     perform([package = std::move(package), path = m_path, end = std::move(end), isWritten = m_isWritten] {
         const std::scoped_lock lock(g_writing);
@@ -176,7 +182,7 @@ QList<FoundConcert> autosavedConcerts()
             continue;
         const auto origin = readPropertyListFile(member).toMap();
         found.append({copy.filePath(), origin[pathKey].toString(), origin[foldersKey].toMap(),
-            ConcertVersion(origin[versionKey].toMap()), accessFrom(origin[accessKey].toList())});
+            ConcertVersion(origin[versionKey].toMap()), limitsFrom(origin[limitsKey].toList())});
     }
     return found;
 }

@@ -47,7 +47,7 @@ struct FoundConcert {
     QString concertPath;  // empty for an untitled one
     QVariantMap folders;  // see UserFiles::foldersIn(); empty in copies of older programs
     ConcertVersion version;  // unknown in copies of older programs
-    std::optional<Permissions> access = {};  // see ConcertPlace; empty in copies of older programs
+    std::vector<Permissions> limits = {};  // see ConcertPlace; empty in copies of older programs
 };
 // Newest first.
 QList<FoundConcert> autosavedConcerts();

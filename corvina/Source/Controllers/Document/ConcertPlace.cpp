@@ -5,11 +5,13 @@
 #include <QFile>
 #include <QFileInfo>
 
+#include "platform/base/HeldFolder.h"
+
 ConcertPlace ConcertPlace::of(const QString& path)
 {
     const auto place = withoutLinks(path);
     return {diskOf(path), ConcertIdentity::of(path), place.isEmpty() ? path : place, {},
-        place.isEmpty() ? std::nullopt : Permissions::of(std::filesystem::path(place.toStdString()))};
+        place.isEmpty() ? std::vector<Permissions>() : HeldFolder(place.toStdString()).limitsIfShared()};
 }
 
 std::optional<quint64> ConcertPlace::diskOf(const QString& path)

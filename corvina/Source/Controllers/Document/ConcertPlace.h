@@ -4,6 +4,7 @@
 
 #include <QString>
 #include <optional>
+#include <vector>
 
 #include "corvina/Source/Controllers/Document/ConcertIdentity.h"
 #include "corvina/Source/Controllers/Document/ConcertVersion.h"
@@ -15,7 +16,7 @@ struct ConcertPlace {
     std::optional<ConcertIdentity> identity;  // what tells the concert from others there
     QString path;                             // without links
     ConcertVersion version;                   // what it held
-    std::optional<Permissions> access = {};   // who could use it; empty if that is not known
+    std::vector<Permissions> limits = {};     // of those who could use it: HeldFolder::limitsIfShared()
 
     // What is at `path` now. The version is left out.
     static ConcertPlace of(const QString& path);

@@ -47,10 +47,10 @@ public:
     // The concert's folder, from which the user's own files are copied. Not open if that is gone, or if a folder that
     // is no concert has taken its place: in a shared folder, somebody may have put the user's private files there.
     const HeldFolder& original() const { return m_original; }
-    // Who could use the concert when it was opened or saved last, if its folder has gone or is another one. Nobody else
-    // gets access by a save: he could have moved a closed concert away, and put an open one in its place.
-    std::optional<Permissions> limits() const { return m_isSameFolder ? std::nullopt : formerAccess(); }
-    const std::optional<Permissions>& formerAccess() const { return m_concert.access; }
+    // Those that the concert had when it was opened or saved last, if its folder has gone or is another one. Nobody
+    // gets access by a save: he could have moved a closed folder away, and put an open one in its place.
+    std::vector<Permissions> limits() const { return m_isSameFolder ? std::vector<Permissions>() : formerLimits(); }
+    const std::vector<Permissions>& formerLimits() const { return m_concert.limits; }
     // Whether the save replaces that very folder.
     bool replacesOriginal() const { return m_original.isOpen() && m_replaced.isSameAs(m_original); }
     // What somebody else has saved in that folder; null if it is as this program left it.

@@ -179,8 +179,8 @@ bool WsDocument::readFromAutosavedConcert(const FoundConcert& found, bool isOutd
     m_place.version = found.version.isKnown() ? found.version
         : original && !isOutdated             ? ConcertVersion(*original)
                                               : ConcertVersion();
-    if (found.access)
-        m_place.access = found.access;  // somebody else can have put another concert there since
+    if (!found.limits.empty())
+        m_place.limits = found.limits;  // somebody else can have put another concert there since
     if (!found.folders.isEmpty() && !isOutdated)
         m_userFiles.moveTo(found.folders);
     else if (original)

@@ -270,7 +270,7 @@ void WsDocument::Saving::Writing::run()
     if (!error) {
         place = ConcertPlace::of(path);
         if (place.identity && place.identity->folder != package->state().number)
-            place = {place.disk, {}, target->place(), {}, target->formerAccess()};  // exchanged since it was written
+            place = {place.disk, {}, target->place(), {}, target->formerLimits()};  // exchanged since it was written
         place.version = ConcertVersion(*package);
     }
     package.reset();
