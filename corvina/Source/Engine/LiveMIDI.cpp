@@ -194,6 +194,8 @@ void WsMIDIPanic(bool externals, bool allNotesOff)
         if (externals && port.isOnline && !port.isSource)
             silence({WsMIDIPortReference::Hardware, port.number + 1}, allNotesOff);
     }
+    if (const auto engine = g_engine.get(); engine && externals)
+        engine->partPlayer().renewOutsideInstruments();
 }
 
 bool WsMIDIControllerPassesThrough(WsMIDIPortReference port, const WsController&)

@@ -18,7 +18,7 @@ namespace {
 constexpr size_t mostControls = 1024;
 constexpr size_t mostPedals = 256;
 constexpr size_t mostMovedChannels = 4096;
-constexpr size_t mostOutsidePrograms = 256;
+constexpr size_t mostOutsideInstruments = 256;
 
 // Pedals, wheels and pressure, which have a position of rest.
 bool canBeHeld(const CEv& event)
@@ -31,6 +31,8 @@ bool canBeHeld(const CEv& event)
 int32_t controllerOf(const CEv& event) { return event.kind() == ControlChange ? event.data1 : -1; }
 
 int32_t restOf(midi::Kind kind) { return kind == PitchBend ? CEv::fromValue7(midi::middleValue) : 0; }
+
+bool isBank(const CEv& event) { return event.isController(BankSelect) || event.isController(BankSelectLSB); }
 
 bool isSustainDown(const CEv& event) { return event.isController(Sustain) && event.value7() >= midi::middleValue; }
 
@@ -99,7 +101,8 @@ PartPlayer::PartPlayer(Outputs outputs) : m_outputs(std::move(outputs)), m_publi
     m_sustainPedals.reserve(mostPedals);
     m_positions.reserve(mostControls);
     m_movedChannels.reserve(mostMovedChannels);
-    m_outsidePrograms.reserve(mostOutsidePrograms);
+    m_outsideInstruments.reserve(mostOutsideInstruments);
+    m_greeted.reserve(mostOutsideInstruments);
 }
 
 void PartPlayer::perform(std::unique_ptr<const Performance> performance, bool endsOthers)
@@ -168,10 +171,14 @@ const Performance* PartPlayer::runRequests()
         endWhatPlaysElsewhere();
     if (take(m_endsAll))
         endEverything();
+    if (take(m_renewsOutside))
+        leaveOutsideInstruments();
     if (m_performance && std::exchange(m_lastHandedOver, published->number) != published->number) {
-        sendOutsidePrograms();
+        const bool isNew = std::exchange(m_lastSetUp, published->number) != published->number;
+        setUpOutsideInstruments(m_performance->restoresValues && isNew);
         handOverPedals();
         m_notes.leavePatch([this](const HeldNote& note) { return isInPlay(note.input, note.destination); });
+        updateHolding();
     }
     if (m_mappings)
         m_mappings->runRequests(m_performance);
@@ -185,20 +192,65 @@ void PartPlayer::releaseWaitingEvents(uint64_t answered)
     m_waiting.release(answered, microsecondsNow(), [this](auto port, const CEv& event) { run(port, event); });
 }
 
+void PartPlayer::renewOutsideInstruments()
+{
+    m_renewsOutside = true;
+    m_outputs.wake();
+}
+
 void PartPlayer::leaveOutsideInstruments()
 {
-    m_outsidePrograms.clear();
+    m_outsideInstruments.clear();
     m_lastHandedOver = 0;
 }
 
 // Sent before anything that the new parts play. Instruments that stay in play get nothing, as it could cut off notes.
-void PartPlayer::sendOutsidePrograms()
+void PartPlayer::setUpOutsideInstruments(bool restoresValues)
 {
-    const auto& programs = m_performance->outsidePrograms;
-    for (const auto& each : programs)
-        if (std::ranges::find(m_outsidePrograms, each) == m_outsidePrograms.end())
+    const auto& instruments = m_performance->outsideInstruments;
+    for (const auto& each : instruments) {
+        if (std::ranges::find(m_outsideInstruments, each) != m_outsideInstruments.end())
+            continue;
+        greet(each);
+        sendOutsideValues(each.destination, true);  // an instrument only takes its bank with the next program
+        if (each.program >= 0)
             send(each.destination, eventFromMessage(ProgramChange, uint8_t(each.program)));
-    m_outsidePrograms.assign(programs.begin(), programs.begin() + std::min(programs.size(), mostOutsidePrograms));
+        if (!restoresValues)
+            sendOutsideValues(each.destination, false);
+    }
+    m_outsideInstruments.assign(
+        instruments.begin(), instruments.begin() + std::min(instruments.size(), mostOutsideInstruments));
+}
+
+void PartPlayer::sendOutsideValues(const PartDestination& destination, bool areBanks) const
+{
+    for (const auto& value : m_performance->outsideValues)
+        if (value.destination == destination && isBank(value.event) == areBanks)
+            send(destination, value.event);
+}
+
+// An instrument that comes back may have missed what was let go meanwhile, or have lost its power.
+void PartPlayer::greet(const OutsideInstrument& instrument)
+{
+    const auto& destination = instrument.destination;
+    const auto known = std::ranges::find(m_greeted, destination, &OutsideInstrument::destination);
+    if (known == m_greeted.end()) {
+        if (m_greeted.size() < mostOutsideInstruments)
+            m_greeted.push_back(instrument);
+        return;
+    }
+    if (std::exchange(known->connection, instrument.connection) == instrument.connection)
+        return;
+    const bool isPedalDown = std::ranges::any_of(m_controls, [&](const HeldControl& held) {
+        return held.isDown && held.soundingController == Sustain && held.destination == destination;
+    });
+    bool isHeld = isPedalDown;
+    m_notes.forEachHeld([&](const HeldNote& note) { isHeld |= note.destination == destination; });
+    send(destination, eventFromMessage(ControlChange, Sustain, isPedalDown ? midi::highestValue : 0));
+    if (!isHeld)
+        send(destination, eventFromMessage(ControlChange, AllNotesOff, 0));
+    for (auto& moved : m_movedChannels)
+        moved.isBehind |= moved.destination == destination;
 }
 
 bool PartPlayer::MovedChannel::isOf(const Part& part) const
@@ -225,7 +277,6 @@ void PartPlayer::handOverPedals()
     sendMissedMoves();
     for (auto& held : m_controls)
         held.isTold = false;
-    updateHolding();
 }
 
 // Has channels that a pedal has not moved yet follow it from now on, if it can move them.
@@ -770,8 +821,19 @@ void PartPlayer::sendControl(const MIDIInput& input, const PartDestination& dest
         send(destination, event);
 }
 
+bool PartPlayer::holdsFormerPatchOutside() const
+{
+    bool isHolding = std::ranges::any_of(m_controls, [&](const HeldControl& held) {
+        return held.isDown && held.destination.strip < 0 && !isInPlay(held.input, held.destination);
+    });
+    m_notes.forEachHeld([&](const HeldNote& note) { isHolding |= note.isOfFormerPatch && note.destination.strip < 0; });
+    return isHolding;
+}
+
 void PartPlayer::updateHolding()
 {
+    if (const bool isHolding = holdsFormerPatchOutside(); std::exchange(m_isHoldingOutside, isHolding) != isHolding)
+        m_outputs.holdOutside(isHolding);
     const bool isHolding =
         !m_notes.isEmpty() || std::ranges::any_of(m_controls, [](const HeldControl& held) { return held.isDown; });
     if (isHolding == m_isHolding)

@@ -42,6 +42,8 @@ public:
         std::function<void(PatchRequest request)> selectPatch;
         // The last held key or sustain pedal was released.
         std::function<void()> released;
+        // Whether keys or sustain pedals are held from now on on external instruments of former patches.
+        std::function<void(bool isHolding)> holdOutside;
         // The controller transform of a part has turned `input` into `output`.
         std::function<void(const WsController& input, const WsController& output)> transformed;
         // Has the MIDI thread call runRequests() soon.
@@ -74,6 +76,9 @@ public:
     bool isHolding() const { return m_isHolding; }
     // Has the MIDI thread release everything that is held, and forget the pedals.
     void endAll();
+    // Has the instruments outside get their programs and values again, as one of them may have lost its power
+    // unnoticed.
+    void renewOutsideInstruments();
     // The transposition of a keyboard in semitones. Keyboards beyond the 64th cannot be transposed.
     int32_t transposition(int32_t keyboardIndex) const;
     void setTransposition(int32_t keyboardIndex, int32_t semitones);
@@ -163,7 +168,9 @@ private:
     bool isMappedToExpressionOf(int32_t strip, const MIDIInput& input, const CEv& event) const;
     void endWhatPlaysElsewhere();
     void endEverything();
-    void sendOutsidePrograms();
+    void setUpOutsideInstruments(bool restoresValues);
+    void sendOutsideValues(const PartDestination& destination, bool areBanks) const;
+    void greet(const OutsideInstrument& instrument);
     void handOverPedals();
     void followPositions();
     bool isNewTo(const Part& part, const Position& position) const;
@@ -201,6 +208,7 @@ private:
     void endControlsWhere(Which which);
     void restController(const PartDestination& destination, int32_t controller) const;
     void updateHolding();
+    bool holdsFormerPatchOutside() const;
 
     const Outputs m_outputs;
     MappingPlayer* m_mappings = nullptr;
@@ -211,14 +219,18 @@ private:
     std::atomic<bool> m_isHolding = false;
     std::atomic<bool> m_endsAll = false;
     std::atomic<bool> m_endsOthers = false;
+    std::atomic<bool> m_renewsOutside = false;
 
     // MIDI thread only. The lists never grow.
     const Performance* m_performance = nullptr;  // valid from runRequests() to the end of the pass
     uint64_t m_lastHandedOver = 0;
+    uint64_t m_lastSetUp = 0;  // leaveOutsideInstruments() does not forget it
+    bool m_isHoldingOutside = false;
     uint64_t m_lastRequest = 0;
     ExpressionPedals m_expressionPedals;
     PatchChangeQueue m_waiting;
-    std::vector<OutsideProgram> m_outsidePrograms;  // as the external instruments in play have received them
+    std::vector<OutsideInstrument> m_outsideInstruments;  // in play, with the programs that they have received
+    std::vector<OutsideInstrument> m_greeted;             // each destination with its last connection
     std::vector<SustainPedal> m_sustainPedals;
     std::vector<Position> m_positions;
     std::vector<MovedChannel> m_movedChannels;

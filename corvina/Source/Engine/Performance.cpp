@@ -96,10 +96,9 @@ void addOutsideInstrument(Performance& performance, const std::shared_ptr<WsChan
 {
     performance.clockedChannels.push_back(channel);
     const PartDestination destination {.port = channel->MIDIOutputPort, .channel = channel->MIDIOutputChannel};
-    if (const int32_t program = channel->MIDIOutputProgram;
-        program >= 0 && destination.exists() && !WsMIDIPortIsOffline(destination.port))
-        performance.outsidePrograms.push_back(
-            {channel->number, destination, program, WsMIDIPortNumConnections(destination.port)});
+    if (destination.exists() && !WsMIDIPortIsOffline(destination.port))
+        performance.outsideInstruments.push_back(
+            {channel->number, destination, channel->MIDIOutputProgram, WsMIDIPortNumConnections(destination.port)});
 }
 
 }  // namespace

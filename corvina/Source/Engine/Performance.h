@@ -7,6 +7,7 @@
 #include <memory>
 #include <vector>
 
+#include "platform/midi/CEv.h"
 #include "platform/midi/WsMIDIPortReference.h"
 
 class WsChannelEngine;
@@ -78,14 +79,20 @@ struct Part {
     int32_t velocityOfNote(int32_t key, int32_t velocity) const;
 };
 
-// The program that an external instrument is set to while it is in play.
-struct OutsideProgram {
+// An external instrument in play, and the program that it is set to.
+struct OutsideInstrument {
     uint32_t channelNumber = 0;  // see WsChannelEngine::number
     PartDestination destination;
-    int32_t program = 0;
+    int32_t program = -1;    // -1: none
     int32_t connection = 0;  // an instrument that was switched off and on again has forgotten its program
 
-    bool operator==(const OutsideProgram&) const = default;
+    bool operator==(const OutsideInstrument&) const = default;
+};
+
+// What a screen control keeps for an external instrument.
+struct OutsideValue {
+    PartDestination destination;
+    CEv event;
 };
 
 struct Performance {
@@ -96,7 +103,10 @@ struct Performance {
     // clock.
     WsMIDIPortReference clockPort = WsMIDIPortReference::none();
     std::vector<std::shared_ptr<const WsChannelEngine>> clockedChannels;
-    std::vector<OutsideProgram> outsidePrograms;  // of instruments that are online
+    std::vector<OutsideInstrument> outsideInstruments;  // that are online
+    std::vector<OutsideValue> outsideValues;            // programs first, as they reset the other values
+    // Its mappings send the values of the new patch by themselves.
+    bool restoresValues = false;
     // Program changes that come in here select patches.
     MIDIInput programChanges {WsMIDIPortReference::none(), 0};
     // Patch changes wait until all keys and the sustain pedal are released.

@@ -35,6 +35,24 @@ void wakeStrips(PNDOCUMENT project, const WsNodeEngine& node)
     PnStripsWake(project, strips);
 }
 
+std::vector<OutsideValue> valuesForOutside(const mapping::Table& table)
+{
+    std::vector<OutsideValue> values;
+    for (const auto& control : table.controls()) {
+        for (const auto& record : control->records) {
+            const auto& target = record.target;
+            const bool isOutside = target.kind == mapping::Target::Kind::Channel && target.destination.strip < 0;
+            const bool isKept = target.status == midi::ProgramChange
+                || (target.status == midi::ControlChange && !midi::isPedal(uint8_t(target.index)));
+            const int32_t value = isOutside && isKept ? record.parameter->currentValueToSave() : -1;
+            if (value >= 0)
+                values.push_back({target.destination, target.event(value)});
+        }
+    }
+    std::ranges::stable_partition(values, [](const auto& value) { return value.event.kind() == midi::ProgramChange; });
+    return values;
+}
+
 }  // namespace
 
 bool WsCorvinaConfiguration::followsMIDITempo() const
@@ -68,6 +86,8 @@ void WsCorvinaConfiguration::update(UpdateMode mode)
     auto performance = makePerformance(node.get(), m_engine.concertNode().get(), m_hardwareSetup.get());
     performance->mappings =
         m_engine.mappingEngine().update(node, m_hardwareSetup.get(), mode == PatchChange, performance.get());
+    performance->outsideValues = valuesForOutside(*performance->mappings);
+    performance->restoresValues = mode == PatchChange;
     const bool endsOthers = mode == PatchChange && node && node->instantlyKillsPatches();
     m_engine.partPlayer().perform(std::move(performance), endsOthers);
     m_engine.mappingEngine().sendRestoredMessages();

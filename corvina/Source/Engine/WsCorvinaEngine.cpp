@@ -15,6 +15,7 @@
 #include "corvina/Source/Mixer/Models/WsKeyboardLayer.h"
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "pelionpro/core/Strips/PnEvent.h"
+#include "pelionpro/core/Strips/PnStrip.h"
 #include "platform/base/Clock.h"
 #include "platform/base/MainThread.h"
 #include "platform/base/RealTimeThread.h"
@@ -78,6 +79,7 @@ std::unique_ptr<PartPlayer> WsCorvinaEngine::makePartPlayer()
                 wakeProcessThread();
             },
         .released = [this] { wakeProcessThread(); },
+        .holdOutside = [this](bool isHolding) { PnStripsHoldOutside(m_configuration.pelionDocument(), isHolding); },
         .transformed =
             [this](const WsController& input, const WsController& output) {
                 (void)m_deliveries->transformed.addObjectWhilePlaying({input, output});

@@ -96,6 +96,7 @@ protected:
                 lastRequest = request;
             },
         .released = [this] { ++releases; },
+        .holdOutside = [](bool) {},
         .transformed = [this](const auto& input, const auto& output) { transformed.emplace_back(input, output); },
         .wake = [] {},
     }};
@@ -283,7 +284,7 @@ TEST_F(Parts, aPedalThatWentDownComesUpHoweverManyChannelsAreBent)
                                      if (event.kind() == midi::PitchBend)
                                          wheels[place] = event.value14();
                                  },
-        [](auto) {}, [](auto) {}, [] {}, [](const WsController&, const WsController&) {}, [] {}};
+        [](auto) {}, [](auto) {}, [] {}, [](bool) {}, [](const WsController&, const WsController&) {}, [] {}};
     PartPlayer hands {outputs};
     const auto playAll = [&](uint8_t kind, uint8_t data1, uint8_t data2) {
         for (uint8_t channel = 0; channel < midi::channelCount; ++channel)
@@ -445,13 +446,13 @@ TEST_F(Parts, playFromAllInputsWhenTheirKeyboardHasGoneAndOnlyLampsAreLeft)
 TEST_F(Parts, anOutsideInstrumentGetsItsProgramOnceAndBeforeItsNotes)
 {
     add(*first, 1);
-    const auto performWith = [&](std::vector<OutsideProgram> programs) {
+    const auto performWith = [&](std::vector<OutsideInstrument> programs) {
         auto performance = makePerformance(first.get(), concert.get(), nullptr);
-        performance->outsidePrograms = std::move(programs);
+        performance->outsideInstruments = std::move(programs);
         player.perform(std::move(performance));
     };
-    const OutsideProgram strings {.channelNumber = 1, .destination = {.port = lower, .channel = 5}, .program = 48};
-    const OutsideProgram organ {.channelNumber = 2, .destination = {.port = lower, .channel = 5}, .program = 19};
+    const OutsideInstrument strings {.channelNumber = 1, .destination = {.port = lower, .channel = 5}, .program = 48};
+    const OutsideInstrument organ {.channelNumber = 2, .destination = {.port = lower, .channel = 5}, .program = 19};
     performWith({strings});
     EXPECT_EQ(play({0x90, 60, 100}), "2:c4 48 0, 1:90 60 100");
     performWith({strings});
@@ -463,6 +464,29 @@ TEST_F(Parts, anOutsideInstrumentGetsItsProgramOnceAndBeforeItsNotes)
     EXPECT_EQ(play({0x80, 60, 0}), "1:80 60 0");
     performWith({strings});
     EXPECT_EQ(play({0x90, 60, 100}), "2:c4 48 0, 1:90 60 100");
+}
+
+TEST_F(Parts, anOutsideInstrumentGetsItsBankFirstAndAllItsValuesWhenItComesBack)
+{
+    const PartDestination destination {.port = lower, .channel = 5};
+    const auto performWith = [&](int32_t connection, bool restoresValues) {
+        auto performance = makePerformance(first.get(), concert.get(), nullptr);
+        performance->outsideInstruments = {
+            {.channelNumber = 1, .destination = destination, .program = 48, .connection = connection}};
+        performance->outsideValues = {
+            {destination, eventFromMessage(0xB4, midi::Volume, 90)}, {destination, eventFromMessage(0xB4, 0, 6)}};
+        performance->restoresValues = restoresValues;
+        player.perform(std::move(performance));
+        player.runRequests();
+        return take();
+    };
+    EXPECT_EQ(performWith(1, true), "2:b4 0 6, 2:c4 48 0") << "the mappings send the volume by themselves";
+    EXPECT_EQ(performWith(1, false), "");
+    EXPECT_EQ(performWith(2, false), "2:b4 64 0, 2:b4 123 0, 2:b4 0 6, 2:c4 48 0, 2:b4 7 90")
+        << "it may have missed what was let go";
+    player.renewOutsideInstruments();
+    player.runRequests();
+    EXPECT_EQ(take(), "2:b4 0 6, 2:c4 48 0, 2:b4 7 90");
 }
 
 TEST_F(Parts, controllersAreFilteredAndTransformed)
@@ -860,7 +884,7 @@ TEST_F(Parts, sixteenKeysOn64PartsTakeLessThanAMillisecond)
     }
     size_t count = 0;
     PartPlayer fast {{[&](const PartDestination&, const CEv&) { ++count; }, [](auto) {}, [](auto) {}, [] {},
-        [](const WsController&, const WsController&) {}, [] {}}};
+        [](bool) {}, [](const WsController&, const WsController&) {}, [] {}}};
     const uint64_t begin = nanosecondsNow();
     fast.perform(makePerformance(first.get(), nullptr, nullptr));
     RecordProperty("microsecondsToMake", int((nanosecondsNow() - begin) / 1000));

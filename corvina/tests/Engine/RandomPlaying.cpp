@@ -151,7 +151,7 @@ private:
     // By strip, channel, kind of message and its number. A note's value counts how often it sounds.
     std::map<std::tuple<int, int, int, int>, int> m_values;
     PartPlayer m_player {{[this](const auto& to, const CEv& event) { note(to, event); }, [](auto) {}, [](auto) {},
-        [] {}, [](const WsController&, const WsController&) {}, [] {}}};
+        [] {}, [](bool) {}, [](const WsController&, const WsController&) {}, [] {}}};
 };
 
 }  // namespace

@@ -232,7 +232,9 @@ TEST_F(Rig, patchesSetTheProgramsOfOutsideInstruments)
     concert->setCurrentNode(next);
     EXPECT_TRUE(eventually([&] { return monitor.hasWritten("c4 13"); }));
 
-    const auto programs = [&] { return makePerformance(next->engineNode().get(), nullptr, nullptr)->outsidePrograms; };
+    const auto programs = [&] {
+        return makePerformance(next->engineNode().get(), nullptr, nullptr)->outsideInstruments;
+    };
     const auto before = programs();
     monitor.stop();
     EXPECT_TRUE(eventually([&] { return WsMIDIPortIsOffline(port); }));
@@ -241,6 +243,31 @@ TEST_F(Rig, patchesSetTheProgramsOfOutsideInstruments)
     EXPECT_NE(programs(), before) << "it gets its program even if the engine has not seen that it was off";
     concert->setCurrentNode(former);
     EXPECT_TRUE(eventually([&] { return restarted.hasWritten("c4 30"); }));
+}
+
+TEST_F(Rig, anOutsideInstrumentThatWasOffGetsWhatTheKnobsKeep)
+{
+    auto monitor = server.launch("stdbuf -oL jack_midi_dump Monitor");
+    const auto strings = addOutsideInstrument(portNamed("Monitor"), 5);
+    ASSERT_TRUE(eventually([&] { return server.areConnected("Corvina", "Monitor:input"); }));
+    strings->setMIDIOutputProgram(48);
+    int controllerID = 20;
+    for (const int message : {midi::Volume, midi::BankSelect}) {
+        const auto knob = addScreenControl(*concert, controllerID++);
+        addMapping(*patch, knob,
+            WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelStatusData(
+                strings, midi::ControlChange, message));
+        EXPECT_TRUE(eventually([&] {
+            concert->workspaceManager()->setParameterMappingFromPluginIdentityToValue(knob, 1);
+            return monitor.hasWritten(message == midi::Volume ? "b4 07 7f" : "b4 00 7f");
+        }));
+    }
+    monitor.stop();
+    const auto restarted = server.launch("stdbuf -oL jack_midi_dump Monitor");
+    EXPECT_TRUE(eventually([&] { return restarted.hasWritten("b4 07 7f"); })) << restarted.output();
+    const auto heard = restarted.output();
+    EXPECT_LT(heard.find("b4 00 7f"), heard.find("c4 30")) << heard;
+    EXPECT_LT(heard.find("c4 30"), heard.find("b4 07 7f")) << "a program resets the other values";
 }
 
 TEST_F(Rig, aControllerThatEchoesItsFeedbackStartsNoLoop)

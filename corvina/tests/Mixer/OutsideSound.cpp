@@ -21,6 +21,7 @@
 #include "pelionpro/core/tests/Catalogue.h"
 #include "platform/jack/JackClient.h"
 #include "platform/model/application/EngineServices.h"
+#include "platform/model/application/UserSettings.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
@@ -276,6 +277,44 @@ TEST_F(OutsideSound, anExternalInstrumentGetsItsNotesAndIsHeardThroughItsStrip)
         known = monitor.output().size();
         key(midi::NoteOff);
         EXPECT_TRUE(eventually([&] { return hasGot(": 84 45"); }));
+    }
+}
+
+TEST_F(OutsideSound, anExternalInstrumentIsHeardInTheNextPatchesUntilItsKeysAndPedalAreLetGo)
+{
+    UserSettings::standard().setValue(0.1, "fadeOutInactivePatches");
+    const auto sine = server.launch("jack_simple_client sine");
+    const auto monitor = server.launch("stdbuf -oL jack_midi_dump Monitor");
+    const auto patch = document().currentNode();
+    const auto next = WsPatch::patchWithNameAndDocument("Next", &document());
+    document().concert()->addPatch(next);
+    auto& heard = add(ExternalInstrument);
+    heard.setMIDIOutputPort(destination("Monitor"));
+    heard.setMIDIOutputChannel(1);
+    heard.setNumChannels(1);
+    heard.setInputIndexIsBus(0, false);
+    plugIn("sine:output1");
+
+    const auto isSilent = [&] { return heard.levelAtIndex(0) < 0.05; };  // its meter falls slowly
+    const auto pedal = [](uint8_t value) {
+        WsMIDIInjectEvent(WsMIDIPortReference::all(), midi::ControlChange, midi::Sustain, value);
+    };
+    const auto hasGot = [&](const char* message) {
+        return eventually([&] { return monitor.output().find(message) != std::string::npos; });
+    };
+    for (const bool isHeldByPedal : {false, true}) {
+        document().setCurrentNode(patch);
+        EXPECT_TRUE(eventually([&] { return !isSilent(); }));
+        if (isHeldByPedal)
+            pedal(127);
+        key(midi::NoteOn);
+        EXPECT_TRUE(hasGot(isHeldByPedal ? ": b0 40 7f" : ": 90 45"));
+        if (isHeldByPedal)
+            key(midi::NoteOff);
+        document().setCurrentNode(next);
+        EXPECT_FALSE(within(std::chrono::seconds(3), isSilent)) << isHeldByPedal;
+        isHeldByPedal ? pedal(0) : key(midi::NoteOff);
+        EXPECT_TRUE(eventually(isSilent)) << isHeldByPedal;
     }
 }
 

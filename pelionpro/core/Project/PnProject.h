@@ -101,6 +101,7 @@ public:
     void setOutput(pelion::Strip& strip, const PnStripOutput& output);
     void setSend(pelion::Strip& strip, size_t send, const PnSend& value);
     void setActive(pelion::Strip& strip, bool isActive, int32_t milliseconds);
+    std::atomic<bool> holdsOutside = false;  // see PnStripsHoldOutside()
     bool setParam(pelion::Strip& strip, int32_t slot, int32_t index, int32_t value);
     // Call it after a solo has changed. Any thread, inside an EnginePass.
     void applySolo(CDriver* engine) const;

@@ -14,7 +14,7 @@ void PnProject::idle()
     reportTime();
     reportFeedback();
     if (const std::lock_guard lock(PnRuntime::shared().streamLock); m_sound)
-        m_sound->idle();
+        m_sound->idle(holdsOutside);
     showProgress();
 }
 

@@ -79,7 +79,8 @@ void PnProject::setActive(Strip& strip, bool isActive, int32_t milliseconds)
         const EnginePass pass;
         strip.live.tellPlugIns(isActive);
     }
-    strip.fallsAsleepAt = isActive ? 0 : microsecondsNow() + uint64_t(std::max(milliseconds, 0)) * 1000;
+    strip.ringsOutFor = uint64_t(std::max(milliseconds, 0)) * 1000;
+    strip.fallsAsleepAt = isActive ? 0 : microsecondsNow() + strip.ringsOutFor;
     if (strip.live.values().isSoloed)
         applySolo(engine);
     if (isActive)

@@ -350,7 +350,8 @@ bool ProjectSound::isStillFed(const Strip& strip) const
 {
     std::set<const LiveStrip*> sounding;
     for (const auto& [instance, other] : m_strips) {
-        const bool playsNotes = other->isInstrument() || other->settings.input.kind == PnStripInput::Instrument;
+        const bool playsNotes = other->isInstrument() || (other->type() == kPnExtInstStrip && other.get() != &strip)
+            || other->settings.input.kind == PnStripInput::Instrument;
         if (!other->live.isActive && (other->isPlaying() || (playsNotes && hasSound(*other, PnMeterPoint::Output))))
             sounding.insert(&other->live);
     }
@@ -395,7 +396,7 @@ void ProjectSound::shareReturns()
     }
 }
 
-void ProjectSound::idle()
+void ProjectSound::idle(bool holdsOutside)
 {
     shareReturns();
     const uint64_t now = microsecondsNow();
@@ -408,6 +409,8 @@ void ProjectSound::idle()
         // It would not ring out into the next patch, but howl.
         if (strip.isSource() && isHowling(strip) && !strip.live.isActive && !strip.live.isBeginning())
             strip.live.setCutOff(true, &m_engine);
+        if (holdsOutside && strip.fallsAsleepAt != 0 && strip.type() == kPnExtInstStrip)
+            strip.fallsAsleepAt = std::max(strip.fallsAsleepAt, now + strip.ringsOutFor);
         // A strip that sleeps gets no pedal or wheel, which would no longer shape the notes that are held.
         const bool mayRest = strip.fallsAsleepAt != 0 && now >= strip.fallsAsleepAt && !strip.live.isHolding();
         if (mayRest && !strip.isInstrument() && isStillFed(strip))

@@ -46,8 +46,9 @@ public:
     void wake(Strip& strip);
     // Applies changes to the engine now instead of at the next idle call.
     void compile();
-    // Periodic work: puts strips to sleep, handles waiting notes, reads meters.
-    void idle();
+    // Periodic work: puts strips to sleep, handles waiting notes, reads meters. holdsOutside: see
+    // PnStripsHoldOutside().
+    void idle(bool holdsOutside);
 
 private:
     struct Place {

@@ -221,6 +221,12 @@ bool PnStripSetActive(PNDOCUMENT document, int32_t instance, bool isActive, int3
     return true;
 }
 
+void PnStripsHoldOutside(PNDOCUMENT document, bool isHolding)
+{
+    if (document)
+        document->holdsOutside = isHolding;
+}
+
 bool PnStripSilence(PNDOCUMENT document, int32_t instance)
 {
     Strip* strip = find(document, instance);

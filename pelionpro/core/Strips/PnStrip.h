@@ -101,6 +101,9 @@ bool PnSendSet(PNDOCUMENT document, int32_t instance, int32_t send, const PnSend
 // Active strips accept events at once. A deactivated strip keeps sounding for `milliseconds`; then it is put to sleep
 // (instruments only if CPU time is short).
 bool PnStripSetActive(PNDOCUMENT document, int32_t instance, bool isActive, int32_t milliseconds = 0);
+// Whether inactive strips still hold notes on external instruments, which do not pass through a strip: their time only
+// begins when these are released. Real-time safe.
+void PnStripsHoldOutside(PNDOCUMENT document, bool isHolding);
 // Silences an inactive strip, independent of its mute, until it becomes active again. Its solo is ignored, too.
 bool PnStripSilence(PNDOCUMENT document, int32_t instance);
 // Wakes strips that are about to become active, without waiting for the main thread. If that is currently changing the

@@ -76,6 +76,7 @@ struct Strip {
 
     // Patches.
     uint64_t fallsAsleepAt = 0;  // time in microseconds; 0: never
+    uint64_t ringsOutFor = 0;    // after its patch, or the last note that this holds
     uint64_t howlsSince = 0;     // in a feedback loop; 0: it does not howl
     bool mustResume = false;     // held notes still have to be sent to the engine
 
