@@ -158,13 +158,29 @@ bool areHits(const Recordings& recordings)
     return 2 * keysWithOwnWord.size() > recordings.size();
 }
 
+using ZoneAtKey = std::array<CSamplerZone*, kHighestKey + 1>;
+
+// Upwards from the first key, and then downwards. All further sounds share the highest key.
+int8_t freeKey(const ZoneAtKey& atKey)
+{
+    for (int key = kFirstKey; key <= kHighestKey; ++key) {
+        if (!atKey[size_t(key)])
+            return int8_t(key);
+    }
+    for (int key = kFirstKey - 1; key != kUnknownKey; --key) {
+        if (!atKey[size_t(key)])
+            return int8_t(key);
+    }
+    return kHighestKey;
+}
+
 // Zones with the same root key share a key range. If there are several, those without a root key get one key each.
 void spreadOverKeys(const std::vector<CSamplerZone*>& zones)
 {
     if (zones.size() == 1 && zones.front()->data.rootKey == kUnknownKey)
         zones.front()->data.rootKey = kMiddleC;
 
-    std::array<CSamplerZone*, kHighestKey + 1> atKey {};  // a zone with this root key
+    ZoneAtKey atKey {};  // a zone with this root key
     std::vector<CSamplerZone*> notes;
     for (CSamplerZone* zone : zones) {
         if (zone->data.rootKey == kUnknownKey)
@@ -172,15 +188,12 @@ void spreadOverKeys(const std::vector<CSamplerZone*>& zones)
         atKey[size_t(zone->data.rootKey)] = zone;
         notes.push_back(zone);
     }
-    int8_t next = kFirstKey;
     for (CSamplerZone* zone : zones) {
         auto& own = zone->data;
         if (own.rootKey != kUnknownKey)
             continue;
-        while (next < kHighestKey && atKey[size_t(next)])
-            ++next;
-        own.rootKey = own.keyLow = own.keyHigh = next;
-        atKey[size_t(next)] = zone;
+        own.rootKey = own.keyLow = own.keyHigh = freeKey(atKey);
+        atKey[size_t(own.rootKey)] = zone;
         if (isHit(*zone->file))
             own.flags |= kZoneOneShot;
     }
@@ -252,19 +265,29 @@ std::set<std::string> countedFiles(const std::vector<std::string>& audioFiles)
     return counted;
 }
 
+using SoundInfos = std::map<std::string, AudioFileInfo>;  // by path
+
+// Leaves out files that are no sound.
+SoundInfos soundInfosOf(const std::vector<std::string>& audioFiles)
+{
+    SoundInfos infos;
+    for (const auto& file : audioFiles) {
+        AudioFileInfo info;
+        if (GetAudioFileInfo(CFileRef(file.c_str()), &info) == 0 && !info.isRaw && info.numFrames > 0)
+            infos.emplace(file, info);
+    }
+    return infos;
+}
+
 // Many editors write middle C into each file. So that tells nothing of several files, unless they divide the velocities
 // of a key.
-bool haveUsualKey(const std::vector<std::string>& audioFiles)
+bool haveUsualKey(const SoundInfos& infos)
 {
-    int numWithSound = 0;
-    return std::ranges::all_of(audioFiles, [&](const auto& file) {
-        AudioFileInfo info;
-        if (GetAudioFileInfo(CFileRef(file.c_str()), &info) != 0)
-            return true;
-        ++numWithSound;
+    return infos.size() > 1 && std::ranges::all_of(infos, [](const auto& entry) {
+        const AudioFileInfo& info = entry.second;
         const bool hasAllVelocities = info.lowVelocity <= 1 && (info.highVelocity == 0 || info.highVelocity == 127);
         return (info.rootKey == 0 || info.rootKey == kMiddleC) && hasAllVelocities;
-    }) && numWithSound > 1;
+    });
 }
 
 // Uses the name of the files' folder or, for a single file, its own name.
@@ -323,21 +346,21 @@ PnNewInstrument PnSamplerMakeInstrument(int32_t plugIn, const std::vector<std::s
     CSamplerInst instrument(false);
     std::vector<CSamplerZone*> zones;
     const auto counted = countedFiles(audioFiles);
-    const bool isKeyInName = haveUsualKey(audioFiles);
+    const auto infos = soundInfosOf(audioFiles);
+    const bool isKeyInName = haveUsualKey(infos);
     for (const auto& audioFile : audioFiles) {
         const CFileRef file(audioFile.c_str());
-        AudioFileInfo info;
-        const bool hasSound = GetAudioFileInfo(file, &info) == 0 && !info.isRaw && info.numFrames > 0;
+        const auto info = infos.find(audioFile);
         auto sample = std::make_unique<CSamplerFile>(&file);
         auto zone = std::make_unique<CSamplerZone>(instrument.GetNextIndex(kSamplerZone));
         zone->data.rootKey = kUnknownKey;
-        if (!hasSound || !sample->SearchInstrument(zone->data, true, false, lowestOctave)) {
+        if (info == infos.end() || !sample->SearchInstrument(zone->data, true, false, lowestOctave)) {
             result.unreadableFiles.push_back(audioFile);
             continue;
         }
         if (isKeyInName)
             zone->data.rootKey = int8_t(rootKeyOfName(file.GetFileName(), 0, lowestOctave).value_or(kUnknownKey));
-        if ((isKeyInName || info.rootKey == 0) && counted.contains(audioFile)
+        if ((isKeyInName || info->second.rootKey == 0) && counted.contains(audioFile)
             && zone->data.rootKey == NumberedName(audioFile).number)
             zone->data.rootKey = kUnknownKey;
         zone->file = instrument.AddObject(std::move(sample));

@@ -505,6 +505,11 @@ TEST_F(PlugInWindows, soundsWithoutARootKeyGetAKeyEach)
         << "counted";
     EXPECT_EQ(rangesOf({"Pad 18 C3", "Pad 19 C4"}), Ranges({"0-66", "67-127"})) << "counted, but with keys";
     EXPECT_EQ(rangesOf({"Pad 30", "Pad 36"}), Ranges({"0-33", "34-127"}));
+    std::vector<std::string> many;
+    for (int i = 1; i <= 100; ++i)
+        many.push_back("Hit " + std::to_string(i));
+    const auto ranges = rangesOf(many);
+    EXPECT_EQ(std::set(ranges.begin(), ranges.end()).size(), many.size());
 }
 
 TEST_F(PlugInWindows, hitsGetTheirKeysInTheOrderOfTheirNames)
