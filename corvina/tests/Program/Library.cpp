@@ -46,6 +46,17 @@ TEST(Library, playsThePatchThatIsChosen)
     EXPECT_TRUE(program.shows({"Patch List", "Warm Pad"}));
 }
 
+TEST(Library, itsPatchesCanBeDraggedToTheirPlaceInThePatchList)
+{
+    RunningProgram program;
+    PatchAuthor(program.pathOf("Pelion/Corvina Patches/Sine.patch"));
+    program.openConcert();
+    program.click({"Patch List", "Warm Pad"});
+    program.dragTo({"Library", "Sine"}, Control {"Patch List", "Electric Piano"}.at(0.5, 0.9));
+    EXPECT_TRUE(program.shows({"Patch List", "Sine"}));
+    EXPECT_TRUE(program.find({"Patch List", "Warm Pad"}).frame.isValid()) << "it keeps its sound";
+}
+
 TEST(Library, playsTheSoundsThatComeWithTheProgramOneAfterTheOther)
 {
     RunningProgram program;

@@ -188,7 +188,8 @@ bool WsBrowser::dragPressedSetting(QPoint point)
         return false;
     const auto row = m_pressedColumn->indexAt(m_pressedPoint);
     const auto path = m_delegate->selectedRow().reference.toString();
-    if (!m_pressedColumn->selectionModel()->isSelected(row) || QFileInfo(path).suffix().toLower() != "cst")
+    const auto type = QFileInfo(path).suffix().toLower();
+    if (!m_pressedColumn->selectionModel()->isSelected(row) || !(type == "cst" || type == "patch"))
         return false;
     m_pressedColumn = nullptr;
     auto* drag = new QDrag(this);

@@ -55,8 +55,8 @@ protected:
     void resizeEvent(QResizeEvent* event) override;
 
 private:
-    // Takes the pressed sound along, so that it is added or loaded where it is dropped in the mixer. Returns false if
-    // the mouse has not moved far enough, or the row is no channel strip setting.
+    // Takes the pressed sound or patch along, so that it is added or loaded where it is dropped in the mixer or the
+    // patch list. Returns false if the mouse has not moved far enough, or the row is neither.
     bool dragPressedSetting(QPoint point);
 
     WsBrowserMainController* m_delegate = nullptr;
