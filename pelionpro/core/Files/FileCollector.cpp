@@ -164,24 +164,36 @@ bool FileCollector::isInside(const fs::path& file)
     return isFolderInside && !file.filename().native().starts_with('.');
 }
 
+HeldFolder FileCollector::folderToFill() const
+{
+    HeldFolder project(m_folder.path);
+    return project.isOpen() ? std::move(project) : HeldFolder(m_folder.path.parent_path());
+}
+
+bool FileCollector::isOpenToMore()
+{
+    if (!m_isOpenToMore) {
+        const auto readers = limits.empty() ? Permissions() : readersIn(folderToFill());
+        m_isOpenToMore = !limits.empty() && readers.ofCopy(limits.front(), limits) != readers;
+    }
+    return *m_isOpenToMore;
+}
+
 bool FileCollector::isClosed(const fs::path& source, bool isChosen)
 {
     if (!chosen || isShared(source, source))
         return false;
     // Where others can write, it may be another file by now.
     const auto copy = copies.find(source);
-    const bool isTrusted = isChosen || copy != copies.end();
+    const bool isTrusted = (isChosen || copy != copies.end()) && !isOpenToMore();
     if (isTrusted
         && (!canOthersExchangeIn(source.parent_path())
             || (copy != copies.end() && isSameState(stateOf(source, {}), copy->second))))
         return false;
-    HeldFolder project(m_folder.path);
-    if (!project.isOpen())
-        project = HeldFolder(m_folder.path.parent_path());
-    const auto place = hold(source);
-    if (canAllRead(readersIn(project), place))
+    const auto held = hold(source);
+    if (canAllRead(readersIn(folderToFill()), held))
         return false;
-    if (const auto file = place.folder.fileAt(place.name))
+    if (const auto file = held.folder.fileAt(held.name))
         closed[source] = *file;
     return true;
 }

@@ -46,6 +46,10 @@ public:
     // concert, or an instrument, can have put them there. What others cannot read is then copied only if it is one of
     // these.
     std::optional<std::set<std::string>> chosen;
+    // Of the project's folder and those above it, when the user has last seen them: HeldFolder::limitsIfShared(). If
+    // more people can read there now, somebody may have exchanged the folder, and the user has to choose all closed
+    // files anew.
+    std::vector<Permissions> limits;
     using Files = std::map<std::string, FileState>;
     Files closed;  // that were not copied for that reason
     Files shared;  // those of them that the user wants to be copied, for all who can read the project
@@ -115,6 +119,9 @@ private:
     bool isInside(const std::filesystem::path& file);
     // Whether others can give a file in that folder the name of another one: see HeldFolder::limitsIfShared().
     bool canOthersExchangeIn(const std::filesystem::path& folder);
+    // The project's folder. If that does not exist yet, the one in which it will be.
+    HeldFolder folderToFill() const;
+    bool isOpenToMore();  // than `limits` allow
     // Whether a copy would give the file to somebody who cannot read it, and the user may not know that.
     bool isClosed(const std::filesystem::path& source, bool isChosen);
     // Opens one of the project's folders, and creates it if necessary. Not open if it is a link, if it is closed to
@@ -147,6 +154,7 @@ private:
     bool m_hasNewCopy = false;
     std::map<std::filesystem::path, SampleSearch> m_searches;  // of each folder with instruments
     std::map<std::filesystem::path, bool> m_canOthersExchange;  // in each folder
+    std::optional<bool> m_isOpenToMore;
     std::map<std::filesystem::path, bool> m_foldersInside;  // whether each folder is inside the project's folder
     std::atomic<double> m_share = 0;
     double m_shareOfCopy = 0;  // progress share of each file in the current step: an instrument has several

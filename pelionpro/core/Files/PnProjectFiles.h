@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "pelionpro/core/Project/PnDocument.h"
+#include "platform/base/Permissions.h"
 
 inline namespace kxaudioengine {
 class AutosavedSounds;
@@ -27,9 +28,10 @@ struct PnCopying {
 // Runs the work on another thread, and idles until it has ended. Returns true.
 bool runToTheEnd(const PnCopying& copying);
 // Like the other PnDocumentPrepareSave(), but the user need not wait for a disk that stops to answer. `run` returns
-// whether the work has ended. If not, the work is left to end by itself, and the status is kFileUserCancelled.
+// whether the work has ended. If not, the work is left to end by itself, and the status is kFileUserCancelled. `limits`
+// are those of the project's folder and of all above it as the user knows them: see FileCollector::limits.
 int32_t PnDocumentPrepareSave(PNDOCUMENT document, PnSaveKind kind, const std::string& path, PnSaveToken& token,
-    const std::function<bool(const PnCopying& copying)>& run);
+    const std::function<bool(const PnCopying& copying)>& run, const std::vector<Permissions>& limits = {});
 // Whether files were missing that this save should have copied. A later one can, when their disk is back.
 bool PnSaveLacksFiles(const PnSaveToken& token);
 

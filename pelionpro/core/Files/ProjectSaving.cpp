@@ -156,8 +156,8 @@ int32_t PnDocumentPrepareSave(PNDOCUMENT document, PnSaveKind kind, const std::s
     return PnDocumentPrepareSave(document, kind, path, token, runToTheEnd);
 }
 
-int32_t PnDocumentPrepareSave(
-    PNDOCUMENT document, PnSaveKind kind, const std::string& path, PnSaveToken& token, const Run& run)
+int32_t PnDocumentPrepareSave(PNDOCUMENT document, PnSaveKind kind, const std::string& path, PnSaveToken& token,
+    const Run& run, const std::vector<Permissions>& limits)
 {
     if (!document)
         return kParamErr;
@@ -173,6 +173,7 @@ int32_t PnDocumentPrepareSave(
         do {
             collector = std::make_shared<FileCollector>(ProjectFolder(path), kinds, std::move(copies));
             collector->chosen = document->chosenFiles;
+            collector->limits = limits;
             collector->shared = shared;
             const int32_t status = collect(*document, collector, filesOf(document->data()), run);
             if (status == kFileUserCancelled)

@@ -837,6 +837,39 @@ TEST_F(ProjectFolders, askBeforeTheyShareAClosedFileThatTheUserHasNotChosen)
     PnApplicationSetAlertHandler(nullptr);
 }
 
+// In a shared folder, somebody else can rename the user's closed project and make an open folder of that name.
+TEST_F(ProjectFolders, askBeforeTheyShareAClosedFileWhereMorePeopleCanReadThanBefore)
+{
+    const fs::path home = stage.folder.path() / "home", copy = show / "Audio Files/Take.wav";
+    fs::create_directories(home);
+    const fs::path take = makeSound(stage.folder, "home/Take.wav", "synth 0.1 sine 440");
+    fs::permissions(home, fs::perms(0700));
+    fs::permissions(stage.folder.path(), fs::perms(0755));
+    static int questions = 0;
+    PnApplicationSetAlertHandler([](const PnAlert&) { return ++questions < 0; });
+    load(stage.addPlugIn(kPnPlayback), take);
+    fs::create_directories(show);
+    fs::permissions(show, fs::perms(0700));
+    const auto limits = HeldFolder(show).permissions();
+    const auto saveInPlace = [&] {
+        PnSaveToken token;
+        return PnDocumentPrepareSave(stage.document, kPnSave, concert, token, runToTheEnd, limits) == 0
+            && PnDocumentConcludeSave(stage.document, true, token) == 0;
+    };
+    for (const bool isFirst : {true, false}) {
+        ASSERT_TRUE(saveInPlace());
+        EXPECT_TRUE(fs::exists(copy)) << (isFirst ? "new" : "known");
+        EXPECT_EQ(questions, 0);
+    }
+    fs::rename(show, stage.folder.path() / "former");
+    fs::create_directories(show);
+    fs::permissions(show, fs::perms(0777));
+    ASSERT_TRUE(saveInPlace());
+    EXPECT_FALSE(fs::exists(copy));
+    EXPECT_EQ(questions, 1);
+    PnApplicationSetAlertHandler(nullptr);
+}
+
 // Where others can delete the copy, there would be none left.
 TEST_F(ProjectFolders, areFilledWithoutMovingWhatOnlyTheUserCanDeleteAndHasNotChosen)
 {

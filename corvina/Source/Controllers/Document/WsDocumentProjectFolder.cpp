@@ -110,7 +110,10 @@ int32_t WsDocument::copyProjectFiles(const QString& path, int saveKind, PnSaveTo
             || waitForEndOf(work, QString::fromStdString(hanging.front()),
                 m_mainWindowController ? m_mainWindowController->window() : nullptr);
     };
-    return PnDocumentPrepareSave(m_pelionDocument, PnSaveKind(saveKind), path.toStdString(), token, run);
+    auto limits = path == filePath() ? m_place.limits : std::vector<Permissions>();
+    if (!limits.empty())
+        limits.erase(limits.begin());  // the concert's own
+    return PnDocumentPrepareSave(m_pelionDocument, PnSaveKind(saveKind), path.toStdString(), token, run, limits);
 }
 
 QString WsDocument::projectFolder() const
