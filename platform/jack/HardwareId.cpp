@@ -28,11 +28,13 @@ std::string firstLine(const fs::path& file)
     return line;
 }
 
+// The patterns are never destroyed: JACK's watcher can still use them while the program ends.
 std::optional<int> alsaClient(const JackPeer& peer)
 {
-    static const std::regex bridged(R"( \[(\d{1,4})\] \((?:capture|playback))");   // a2jmidid
-    static const std::regex path(R"(^alsa:seq:.*:client_(\d{1,4}):)");             // PipeWire
-    static const std::regex rawMidi(R"(^alsa_pcm:(?:in|out)-hw-(\d{1,3})-\d+-)");  // jackd: the number of the card
+    static const auto& bridged = *new std::regex(R"( \[(\d{1,4})\] \((?:capture|playback))");  // a2jmidid
+    static const auto& path = *new std::regex(R"(^alsa:seq:.*:client_(\d{1,4}):)");            // PipeWire
+    static const auto& rawMidi =
+        *new std::regex(R"(^alsa_pcm:(?:in|out)-hw-(\d{1,3})-\d+-)");  // jackd: the number of the card
     if (const auto client = partOf(peer.name, bridged))
         return std::stoi(*client);
     for (const auto& alias : peer.aliases) {
@@ -47,7 +49,7 @@ std::optional<int> alsaClient(const JackPeer& peer)
 // The sound card of PipeWire's audio ports: its number, or its name such as "USB".
 std::optional<std::string> audioCard(const JackPeer& peer)
 {
-    static const std::regex path(R"(^alsa:(?:pcm|acp):([^:]+):)");
+    static const auto& path = *new std::regex(R"(^alsa:(?:pcm|acp):([^:]+):)");
     for (const auto& alias : peer.aliases) {
         if (auto card = partOf(alias, path))
             return card;
@@ -90,7 +92,7 @@ std::optional<Card> cardOf(const JackPeer& peer, const std::string& system)
 HardwareId describe(const fs::path& device)
 {
     // The numbers of USB buses can change when the computer starts.
-    static const std::regex usb(R"(/([^/]+)/usb\d+/(?:.*/)?\d+-([\d.]+)/[^/]+$)");
+    static const auto& usb = *new std::regex(R"(/([^/]+)/usb\d+/(?:.*/)?\d+-([\d.]+)/[^/]+$)");
     std::smatch socket;
     const auto path = device.string();
     if (!std::regex_search(path, socket, usb))
@@ -112,7 +114,7 @@ HardwareId hardwareId(const JackPeer& peer, const std::string& system)
     if (const auto card = cardOf(peer, system))
         return card->device.empty() ? HardwareId {{}, card->fallback} : describe(card->device);
     // Newer versions of PipeWire can name the socket in the port's name.
-    static const std::regex longName(R"( at (usb-[\w:.-]*\w)[,-] \w+ speed)");
+    static const auto& longName = *new std::regex(R"( at (usb-[\w:.-]*\w)[,-] \w+ speed)");
     return {{}, partOf(peer.name, longName).value_or("")};
 }
 

@@ -15,12 +15,14 @@ namespace {
 // Clients that stand for the hardware. The names of their ports begin with that of the device.
 constexpr std::array<std::string_view, 5> bridges {"system", "alsa_pcm", "alsa_midi", "a2j", "Midi-Bridge"};
 
+// The patterns are never destroyed: JACK's watcher can still use them while the program ends.
+
 // What the JACK server's own bridge adds to the name of a device.
 std::string withoutAdditions(std::string text)
 {
-    static const std::regex hardwareAddress(R"(^(in|out)-hw-\d+-\d+-\d+-)");
-    static const std::regex firstPort(R"(/midi_(capture|playback)_1$)");
-    static const std::regex furtherPort(R"(/midi_(capture|playback)_(\d+)$)");
+    static const auto& hardwareAddress = *new std::regex(R"(^(in|out)-hw-\d+-\d+-\d+-)");
+    static const auto& firstPort = *new std::regex(R"(/midi_(capture|playback)_1$)");
+    static const auto& furtherPort = *new std::regex(R"(/midi_(capture|playback)_(\d+)$)");
     text = std::regex_replace(text, hardwareAddress, "");
     text = std::regex_replace(text, firstPort, "");
     return std::regex_replace(text, furtherPort, " $2");
@@ -39,8 +41,8 @@ std::pair<std::string, std::string> splitAtColon(const std::string& text)
 // PipeWire adds a new number to each second client or port of one name, as in "Twin-102:out". The alias has none.
 std::string withoutNumber(const JackPeer& peer)
 {
-    static const std::regex ofClient(R"(^([^:]*)-\d+:)");
-    static const std::regex ofPort(R"(-\d+$)");
+    static const auto& ofClient = *new std::regex(R"(^([^:]*)-\d+:)");
+    static const auto& ofPort = *new std::regex(R"(-\d+$)");
     for (const auto& name : {std::regex_replace(peer.name, ofClient, "$1:"), std::regex_replace(peer.name, ofPort, "")})
         if (std::ranges::find(peer.aliases, name) != peer.aliases.end())
             return name;
@@ -51,7 +53,8 @@ std::string withoutNumber(const JackPeer& peer)
 // "Keys:(capture_0) Keys MIDI 1" (PipeWire), where both names can have colons.
 std::optional<std::pair<std::string, std::string>> splitAtDirection(const std::string& text)
 {
-    static const std::regex direction(R"(^(.*?)(?: \[\d+\])?[: ]\((?:capture|playback)(?:_\d+)?\):? ?(.*)$)");
+    static const auto& direction =
+        *new std::regex(R"(^(.*?)(?: \[\d+\])?[: ]\((?:capture|playback)(?:_\d+)?\):? ?(.*)$)");
     std::smatch parts;
     if (!std::regex_match(text, parts, direction))
         return std::nullopt;
@@ -62,7 +65,7 @@ std::optional<std::pair<std::string, std::string>> splitAtDirection(const std::s
 // "Maker Keys 49 at usb-0000:00:14.0-2- full speed" for "Keys 49".
 std::string shortDevice(const std::string& device, const std::string& port)
 {
-    static const std::regex socket(R"( at usb-.*$)");
+    static const auto& socket = *new std::regex(R"( at usb-.*$)");
     const auto name = std::regex_replace(device, socket, "");
     if (name == device)
         return device;
@@ -81,7 +84,7 @@ std::optional<std::pair<std::string, std::string>> deviceInAlias(const JackPeer&
         for (auto colon = alias.find(':'); colon != std::string::npos; colon = alias.find(':', colon + 1)) {
             const auto name = alias.substr(colon + 1);
             const auto rest = port.starts_with(name) ? port.substr(name.size()) : "?";
-            static const std::regex number(R"((-\d+)?)");
+            static const auto& number = *new std::regex(R"((-\d+)?)");
             if (!name.empty() && std::regex_match(rest, number))
                 return std::pair(alias.substr(0, colon), name);
         }

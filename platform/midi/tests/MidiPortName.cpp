@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+
 #include "platform/jack/JackClient.h"
 
 TEST(MidiPortName, namesTheDeviceWhateverBridgeBroughtIt)
@@ -38,4 +40,18 @@ TEST(MidiPortName, namesTheDeviceWhateverBridgeBroughtIt)
         EXPECT_EQ(midiPortName(peer).name, name.name) << peer.name;
         EXPECT_EQ(midiPortName(peer).model, name.model) << peer.name;
     }
+}
+
+// JACK's watcher may be at it when the program ends, as at the end of the desktop's session.
+TEST(MidiPortName, canBeMadeWhileTheProgramEnds)
+{
+    GTEST_FLAG_SET(death_test_style, "threadsafe");  // so that nobody has made a name before
+    static const JackPeer peer {.name = "Twin-102:out", .aliases = {"Twin:out"}};
+    EXPECT_EXIT(
+        {
+            std::atexit([] { std::_Exit(midiPortName(peer).name.empty() ? 1 : 0); });  // after what is made from now on
+            (void)midiPortName(peer);
+            std::exit(2);
+        },
+        testing::ExitedWithCode(0), "");
 }
