@@ -115,6 +115,26 @@ TEST_F(CoreAudioDriver, letsTheInputsBeHeard)
     EXPECT_EQ(box->numStreams(), 0);
 }
 
+// A synthesiser outside may have a long release when the next patch is played.
+TEST_F(CoreAudioDriver, letsAnInputFadeOutWhenItsStripFallsAsleep)
+{
+    box->heard = {0.25F, 0.25F};
+    ASSERT_EQ(init(), 0);
+    monitor(1);
+    ASSERT_EQ(listen(), 0.25F);
+    engine->StreamSetInfo(kAuxStream, 0, kStreamSleep, 500);
+    float former = 0.25F, largestStep = 0;
+    for (int i = 0; former > 0 && i < 1000; ++i) {
+        const float level = listen(1);
+        largestStep = std::max(largestStep, former - level);
+        former = level;
+    }
+    EXPECT_EQ(former, 0);
+    EXPECT_LT(largestStep, 0.025F);
+    engine->StreamSetInfo(kAuxStream, 0, kStreamSleep, -1);
+    EXPECT_TRUE(eventually([&] { return listen() == 0.25F; }));
+}
+
 // A loopback channel of the device can keep a chord ringing for ever, far from howling.
 TEST_F(CoreAudioDriver, silencesTheInputsWhileLoopsAreInterrupted)
 {

@@ -371,9 +371,7 @@ bool takeSourceSignal(const ProcessBlock& block, const PlannedStream& aux, MDPro
         playing.auxGain.startAt(0);
     if (activity.state == kAsleep && activity.tail < 0)
         return false;
-    const bool isLastBlock = activity.state == kFallingAsleep;
-    if (isLastBlock)
-        stream.activity.compare_exchange_strong(activity, Activity { kAsleep, activity.tail });
+    const bool isEnding = activity.state == kFallingAsleep;
 
     MDProcInfo source = GetInputProcInfo(block, aux);
     if (isDeaf)
@@ -384,13 +382,17 @@ bool takeSourceSignal(const ProcessBlock& block, const PlannedStream& aux, MDPro
         signal.channels = block.scratch.mix.channels();
         copy(block, source.channels, signal.channels, source.format);
         saturateLoop(block, aux, signal);
-        if (isLastBlock)
-            followAuxGain(block, aux, signal, 0, block.frames);
+        // Fades out over half of the tail, in which the effects ring on.
+        if (isEnding)
+            followAuxGain(block, aux, signal, 0, std::max(activity.tail / 2, block.frames));
         else
             followAuxGain(
                 block, aux, signal, isInterrupted(block, aux) ? 0 : auxGain(aux), block.parts.state.rampLength);
-        return true;
     }
+    if (isEnding && (source.format == kBusUnknown || playing.auxGain.now() == 0))
+        stream.activity.compare_exchange_strong(activity, Activity {kAsleep, activity.tail});
+    if (source.format != kBusUnknown)
+        return true;
 
     if (!isDeaf)
         playing.auxGain.startAnew();
