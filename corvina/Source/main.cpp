@@ -1,3 +1,5 @@
+#include <unistd.h>
+
 #include <QDir>
 #include <QStandardPaths>
 #include <QTimer>
@@ -77,6 +79,18 @@ bool confirmRunningBesideAnother(const SingleProgram& single)
     return question.runModal() == Alert::Other || single.hasAnotherMoved();
 }
 
+bool g_isRunning = false;
+
+// Qt and OpenGL call exit() when the display is lost, as at the end of a desktop's session. Other threads play on then,
+// and must not lose what they use: so nothing that exists now is destroyed.
+void endAtOnceWithDisplay()
+{
+    std::atexit([] {
+        if (g_isRunning)
+            _exit(EXIT_FAILURE);
+    });
+}
+
 }  // namespace
 
 int main(int argc, char** argv)
@@ -124,7 +138,11 @@ int main(int argc, char** argv)
     QObject::connect(&application, &WsApplication::willQuit, [&] { single.stopListening(); });
     QObject::connect(&application, &QCoreApplication::aboutToQuit, &delegate, &WsAppDelegate::applicationWillTerminate);
     QMetaObject::invokeMethod(&delegate, [&] { delegate.launch(files); }, Qt::QueuedConnection);
+    g_isRunning = true;
+    endAtOnceWithDisplay();
+    QTimer::singleShot(0, endAtOnceWithDisplay);  // when the concert is open
     const int result = application.exec();
+    g_isRunning = false;
     UserSettings::standard().synchronize();
     return result;
 }
