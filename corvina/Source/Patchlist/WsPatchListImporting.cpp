@@ -500,8 +500,12 @@ bool WsPatchListController::copyChannelsToNode(const WsChannels& channels, WsAbs
         delegate.setUnresolvedAliasedChannelUUIDs(withoutHeardIn(ofAliases, node));
         const auto data = WsKeyedArchiver::archivedData(listOf(strips), PropertyListFormat::Binary, &delegate);
         const auto copies = objectsIn<WsAbstractChannel>(WsKeyedUnarchiver::unarchivedObject(data, &delegate));
-        // All at once, so that a control's mappings keep their order: it shows the value of the first one.
-        node.addChannelsInteractively({copies.begin(), copies.end()}, false);
+        // Those of a patch at once, so that a control's mappings keep their order: it shows the value of the first one.
+        for (qsizetype first = 0, next = 0; first < strips.size(); first = next) {
+            const auto isOfOther = [&](const auto& strip) { return strip->parent() != strips[first]->parent(); };
+            next = std::find_if(strips.begin() + first, strips.end(), isOfOther) - strips.begin();
+            node.addChannelsInteractively({copies.begin() + first, copies.begin() + next}, false);
+        }
         for (const auto& channel : channels) {
             const auto strip = std::ranges::find(strips, channel->UUID(), &WsAbstractChannel::UUID) - strips.begin();
             if (strips[strip] != channel)  // the copy has brought the mappings of the first one

@@ -655,7 +655,8 @@ TEST_F(ArrangingPatches, aNewPatchFromOthersDrivesTheStripThatTheyShareAsEachOfT
 // A control shows, and hardware picks up, the value of its first mapping.
 TEST_F(ArrangingPatches, aNewPatchFromOthersKeepsTheOrderOfWhatAKnobDrives)
 {
-    add(WsChannelType::Instrument, node("A"));
+    for (const char* name : {"A", "B"})
+        add(WsChannelType::Instrument, node(name));
     const auto drive = [this](const QString& name, std::initializer_list<std::pair<int, int32_t>> parameters) {
         WsMappings mappings;
         for (const auto& [strip, parameter] : parameters)
@@ -664,7 +665,7 @@ TEST_F(ArrangingPatches, aNewPatchFromOthersKeepsTheOrderOfWhatAKnobDrives)
         node(name)->setParameterMappingsForPluginIdentity(mappings, "Knob");
     };
     drive("A", {{1, kPnPan}, {0, kPnVolume}, {1, kPnVolume}, {0, kPnPan}});
-    drive("B", {{0, kPnMute}});
+    drive("B", {{0, kPnMute}, {1, kPnPan}, {0, kPnVolume}});
     turn();
     choose("A B");
     run("newPatchFromSelection");
@@ -674,7 +675,9 @@ TEST_F(ArrangingPatches, aNewPatchFromOthersKeepsTheOrderOfWhatAKnobDrives)
         const auto& driving = dynamic_cast<const WsBaseplateParameterMapping&>(*mapping);
         driven.emplace_back(made->channels().indexOf(driving.channel()), driving.index());
     }
-    EXPECT_EQ(driven, (decltype(driven) {{1, kPnPan}, {0, kPnVolume}, {1, kPnVolume}, {0, kPnPan}, {2, kPnMute}}));
+    EXPECT_EQ(driven,
+        (decltype(driven) {
+            {1, kPnPan}, {0, kPnVolume}, {1, kPnVolume}, {0, kPnPan}, {2, kPnMute}, {3, kPnPan}, {2, kPnVolume}}));
 }
 
 TEST_F(ArrangingPatches, cutAndPasteMovesAStripWithItsAliases)
