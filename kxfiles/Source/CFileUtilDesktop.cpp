@@ -166,6 +166,15 @@ ThrowAway toTrash(const fs::path& path)
                const HeldFolder& replaced, const fs::path& name) { CFileUtilMoveToTrash(replaced, folder / name); };
 }
 
+std::error_code replaceChosenFile(const fs::path& path, std::span<const uint8_t> data, NewFile kind)
+{
+    return replaceFile(path, data, kind, toTrash(path));
+}
+std::error_code replaceChosenFile(const fs::path& path, std::string_view text, NewFile kind)
+{
+    return replaceFile(path, text, kind, toTrash(path));
+}
+
 int32_t CFileUtilEmptyAndDeleteDir(const CFileRef& folder, bool immediately)
 {
     if (!immediately)

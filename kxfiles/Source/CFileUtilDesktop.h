@@ -5,12 +5,15 @@
 #include <filesystem>
 #include <functional>
 #include <optional>
+#include <span>
 #include <string>
+#include <string_view>
+#include <system_error>
 #include <vector>
 
 #include "kxfiles/Source/CFileRef.h"
 #include "kxfiles/Source/FileStatus.h"
-#include "platform/base/WorkFolder.h"
+#include "platform/base/ReplaceFile.h"
 
 // Moves the item to the trash, from which the user can restore it; returns kFileNoFolder on failure. First calls
 // `isInUse`: a result other than 0 prevents the move and is returned.
@@ -20,8 +23,13 @@ int32_t CFileUtilMoveToTrash(const CFileRef& item, const std::function<int16_t(c
 // reason for a failure.
 int32_t CFileUtilMoveToTrash(const HeldFolder& folder, const std::filesystem::path& item);
 
-// Moves what a save replaces at `path` to the trash: for replaceFile() and FileWrapper::write().
+// Moves what a save replaces at `path` to the trash: for FileWrapper::write().
 ThrowAway toTrash(const std::filesystem::path& path);
+// Calls replaceFile() for a file whose name the user has chosen: what had that name goes to the trash.
+[[nodiscard]] std::error_code replaceChosenFile(
+    const std::filesystem::path& path, std::span<const uint8_t> data, NewFile kind = NewFile::LikeOld);
+[[nodiscard]] std::error_code replaceChosenFile(
+    const std::filesystem::path& path, std::string_view text, NewFile kind = NewFile::LikeOld);
 
 // ---- Offered: Corvina does not call these ----
 

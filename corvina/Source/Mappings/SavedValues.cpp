@@ -45,6 +45,9 @@ bool startsPlayback(const WsParameterMapping& mapping)
     return mapping.controlFlags() & ControlFlag::NotSaved;
 }
 
+// The value to save after an edit: a song or loop is saved as off.
+int32_t valueOfEdit(const WsParameterMapping& mapping, int32_t value) { return startsPlayback(mapping) ? 0 : value; }
+
 std::shared_ptr<WsCorvinaEngine> engineOf(const WsParameterMapping& mapping)
 {
     const auto* ofChannel = dynamic_cast<const WsAbstractChannelParameterMapping*>(&mapping);
@@ -81,7 +84,7 @@ void saveIn(
             if (!parameter || !isMeant(*parameter))
                 continue;
             former.emplace_back(parameter, parameter->savedValue());
-            changeValueOfOthers(*parameter, startsPlayback(*parameter) ? 0 : parameter->currentValueToSave(), edit);
+            changeValueOfOthers(*parameter, valueOfEdit(*parameter, parameter->currentValueToSave()), edit);
             save(*parameter);
         }
     }
@@ -141,7 +144,7 @@ void giveBack(const Former& former)
     setSavedValues(former);
 }
 
-void save(WsParameterMapping& mapping) { mapping.setSavedValue(startsPlayback(mapping) ? 0 : valueToSave(mapping)); }
+void save(WsParameterMapping& mapping) { mapping.setSavedValue(valueOfEdit(mapping, valueToSave(mapping))); }
 
 void saveAll(const WsAbstractNode& node)
 {

@@ -20,7 +20,6 @@
 #include "platform/base/Log.h"
 #include "platform/base/Notices.h"
 #include "platform/base/ReadFile.h"
-#include "platform/base/ReplaceFile.h"
 
 using namespace pelion;
 
@@ -331,7 +330,7 @@ int32_t PnPlugInSaveFile(PNDOCUMENT document, int32_t instance, int32_t slot, co
     if (!found)
         return kNoPlugIn;
     const auto setting = writePlugInSetting(found->data());
-    if (setting.size() > largest::setting || replaceFile(path, setting, NewFile::LikeOld, toTrash(path)))
+    if (setting.size() > largest::setting || replaceChosenFile(path, setting))
         return kWriteFails;
     found->setSettingPath(path);
     return 0;

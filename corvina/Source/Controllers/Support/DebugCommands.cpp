@@ -33,7 +33,6 @@
 #include "kxfiles/Source/CFileUtilDesktop.h"
 #include "platform/base/Log.h"
 #include "platform/base/ReadFile.h"
-#include "platform/base/ReplaceFile.h"
 #include "platform/model/values/InOneLine.h"
 #include "platform/ui/FileDialogs.h"
 #include "platform/ui/FilePanels.h"
@@ -87,8 +86,7 @@ QString folderFor(const QString& type)
 
 bool save(const QString& path, const QByteArray& data, DocumentError* error)
 {
-    const auto cause = replaceFile(
-        pathOf(path), std::string_view(data.constData(), size_t(data.size())), NewFile::LikeOld, toTrash(pathOf(path)));
+    const auto cause = replaceChosenFile(pathOf(path), std::string_view(data.constData(), size_t(data.size())));
     if (cause && error)
         *error = {DebugCommands::tr("Error Writing File"), QString::fromStdString(cause.message())};
     return !cause;

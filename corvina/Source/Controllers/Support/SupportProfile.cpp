@@ -19,7 +19,6 @@
 #include "frameworks/KxCore/ui/ProgressBarManager.h"
 #include "frameworks/Tessel/theme.h"
 #include "kxfiles/Source/CFileUtilDesktop.h"
-#include "platform/base/ReplaceFile.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/archives/PropertyList.h"
 #include "platform/ui/FilePanels.h"
@@ -150,8 +149,8 @@ std::error_code writeSupportProfile(const QString& path)
     if (!finish(archiver, QDeadlineTimer(kLongestWait)))
         return std::make_error_code(std::errc::io_error);
     const auto archive = archiver.readAllStandardOutput();
-    return replaceFile(path.toStdString(), std::string_view(archive.constData(), size_t(archive.size())),
-        NewFile::OnlyForThisUser, toTrash(path.toStdString()));
+    return replaceChosenFile(
+        path.toStdString(), std::string_view(archive.constData(), size_t(archive.size())), NewFile::OnlyForThisUser);
 }
 
 void WsApplication::createSupportProfile(QObject*)

@@ -11,7 +11,6 @@
 #include "kxfiles/Source/CFileUtilDesktop.h"
 #include "platform/base/Folders.h"
 #include "platform/base/Log.h"
-#include "platform/base/ReplaceFile.h"
 #include "platform/model/archives/Coder.h"
 #include "platform/model/archives/PropertyList.h"
 #include "platform/model/files/FileContents.h"
@@ -57,7 +56,7 @@ bool WsGraphPresets::saveGraph(const TransformGraph& graph, const QString& path)
 {
     const auto archive = archivedGraph(graph);
     const std::span bytes(reinterpret_cast<const uint8_t*>(archive.constData()), size_t(archive.size()));
-    if (!replaceFile(path.toStdString(), bytes, NewFile::LikeOld, toTrash(path.toStdString())))
+    if (!replaceChosenFile(path.toStdString(), bytes))
         return true;
     logText("error saving preset to file");
     return false;

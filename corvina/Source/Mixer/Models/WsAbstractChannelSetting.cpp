@@ -13,7 +13,6 @@
 #include "platform/base/LargestSizes.h"
 #include "platform/base/Log.h"
 #include "platform/base/ReadFile.h"
-#include "platform/base/ReplaceFile.h"
 
 namespace {
 
@@ -116,7 +115,7 @@ std::optional<QString> WsAbstractChannel::saveChannelStripToFile(const QString& 
         return tr("The channel has no strip that can be saved.");
     if (data.size() > largest::setting)  // it could not be loaded again
         return tr("The settings of its plug-ins are too large.");
-    if (const auto error = replaceFile(path.toStdString(), data, NewFile::LikeOld, toTrash(path.toStdString())))
+    if (const auto error = replaceChosenFile(path.toStdString(), data))
         return textForFailedWrite(error, {});
     if (compareActive())
         return std::nullopt;  // the edited sound is another one

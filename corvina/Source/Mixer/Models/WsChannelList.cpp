@@ -1,9 +1,9 @@
 #include "corvina/Source/Mixer/Models/WsChannelList.h"
 
-#include <QSet>
 #include <algorithm>
 #include <functional>
 #include <numeric>
+#include <set>
 
 #include "platform/base/LargestSizes.h"
 #include "platform/base/Log.h"
@@ -27,6 +27,16 @@ bool areAscendingBelow(const WsChannelList::Indexes& indexes, qsizetype count)
 }
 
 }  // namespace
+
+WsChannels WsChannelList::channelsIn(const QVariant& archived)
+{
+    std::set<const WsAbstractChannel*> known;
+    WsChannels channels;
+    for (const auto& channel : objectsIn<WsAbstractChannel>(archived))
+        if (known.insert(channel.get()).second)
+            channels.append(channel);
+    return channels;
+}
 
 QVariantList WsChannelList::channelValues() const { return listOf(m_channels); }
 
@@ -156,13 +166,7 @@ std::shared_ptr<Object> WsChannelList::initWithCoder(Coder& coder)
     if (!coder.containsValueForKey(key))
         return nullptr;
     m_isExternal = coder.decodeBoolForKey("isExternal");
-    const auto list = m_isExternal ? coder.decodeExternalCollectionForKey(key) : coder.decodeObjectForKey(key);
-    QSet<const WsAbstractChannel*> known;
-    for (const auto& channel : objectsIn<WsAbstractChannel>(list)) {
-        if (!known.contains(channel.get()))  // damaged archives can name it several times
-            m_channels.append(channel);
-        known.insert(channel.get());
-    }
+    m_channels = channelsIn(m_isExternal ? coder.decodeExternalCollectionForKey(key) : coder.decodeObjectForKey(key));
     if (m_channels.size() > largest::channelsInNode)
         throw ArchiveError(QStringLiteral("The archive holds more channels than any patch has."));
     return shared_from_this();

@@ -13,6 +13,9 @@ class WsChannelList : public Object, public Observable {
 public:
     using Indexes = QList<qsizetype>;
 
+    // The channels in an archived list, each once: damaged archives can name one a million times.
+    static WsChannels channelsIn(const QVariant& archived);
+
     const QMetaObject& keys() const override { return staticMetaObject; }
 
     const WsChannels& channels() const { return m_channels; }

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
-#include <set>
 
 #include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
 #include "corvina/Source/Mixer/Models/WsChannelAlias.h"
+#include "corvina/Source/Mixer/Models/WsChannelList.h"
 #include "corvina/Source/Mixer/Models/WsConcreteChannel.h"
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
@@ -413,11 +413,8 @@ void WsMixerModel::encodeWithCoder(Coder& coder) const
 
 std::shared_ptr<Object> WsMixerModel::initWithCoder(Coder& coder)
 {
-    std::set<const WsAbstractChannel*> known;
-    for (const auto& channel : objectsIn<WsAbstractChannel>(coder.decodeExternalCollectionForKey("channels"))) {
-        if (!known.insert(channel.get()).second)
-            continue;  // damaged archives can name it a million times
-        m_channels.append(channel);
+    m_channels = WsChannelList::channelsIn(coder.decodeExternalCollectionForKey("channels"));
+    for (const auto& channel : std::as_const(m_channels)) {
         m_channelsByInstID[instanceOf(*channel->channelID())] = channel;
         m_channelsByUUID[channel->UUID()] = channel;
     }
