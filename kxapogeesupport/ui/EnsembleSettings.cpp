@@ -4,9 +4,9 @@
 #include <QStandardPaths>
 #include <algorithm>
 
+#include "kxfiles/Source/CFileUtilDesktop.h"
 #include "platform/base/Log.h"
 #include "platform/base/ReadFile.h"
-#include "platform/base/ReplaceFile.h"
 #include "platform/model/archives/PropertyList.h"
 
 namespace {
@@ -217,7 +217,7 @@ QString EnsembleSettings::saveFile(const QString& path) const
     const auto data = writePropertyList(m_prefs, PropertyListFormat::Xml, &problem);
     if (data.isEmpty())
         return problem;
-    const auto error = replaceFile(path.toStdString(), std::string_view(data.data(), size_t(data.size())));
+    const auto error = replaceChosenFile(path.toStdString(), std::string_view(data.data(), size_t(data.size())));
     return error ? QString::fromStdString(error.message()) : QString();
 }
 

@@ -13,6 +13,8 @@ constexpr std::string_view headerName = "MThd", trackName = "MTrk";
 constexpr uint8_t metaEvent = 0xFF, escapedBytes = midi::EndOfSysEx;
 enum Meta : uint8_t { Name = 0x03, Device = 0x09, EndOfTrack = 0x2F, Tempo = 0x51 };
 constexpr uint32_t usualTempo = 500'000;  // microseconds for a beat
+// A file with more takes seconds and gigabytes. An hour of dense playing has some 100,000.
+constexpr size_t mostMessages = 1 << 20;
 
 // ---- Reading
 
@@ -52,7 +54,7 @@ struct Song {
 void parse(MidiParser& parser, std::span<const uint8_t> bytes, uint64_t tick, Song& song)
 {
     for (const uint8_t byte : bytes) {
-        const auto event = parser.add(byte);
+        const auto event = song.messages.size() > mostMessages ? std::nullopt : parser.add(byte);
         if (!event)
             continue;
         std::array<uint8_t, 3> room;
@@ -81,7 +83,7 @@ bool readTrack(ByteReader bytes, Song& song)
     MidiParser parser;
     uint8_t runningStatus = 0;
     uint64_t tick = 0;
-    while (bytes.left() > 0 && !bytes.failed()) {
+    while (bytes.left() > 0 && !bytes.failed() && song.messages.size() + song.tempi.size() <= mostMessages) {
         tick += readLength(bytes);
         const auto next = ByteReader(bytes).read<uint8_t>();
         const uint8_t status = midi::isStatus(next) ? bytes.read<uint8_t>() : runningStatus;
@@ -110,7 +112,7 @@ bool readTrack(ByteReader bytes, Song& song)
             return false;
         }
     }
-    return false;  // the end is missing
+    return false;  // the end is missing, or there is too much
 }
 
 std::optional<Song> readTracks(ByteReader& bytes, size_t count)

@@ -24,6 +24,7 @@
 #include "platform/base/ReadFile.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/testing/AlertAnswer.h"
+#include "platform/testing/AnotherUser.h"
 #include "platform/testing/Command.h"
 #include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
@@ -415,6 +416,18 @@ TEST_F(ProjectsWithPlugIns, keepWhatConcertsElsewherePlayWhenTheyAreCleanedUp)
 
     EXPECT_EQ(unasked->messages(), QStringList());
     unasked.reset();
+
+    const auto closed = gigs / "Show/Closed";
+    std::filesystem::create_directory(closed);
+    std::filesystem::permissions(closed, std::filesystem::perms::none);
+    std::filesystem::permissions(folder.path(), std::filesystem::perms(0755));
+    {
+        const AnotherUser user;
+        DocumentError error;
+        EXPECT_FALSE(concert->cleanUpProject(&error));
+        EXPECT_TRUE(error.suggestion.contains("\"Closed\"")) << qPrintable(error.suggestion);
+    }
+    std::filesystem::remove(closed);
 
     std::filesystem::remove_all(inner);
     QDir().mkpath(pathOf("Show/Audio Files"));

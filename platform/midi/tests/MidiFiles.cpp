@@ -118,3 +118,14 @@ TEST(MidiFiles, thatAreDamagedAreRefused)
         0xFF, 0xFF, 0, 0xF0, 0xFF, 0xFF, 0xFF, 0x7F};
     EXPECT_FALSE(readMidiFile(hugeLengths));
 }
+
+// A few kilobytes of an archive can hold millions of messages.
+TEST(MidiFiles, thatHoldMillionsOfMessagesAreRefused)
+{
+    for (const auto& [count, isRead] : {std::pair(1'000'000, true), {1'100'000, false}}) {
+        MidiFileWriter writer(std::vector<std::string> {"Keys"});
+        for (int i = 0; i < count; ++i)
+            writer.add(0, i, Bytes {0x90, 60, 100});
+        EXPECT_EQ(readMidiFile(writer.data()).has_value(), isRead) << count;
+    }
+}

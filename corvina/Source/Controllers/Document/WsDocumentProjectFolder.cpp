@@ -54,11 +54,15 @@ QString textForStandardFolder(const QString& folder)
     return WsDocument::tr("The concert lies in the folder \"%1\", which is not its own.").arg(fileNameInText(folder));
 }
 
-// The concerts in a folder and its subfolders, whose names need not be UTF-8.
-std::vector<fs::path> concertsIn(const fs::path& folder, std::error_code& error)
+// The concerts in a folder and its subfolders, whose names need not be UTF-8. `closed` receives the folder at which
+// this has failed, as when somebody else has closed it.
+std::vector<fs::path> concertsIn(const fs::path& folder, fs::path& closed)
 {
     std::vector<fs::path> concerts;
+    std::error_code error;
+    auto last = folder;
     for (fs::recursive_directory_iterator item(folder, error); !error && item != end(item); item.increment(error)) {
+        last = item->path();
         const auto name = QString::fromStdString(item->path().filename());
         const bool isConcert = name.endsWith(".concert", Qt::CaseInsensitive);
         if (name.startsWith('.') || isConcert)
@@ -66,6 +70,8 @@ std::vector<fs::path> concertsIn(const fs::path& folder, std::error_code& error)
         if (!name.startsWith('.') && isConcert)
             concerts.push_back(item->path());
     }
+    if (error)
+        closed = last;
     return concerts;
 }
 
@@ -246,7 +252,8 @@ bool WsDocument::cleanUpProject(DocumentError* error)
         elsewhere.emplace_back(found.copy.toStdString(), found.concertPath.toStdString());
     for (const auto& concert : recentConcerts())
         elsewhere.emplace_back(concert.toStdString(), concert.toStdString());
-    const auto findOthers = [elsewhere, folder = fs::path(projectFolder().toStdString())] {
+    const auto closed = std::make_shared<fs::path>();
+    const auto findOthers = [elsewhere, closed, folder = fs::path(projectFolder().toStdString())] {
         std::vector<PnStoredProject> others;
         const auto add = [&](const fs::path& package, const fs::path& path) {
             const auto data = doesDiskAnswer(package)
@@ -254,10 +261,9 @@ bool WsDocument::cleanUpProject(DocumentError* error)
                 : QByteArray();
             others.push_back({{data.begin(), data.end()}, path});
         };
-        std::error_code problem;
-        for (const auto& concert : concertsIn(folder, problem))
+        for (const auto& concert : concertsIn(folder, *closed))
             add(concert, concert);
-        if (problem)
+        if (!closed->empty())
             others.push_back({{}, folder});  // nobody knows what the others use
         for (const auto& [package, path] : elsewhere)
             add(package, path);
@@ -282,6 +288,9 @@ bool WsDocument::cleanUpProject(DocumentError* error)
             || (isAgreed ? waitForRemoval(work, filePath(), window) : waitForAnswer(work, filePath(), window));
     };
     const int32_t status = PnDocumentCleanUpProject(pelionDocument(), findOthers, library, isAllowed, run);
+    if (status == 0 && !closed->empty())
+        return fail(tr("You cannot open the folder \"%1\". A concert in it may use the files, so all of them stay.")
+                        .arg(fileNameInText(QString::fromStdString(closed->string()))));
     return status > 0
         || fail(status < 0 ? textForFileStatus(status)
                            : tr("A concert or a plug-in cannot say which files it uses, so all files stay."));

@@ -202,8 +202,10 @@ bool WsDocument::readPackage(const QString& packagePath, const QString& path, Do
         const QFileInfo file(packagePath);
         const auto package = file.isFile() ? nullptr : concertPackage::readToOpen(packagePath, cause);
         if (!package)
-            problem =
-                couldNotBeOpened(file.isFile() ? tr("It is not a concert.") : QString::fromStdString(cause.message()));
+            problem = couldNotBeOpened(file.isFile() ? tr("It is not a concert.")
+                    : cause == std::errc::device_or_resource_busy
+                    ? tr("Somebody else is using its files. Try again later.")
+                    : QString::fromStdString(cause.message()));
         else if (readFromFileWrapper(*package, path, problem))
             return true;
     } catch (const MissingMemberError& missing) {
