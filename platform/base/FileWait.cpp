@@ -13,6 +13,9 @@
 #include <cstdio>
 #include <mutex>
 #include <string>
+#include <thread>
+#include <utility>
+#include <vector>
 
 #include "platform/base/Descriptor.h"
 #include "platform/base/OpenFile.h"
@@ -25,34 +28,35 @@ constexpr int kTimeout = 20;  // intervals
 // Interrupts system calls. HangWatch uses the one before.
 int signalToInterrupt() { return SIGRTMIN + 12; }
 
-void installHandler()
+std::string textOf(const std::string& path)
 {
-    static const int installed = [] {
-        struct sigaction action {};
-        action.sa_handler = [](int) {};
-        action.sa_flags = 0;  // no SA_RESTART: the system call has to fail
-        return sigaction(signalToInterrupt(), &action, nullptr);
-    }();
-    (void)installed;
+    std::string text(4096, '\0');
+    const Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    const ssize_t size = file.isOpen() ? ::read(file.get(), text.data(), text.size()) : 0;
+    text.resize(size_t(std::max<ssize_t>(size, 0)));
+    return text;
 }
 
-// The system call in which a thread sleeps, with its arguments; empty if it sleeps in none.
-std::string systemCallOf(int thread)
+// The system call in which a thread sleeps, with its arguments, and how often the thread has slept before: many short
+// calls can have the same arguments. Empty if it sleeps in none, or waits for a disk.
+std::string sleepOf(int thread)
 {
-    std::array<char, 256> text {};
-    const Descriptor file(::open(("/proc/self/task/" + std::to_string(thread) + "/syscall").c_str(), O_RDONLY | O_CLOEXEC));
-    const ssize_t size = file.isOpen() ? ::read(file.get(), text.data(), text.size()) : 0;
-    return {text.data(), size_t(std::max<ssize_t>(size, 0))};
+    const auto folder = "/proc/self/task/" + std::to_string(thread);
+    const auto status = textOf(folder + "/status");
+    const auto switches = status.find("\nvoluntary_ctxt_switches:");
+    if (switches == std::string::npos || status.find("\nState:\tS") == std::string::npos)
+        return {};
+    return textOf(folder + "/syscall") + status.substr(switches);
 }
 
 // A pipe with a name, or a device. Pipes without one connect a plug-in with its own helpers.
 bool canBeEndless(int descriptor)
 {
-    struct stat status {};
+    struct statx status {};
     std::array<char, 1> start {};
-    return ::fstat(descriptor, &status) == 0
-        && (S_ISCHR(status.st_mode)
-            || (S_ISFIFO(status.st_mode) && ::readlink(pathOf(descriptor).c_str(), start.data(), start.size()) == 1
+    return ::statx(descriptor, "", AT_EMPTY_PATH | AT_STATX_DONT_SYNC, STATX_TYPE, &status) == 0
+        && (S_ISCHR(status.stx_mode)
+            || (S_ISFIFO(status.stx_mode) && ::readlink(pathOf(descriptor).c_str(), start.data(), start.size()) == 1
                 && start[0] == '/'));
 }
 
@@ -77,28 +81,65 @@ bool mustEnd(const std::string& systemCall)
 
 }  // namespace
 
-FileWait::FileWait()
-{
-    installHandler();
-    m_watch = std::jthread([this, thread = int(::gettid())](const std::stop_token& stop) { watch(stop, thread); });
-}
-
-FileWait::~FileWait() = default;
-
-void FileWait::watch(const std::stop_token& stop, int thread)
-{
-    std::mutex mutex;
-    std::condition_variable_any stopped;
-    std::unique_lock lock(mutex);
-    std::string last;
-    int numSame = 0;
-    while (!stopped.wait_for(lock, stop, kInterval, [&] { return stop.stop_requested(); })) {
-        auto now = systemCallOf(thread);
-        numSame = now == last ? numSame + 1 : 0;
-        last = std::move(now);
-        if (numSame < kTimeout || !mustEnd(last))
-            continue;
-        m_wasEnded = true;
-        ::syscall(SYS_tgkill, ::getpid(), thread, signalToInterrupt());
+// One thread for all guards. Lives as long as the program.
+class FileWait::Watcher {
+public:
+    static Watcher& shared()
+    {
+        static auto& instance = *new Watcher;
+        return instance;
     }
-}
+
+    void add(FileWait& guard)
+    {
+        const std::lock_guard lock(m_mutex);
+        m_guards.push_back(&guard);
+        m_hasWork.notify_one();
+    }
+    void remove(FileWait& guard)
+    {
+        const std::lock_guard lock(m_mutex);
+        std::erase(m_guards, &guard);
+    }
+
+private:
+    Watcher()
+    {
+        struct sigaction action {};
+        action.sa_handler = [](int) {};
+        action.sa_flags = 0;  // no SA_RESTART: the system call has to fail
+        sigaction(signalToInterrupt(), &action, nullptr);
+        std::thread([this] { run(); }).detach();
+    }
+
+    void run()
+    {
+        std::unique_lock lock(m_mutex);
+        while (true) {
+            m_hasWork.wait(lock, [this] { return !m_guards.empty(); });
+            for (FileWait* guard : m_guards)
+                look(*guard);
+            lock.unlock();
+            std::this_thread::sleep_for(kInterval);
+            lock.lock();
+        }
+    }
+
+    static void look(FileWait& guard)
+    {
+        auto now = sleepOf(guard.m_thread);
+        guard.m_numSame = now == guard.m_last ? guard.m_numSame + 1 : 0;
+        guard.m_last = std::move(now);
+        if (guard.m_numSame < kTimeout || !mustEnd(guard.m_last))
+            return;
+        guard.m_wasEnded = true;
+        ::syscall(SYS_tgkill, ::getpid(), guard.m_thread, signalToInterrupt());
+    }
+
+    std::mutex m_mutex;
+    std::condition_variable m_hasWork;
+    std::vector<FileWait*> m_guards;
+};
+
+FileWait::FileWait() : m_thread(int(::gettid())) { Watcher::shared().add(*this); }
+FileWait::~FileWait() { Watcher::shared().remove(*this); }

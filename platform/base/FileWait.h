@@ -10,7 +10,7 @@
 #pragma once
 
 #include <atomic>
-#include <thread>
+#include <string>
 
 class FileWait {
 public:
@@ -22,8 +22,12 @@ public:
     bool wasEnded() const { return m_wasEnded; }
 
 private:
-    void watch(const std::stop_token& stop, int thread);
+    class Watcher;
 
+    const int m_thread;
     std::atomic<bool> m_wasEnded = false;
-    std::jthread m_watch;
+
+    // Only used by the watching thread.
+    std::string m_last;  // how the thread has slept at the last look
+    int m_numSame = 0;   // looks since then
 };

@@ -11,6 +11,7 @@
 #include <cstdlib>
 #include <limits>
 #include <thread>
+#include <utility>
 
 #include "platform/base/Clock.h"
 #include "platform/base/Descriptor.h"
@@ -114,6 +115,28 @@ TEST(FileWait, endsForPipesThatSomebodyHasPutInAFilesPlace)
     const FileWait wait;
     EXPECT_TRUE(canRead());
     EXPECT_FALSE(wait.wasEnded());
+}
+
+// As a sampler that opens many files on a slow disk.
+TEST(FileWait, leavesShortWaitsAlone)
+{
+    constexpr uint64_t second = 1'000'000;
+    const TemporaryFolder folder;
+    const auto pipe = folder.path() / "sound.wav";
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    const std::jthread disk([&](const std::stop_token& stop) {
+        while (!stop.stop_requested()) {
+            sleepMicroseconds(30'000);
+            const Descriptor writer(::open(pipe.c_str(), O_WRONLY | O_NONBLOCK | O_CLOEXEC));
+        }
+    });
+    const FileWait wait;
+    const uint64_t begin = microsecondsNow();
+    for (uint64_t now = begin; now < begin + 4 * second;) {
+        const Descriptor file(::open(pipe.c_str(), O_RDONLY | O_CLOEXEC));
+        const uint64_t before = std::exchange(now, microsecondsNow());
+        ASSERT_TRUE(file.isOpen() || now > before + second);
+    }
 }
 
 // Two threads share a processor, and the other one gets nearly all of its time.
