@@ -83,9 +83,11 @@ TEST(SongFiles, areOpenedOnceByTheirPath)
 {
     XStreamInitialize(0);
     const TemporaryFolder folder;
-    for (const auto& [codec, bytes] : {std::pair("lpcm", 2U), std::pair("ulaw", 1U)}) {
-        SCOPED_TRACE(codec);
-        const auto path = folder.write("song.caf", cafSong(codec, bytes));
+    const auto tellsByItsName = (folder.path() / "song.m4a").string();  // what kind of file it is
+    outputOf("ffmpeg -v error -f lavfi -i sine -t 1 '" + tellsByItsName + "'");
+    for (const auto& path : {folder.write("song.caf", cafSong("lpcm", 2)),
+             folder.write("compressed.caf", cafSong("ulaw", 1)), tellsByItsName}) {
+        SCOPED_TRACE(path);
         const auto file = openSoundFile(path, 44100);
         std::filesystem::remove(path);
         ASSERT_TRUE(file);

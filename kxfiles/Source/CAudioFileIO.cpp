@@ -28,8 +28,10 @@ int32_t firstError(int32_t first, int32_t second) { return first != kFileOk ? fi
 
 CAudioFileIO::CAudioFileIO(const CFileRef& file, uint32_t openMode) { Open(file, openMode); }
 
-CAudioFileIO::CAudioFileIO(const CAudioFileIO& other) : m_info(other.m_info)
+CAudioFileIO::CAudioFileIO(const CAudioFileIO& other) : m_info(other.m_info), m_streamType(other.m_streamType)
 {
+    if (other.m_stream)
+        XStreamGetProperty(other.m_stream, kXStreamFileFormat, m_streamType);
     CFileIO::OpenRead(CFileRef(pathOf(other.descriptor()).c_str()), other.openMode());
 }
 
@@ -194,8 +196,8 @@ int32_t CAudioFileIO::readStream(float* samples, int32_t start, int32_t frames)
 {
     if (!m_stream) {
         const auto format = streamFormat();
-        const auto status =
-            XStreamOpenWithFileRef(*this, streamFlagsOf(openMode()), kXStreamRead, 0, &format, nullptr, &m_stream);
+        const auto status = XStreamOpenWithFileRef(
+            *this, streamFlagsOf(openMode()), kXStreamRead, m_streamType, &format, nullptr, &m_stream);
         if (status != 0)
             return status;
     }
@@ -265,6 +267,7 @@ void CAudioFileIO::closeStream()
 {
     if (auto* stream = std::exchange(m_stream, nullptr))
         XStreamClose(stream);
+    m_streamType = 0;
 }
 
 int32_t WriteResDigiInfos(const CFileRef& file, int32_t sampleRate, int16_t channels, int16_t bits)

@@ -170,6 +170,7 @@ private:
 
     AudioFileInfo m_info;
     XStreamRef m_stream = nullptr;  // for compressed files
+    uint32_t m_streamType = 0;      // kXStreamFileFormat of a file that was opened once more: its path has no extension
     MDOverview* m_overview = nullptr;
     bool m_headerPending = false;
 };
