@@ -38,8 +38,7 @@ bool endsWithWord(std::string_view text)
 // Whether the last letter belongs to a word, as in "Snare" and "SNARE", but not in "PianoC".
 bool isLastLetterOfWord(std::string_view text)
 {
-    const auto isUpper = [&](size_t fromEnd) { return std::isupper(uint8_t(text[text.size() - fromEnd])) != 0; };
-    return endsWithWord(text) && isUpper(1) == isUpper(2);
+    return endsWithWord(text) && !(std::isupper(uint8_t(text.back())) && std::islower(uint8_t(text[text.size() - 2])));
 }
 
 // Whether a unit follows a number, as in "120 BPM", "24bit" and "96k".
@@ -53,11 +52,12 @@ bool beginsWithUnit(std::string_view text)
     return word == "bpm" || word == "bit" || word == "k" || word == "khz";
 }
 
-// The letter of a flat that ends the text, such as "Eb", but not "Web".
+// The letter of a flat that ends the text, such as "Eb" and "PianoEb", but not "Web".
 std::optional<int> flatAtEnd(std::string_view text)
 {
-    const bool isFlat = endsWithWord(text) && text.back() == 'b' && !endsWithWord(text.substr(0, text.size() - 1));
-    return isFlat ? semitoneOf(text[text.size() - 2]) : std::nullopt;
+    if (!text.ends_with('b') || isLastLetterOfWord(text.substr(0, text.size() - 1)))
+        return std::nullopt;
+    return text.size() > 1 ? semitoneOf(text[text.size() - 2]) : std::nullopt;
 }
 
 // Returns the semitones from the octave's C to the note name that ends before an octave number: "C", "C#", "#C", "Db",
