@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <QApplication>
 #include <QStandardItemModel>
 #include <QTableView>
 #include <utility>
@@ -125,9 +126,12 @@ TEST_F(Browsers, LeaveSpaceToTheWindowUnlessItIsPartOfAName)
     click(1, 0);
     press(Qt::Key_Space);
     EXPECT_EQ(spaces, 1);
+    const int interval = QApplication::keyboardInputInterval();
+    QApplication::setKeyboardInputInterval(60'000);
     press(Qt::Key_1);
     press(Qt::Key_Space);
     EXPECT_EQ(spaces, 1);
+    QApplication::setKeyboardInputInterval(interval);
 }
 
 TEST_F(Browsers, ChooseARowAgainThatHasRowsChosenBehindIt)
