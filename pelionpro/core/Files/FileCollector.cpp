@@ -174,7 +174,8 @@ bool FileCollector::isOpenToMore()
 {
     if (!m_isOpenToMore) {
         const auto readers = limits.empty() ? Permissions() : readersIn(folderToFill());
-        m_isOpenToMore = !limits.empty() && readers.ofCopy(limits.front(), limits) != readers;
+        m_isOpenToMore = std::ranges::any_of(limits,
+            [&](const Permissions& folder) { return readers.asClosedAs(folder, Permissions::Reach) != readers; });
     }
     return *m_isOpenToMore;
 }
