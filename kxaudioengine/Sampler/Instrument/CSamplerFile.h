@@ -45,8 +45,8 @@ public:
     std::string fileName() const;
     // The folder's path as stored, with "/" or, without the flag kFilePathIsPOSIX, with ":".
     std::string storedFolder() const;
-    // The file's whole path if the record has only its end; otherwise empty.
     static constexpr int32_t kLongestPath = 4095;
+    // The file's whole path if the record has only its end; otherwise empty.
     const std::string& longPath() const { return m_longPath; }
     void setLongPath(std::string path) { m_longPath = std::move(path); }
 
