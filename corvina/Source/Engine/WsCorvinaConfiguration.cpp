@@ -35,6 +35,14 @@ void wakeStrips(PNDOCUMENT project, const WsNodeEngine& node)
     PnStripsWake(project, strips);
 }
 
+// Whether an instrument keeps what the message sets. "All Notes Off" or a step must not be sent again.
+bool setsValue(const mapping::Target& target)
+{
+    if (target.status != midi::ControlChange)
+        return target.status == midi::ProgramChange;
+    return !midi::isPedal(target.index) && !midi::isStep(target.index) && !midi::isModeMessage(target.index);
+}
+
 std::vector<OutsideValue> valuesForOutside(const mapping::Table& table)
 {
     std::vector<OutsideValue> values;
@@ -42,9 +50,7 @@ std::vector<OutsideValue> valuesForOutside(const mapping::Table& table)
         for (const auto& record : control->records) {
             const auto& target = record.target;
             const bool isOutside = target.kind == mapping::Target::Kind::Channel && target.destination.strip < 0;
-            const bool isKept = target.status == midi::ProgramChange
-                || (target.status == midi::ControlChange && !midi::isPedal(uint8_t(target.index)));
-            const int32_t value = isOutside && isKept ? record.parameter->currentValueToSave() : -1;
+            const int32_t value = isOutside && setsValue(target) ? record.parameter->currentValueToSave() : -1;
             if (value >= 0)
                 values.push_back({target.destination, target.event(value)});
         }

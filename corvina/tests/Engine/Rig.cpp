@@ -252,14 +252,16 @@ TEST_F(Rig, anOutsideInstrumentThatWasOffGetsWhatTheKnobsKeep)
     ASSERT_TRUE(eventually([&] { return server.areConnected("Corvina", "Monitor:input"); }));
     strings->setMIDIOutputProgram(48);
     int controllerID = 20;
-    for (const int message : {midi::Volume, midi::BankSelect}) {
+    const std::pair<int, const char*> messages[] = {
+        {midi::DataIncrement, "b4 60 7f"}, {midi::Volume, "b4 07 7f"}, {midi::BankSelect, "b4 00 7f"}};
+    for (const auto& [message, sent] : messages) {
         const auto knob = addScreenControl(*concert, controllerID++);
         addMapping(*patch, knob,
             WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelStatusData(
                 strings, midi::ControlChange, message));
         EXPECT_TRUE(eventually([&] {
             concert->workspaceManager()->setParameterMappingFromPluginIdentityToValue(knob, 1);
-            return monitor.hasWritten(message == midi::Volume ? "b4 07 7f" : "b4 00 7f");
+            return monitor.hasWritten(sent);
         }));
     }
     monitor.stop();
@@ -268,6 +270,7 @@ TEST_F(Rig, anOutsideInstrumentThatWasOffGetsWhatTheKnobsKeep)
     const auto heard = restarted.output();
     EXPECT_LT(heard.find("b4 00 7f"), heard.find("c4 30")) << heard;
     EXPECT_LT(heard.find("c4 30"), heard.find("b4 07 7f")) << "a program resets the other values";
+    EXPECT_EQ(heard.find("b4 60"), std::string::npos) << "a further step would change another value";
 }
 
 TEST_F(Rig, aControllerThatEchoesItsFeedbackStartsNoLoop)
