@@ -12,6 +12,13 @@
 
 inline namespace performance_engine {
 
+// How a channel changes a controller. A copy, as the channel may be deleted before its notes end.
+struct ControllerTransform {
+    int32_t in = -1;  // -1: none is changed
+    int32_t out = 0;
+    std::array<uint8_t, 128> values {};
+};
+
 struct HeldNote {
     MIDIInput input;
     int32_t key = 0;
@@ -23,6 +30,8 @@ struct HeldNote {
     bool takesBreath = true;
     bool takesExpression = true;
     bool takesModulation = true;
+    // Makes breath, expression or modulation of another controller, or changes its values.
+    ControllerTransform transform {};
     bool isOfFormerPatch = false;
     bool isReleased = false;  // its note-off waits, because another note holds the same key of the instrument
     bool isOver = false;      // used within release()

@@ -84,13 +84,27 @@ CEv outputOf(const WsChannelEngine& channel, const CEv& event)
     return isTransformed(channel, event) ? transform(channel, event) : event;
 }
 
+bool changes(const WsChannelEngine& channel, const CEv& event)
+{
+    return isTransformed(channel, event)
+        && (channel.controllerTransformOut != event.data1 || channel.transformGraphData());
+}
+
 // Whether the channel gets this controller as it comes.
 bool takes(const WsChannelEngine& channel, midi::Controller controller)
 {
     const auto event = eventFromMessage(ControlChange, controller, 0);
-    const bool isChanged =
-        isTransformed(channel, event) && (channel.controllerTransformOut != controller || channel.transformGraphData());
-    return !isChanged && !isFiltered(channel, event);
+    return !changes(channel, event) && !isFiltered(channel, event);
+}
+
+ControllerTransform transformOf(const WsChannelEngine& channel, CEv event)
+{
+    ControllerTransform copy {.in = event.data1, .out = channel.controllerTransformOut};
+    for (size_t value = 0; value < copy.values.size(); ++value) {
+        event.setValue7(int32_t(value));
+        copy.values[value] = uint8_t(transform(channel, event).value7());
+    }
+    return copy;
 }
 
 }  // namespace
@@ -490,9 +504,14 @@ void PartPlayer::press(const MIDIInput& input, const CEv& event)
         const bool takesExpression = takes(channel, Expression)
             && (drives(drivesExpression, expression) || isMappedToExpressionOf(destination.strip, input, expression));
         const bool takesModulation = takes(channel, Modulation) && drives(drivesModulation, modulation);
-        m_notes.add({input, event.data1, destination, key, channel.number, !channel.shouldFilterAftertouch,
-                        takes(channel, Breath), takesExpression, takesModulation},
-            [&](const HeldNote& held) { endNote(held, noteOffAt(event.frame)); });
+        HeldNote held {input, event.data1, destination, key, channel.number, !channel.shouldFilterAftertouch,
+            takes(channel, Breath), takesExpression, takesModulation};
+        const auto changed = eventFromMessage(ControlChange, channel.controllerTransformIn).onChannel(input.channel);
+        const int32_t output = channel.controllerTransformOut;
+        if ((follows(output) || output == Breath) && changes(channel, changed) && !canBeHeld(changed)
+            && !isFiltered(channel, changed) && drivesParts(input, changed))
+            held.transform = transformOf(channel, changed);
+        m_notes.add(held, [&](const HeldNote& former) { endNote(former, noteOffAt(event.frame)); });
         auto note = event;
         note.data1 = key;
         note.setValue7(velocity);
@@ -548,32 +567,40 @@ void PartPlayer::shapeNotesOfFormerPatches(const MIDIInput& input, const CEv& ev
 {
     const bool isPressure = event.kind() == ChannelPressure;
     const bool isBreath = event.isController(Breath);
-    if (!isPressure && !isBreath && !follows(event))
+    if (!isPressure && event.kind() != ControlChange)
         return;
     m_notes.forEachHeld([&](const HeldNote& note) {
         if (!note.isOfFormerPatch || note.input != input)
             return;
-        if (!isPressure && !isBreath)
-            moveChannelOf(note, event);
-        else if ((isPressure ? note.takesPressure : note.takesBreath) && event.value != restOf(event.kind()))
+        if (event.isController(note.transform.in)) {
+            auto output = event;
+            output.data1 = note.transform.out;
+            output.setValue7(note.transform.values[size_t(event.value7())]);
+            if (output.isController(Breath))
+                (void)hold({input, event.kind(), event.data1, note.destination, output.data1, false, true});
+            moveChannelOf(note, event, output);
+        } else if (follows(event)) {
+            if (event.isController(Expression) ? note.takesExpression : note.takesModulation)
+                moveChannelOf(note, event, event);
+        } else if ((isPressure ? note.takesPressure : isBreath && note.takesBreath)
+            && event.value != restOf(event.kind())) {
             (void)hold({input, event.kind(), controllerOf(event), note.destination, event.data1});
+        }
     });
 }
 
 // A channel has one expression and modulation for all notes. When its patch comes back, it takes the positions of the
 // pedal and the wheel as others do.
-void PartPlayer::moveChannelOf(const HeldNote& note, const CEv& event)
+void PartPlayer::moveChannelOf(const HeldNote& note, const CEv& event, const CEv& output)
 {
-    if (!(event.isController(Expression) ? note.takesExpression : note.takesModulation))
-        return;
     const bool isTold = std::ranges::any_of(m_movedChannels, [&](const MovedChannel& moved) {
         return moved.isBy(event, note.input, note.destination) && moved.lastMove == m_moves && !moved.isBehind;
     });
     if (isTold)
         return;
     rememberMovedChannel(
-        {note.input, withoutFrame(event), note.channelNumber, note.destination, event.data1, event.value, m_moves});
-    sendControl(note.input, note.destination, event);
+        {note.input, withoutFrame(event), note.channelNumber, note.destination, output.data1, output.value, m_moves});
+    sendControl(note.input, note.destination, output);
 }
 
 void PartPlayer::controlPart(const Part& part, const MIDIInput& input, const CEv& event)

@@ -188,7 +188,8 @@ private:
     void control(const MIDIInput& input, const CEv& event);
     void controlWhereHeld(const MIDIInput& input, const CEv& event);
     void shapeNotesOfFormerPatches(const MIDIInput& input, const CEv& event);
-    void moveChannelOf(const HeldNote& note, const CEv& event);
+    // `output` is what the channel makes of the event.
+    void moveChannelOf(const HeldNote& note, const CEv& event, const CEv& output);
     void controlPart(const Part& part, const MIDIInput& input, const CEv& event);
     void rememberPedal(const MIDIInput& input, const CEv& event);
     void rememberPosition(const MIDIInput& input, const CEv& event);

@@ -628,6 +628,31 @@ TEST_F(Parts, aSustainPedalMadeByTheTransformComesUpInItsOwnPatch)
     }
 }
 
+TEST_F(Parts, aHeldNoteFollowsBreathAndBellowsIntoTheNextPatchAlsoThroughItsTransform)
+{
+    const auto channel = add(*first, 1);
+    const std::tuple<uint8_t, uint8_t, TransformGraph, const char*, const char*> cases[] = {
+        {2, 11, {}, "1:b0 11 40", "1:b0 11 0"},
+        {2, 11, {{0, 1}, {1, 0}}, "1:b0 11 87", "1:b0 11 127"},
+        {11, 11, {{0, 0}, {1, 1}}, "1:b0 11 40", "1:b0 11 0"},
+        {4, 1, {}, "1:b0 1 40", "1:b0 1 0"},
+        {11, 2, {{0, 0}, {1, 0.5}}, "1:b0 2 20", "1:b0 2 0"},
+    };
+    for (const auto& [from, to, graph, softer, silent] : cases) {
+        channel->controllerTransformIn = from;
+        channel->controllerTransformOut = to;
+        channel->setTransformGraphData(graph.empty() ? std::vector<double>() : convertGraph(graph, 128));
+        perform(*first);
+        play({0xB0, from, 100});
+        EXPECT_EQ(play({0x90, 60, 100}), "1:90 60 100");
+        perform(*second);
+        EXPECT_EQ(play({0xB0, from, 40}), softer) << int(from) << " as " << int(to);
+        EXPECT_EQ(play({0xB0, from, 0}), silent) << int(from) << " as " << int(to);
+        EXPECT_EQ(play({0x80, 60, 0}), "1:80 60 0");
+        EXPECT_EQ(play({0xB0, from, 50}), "") << int(from) << " as " << int(to);
+    }
+}
+
 TEST_F(Parts, channelsBeginWithTheLastValueOfTheExpressionPedal)
 {
     add(*first, 1);
