@@ -157,6 +157,25 @@ TEST_F(Learning, takesTheBreathOfAWindControllerThatAlsoSendsNotesPressureAndPit
     EXPECT_EQ(learned.back().controllerID(), WsController::PitchBend) << "a bite without breath";
 }
 
+TEST_F(Learning, takesTheFootSwitchThatIsPressedWhileTheBellowsNeverRest)
+{
+    manager->setLearnMode(true);
+    const auto blow = [&](int messages) {
+        for (int i = 0; i < messages; ++i)
+            receive(0xB0, midi::Expression, 60 + i % 5);
+    };
+    blow(20);
+    EXPECT_EQ(learned.back().controllerID(), midi::Expression);
+    receive(0xB0, 80, 127);
+    blow(10);
+    receive(0xB0, 80, 0);
+    blow(10);
+    EXPECT_EQ(learned.back().controllerID(), 80);
+    EXPECT_EQ(learned.back().type(), WsController::ButtonMomentary);
+    receive(0xB0, midi::Expression, 90, 900 * ms);
+    EXPECT_EQ(learned.back().controllerID(), midi::Expression) << "moved again after a rest";
+}
+
 TEST_F(Learning, knowsSomeControlsByOneMessage)
 {
     manager->setLearnMode(true);

@@ -35,6 +35,24 @@ bool areCoarseAndFine(const WsController& one, const WsController& other)
         && one.channelID() == other.channelID();
 }
 
+constexpr uint64_t longestPause = 300'000;  // of a breath
+
+// A wind controller sends notes, pressure and pitch bend along with the breath, which is what its player means.
+bool accompaniesBreath(const WsController& controller, const WsController& breath)
+{
+    const int32_t message = controller.controllerID();
+    return breath.controllerID() == midi::Breath && message < 0 && message != WsController::ProgramChange
+        && controller.port() == breath.port();
+}
+
+bool isButton(const WsController& controller)
+{
+    const int32_t type = controller.type();
+    return controller.controllerID() >= 0
+        && (type == WsController::ButtonSingle || type == WsController::ButtonAlternate
+            || type == WsController::ButtonMomentary);
+}
+
 }  // namespace
 
 WsControllerEventManager::WsControllerEventManager(ConcertDocument& document)
@@ -78,23 +96,38 @@ void WsControllerEventManager::addToLearnQueue(const MIDIActivity& activity)
     WsController controller;
     {
         const std::lock_guard lock(m_lock);
-        if (accompaniesBreath(activity))
+        const bool isOfBreath = m_last && accompaniesBreath(*activity.controller, m_last->controller)
+            && activity.time < m_last->time + longestPause;
+        if (isOfBreath || neverRests(activity))
             return;
-        m_last = movementBy(activity);
-        controller = m_last->controller;
+        const auto movement = movementBy(activity);
+        controller = movement.controller;
+        if (m_last && m_last->controller.type() == WsController::Absolute && isButton(controller)
+            && controller != m_last->controller)
+            m_beforePress = m_last;
+        m_last = movement;
     }
     learn(controller);
     announce(controller);
 }
 
-// A wind controller sends notes, pressure and pitch bend along with the breath, which is what its player means.
-bool WsControllerEventManager::accompaniesBreath(const MIDIActivity& activity) const
+// Breath, or the bellows of an accordion, which may send on several channels. It must not replace the button that the
+// user has pressed meanwhile.
+bool WsControllerEventManager::neverRests(const MIDIActivity& activity)
 {
-    constexpr uint64_t longestPause = 300'000;
-    const int32_t message = activity.controller->controllerID();
-    return m_last && m_last->controller.controllerID() == midi::Breath && message < 0
-        && message != WsController::ProgramChange && activity.controller->port() == m_last->controller.port()
-        && activity.time < m_last->time + longestPause;
+    if (!m_beforePress)
+        return false;
+    const auto& moving = m_beforePress->controller;
+    const auto& controller = *activity.controller;
+    const bool isSame = controller.port() == moving.port() && controller.controllerID() == moving.controllerID();
+    if (!isSame && !accompaniesBreath(controller, moving))
+        return false;
+    if (activity.time >= m_beforePress->time + longestPause) {
+        m_beforePress.reset();
+        return false;
+    }
+    m_beforePress->time = activity.time;
+    return true;
 }
 
 WsControllerEventManager::Movement WsControllerEventManager::movementBy(const MIDIActivity& activity) const
@@ -148,6 +181,7 @@ void WsControllerEventManager::clearLearnQueue()
 {
     const std::lock_guard lock(m_lock);
     m_last.reset();
+    m_beforePress.reset();
 }
 
 void WsControllerEventManager::resetControllers()

@@ -65,7 +65,7 @@ private:
     };
 
     void addToLearnQueue(const MIDIActivity& activity);
-    bool accompaniesBreath(const MIDIActivity& activity) const;
+    bool neverRests(const MIDIActivity& activity);
     Movement movementBy(const MIDIActivity& activity) const;
     void learn(const WsController& controller);
     void announce(const WsController& controller);
@@ -75,7 +75,8 @@ private:
     std::atomic<bool> m_isLearnMode = false;
 
     mutable std::mutex m_lock;
-    std::optional<Movement> m_last;  // guarded by m_lock
+    std::optional<Movement> m_last;         // guarded by m_lock
+    std::optional<Movement> m_beforePress;  // what moved when a button was pressed; guarded by m_lock
 
     std::vector<Observation> m_observations;
 };
