@@ -23,6 +23,7 @@
 #include "platform/ui/FileDialogs.h"
 #include "platform/ui/TextField.h"
 #include "platform/ui/closeByKey.h"
+#include "platform/ui/leaveSpaceToWindow.h"
 
 namespace {
 
@@ -48,6 +49,7 @@ CPnPluginWindow::CPnPluginWindow(const PlugInPlace& place, QWidget* mainWindow)
     setAttribute(Qt::WA_QuitOnClose, false);
     setFocusPolicy(Qt::StrongFocus);
     closeByKey(*this);
+    leaveSpaceToWindow(*this);
 
     auto* header = new QHBoxLayout;
     m_bypass = addButton(*header, tr("Bypass"));

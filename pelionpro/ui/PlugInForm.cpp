@@ -4,6 +4,7 @@
 #include <QComboBox>
 #include <QFormLayout>
 #include <QGroupBox>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QListWidget>
 #include <QMouseEvent>
@@ -64,6 +65,23 @@ public:
         const auto contents = widget()->minimumSizeHint();
         const int room = screen()->availableSize().height() - restOfWindow;
         return {contents.width() + verticalScrollBar()->sizeHint().width(), std::min(contents.height(), room)};
+    }
+};
+
+// Qt's own box and list take Space, though it does nothing there. This way it reaches the window, and plays the music.
+template <typename Widget>
+class LeavingSpace : public Widget {
+public:
+    using Widget::Widget;
+
+protected:
+    bool event(QEvent* event) override
+    {
+        const bool isKey = event->type() == QEvent::KeyPress || event->type() == QEvent::KeyRelease;
+        if (!isKey || static_cast<QKeyEvent*>(event)->key() != Qt::Key_Space)
+            return Widget::event(event);
+        event->ignore();
+        return true;
     }
 };
 
@@ -152,7 +170,7 @@ std::vector<PlugInForm::Group> PlugInForm::groups() const
 
 QWidget* PlugInForm::makeGroup(const Group& group)
 {
-    auto* box = new QGroupBox(group.name);
+    auto* box = new LeavingSpace<QGroupBox>(group.name);
     auto* form = new QFormLayout(box);
     for (const auto& [control, record] : group.controls) {
         auto label = QString::fromStdString(record.name);
@@ -179,7 +197,7 @@ QWidget* PlugInForm::makeGrid(const std::vector<Group>& groups)
 // Only creates widgets for the selected group.
 QLayout* PlugInForm::makePages(std::vector<Group> groups)
 {
-    auto* list = new QListWidget;
+    auto* list = new LeavingSpace<QListWidget>;
     list->setAccessibleName(tr("Groups"));
     list->setFixedWidth(140);
     if (groups.size() == 1)

@@ -4,6 +4,7 @@
 #include "pelionpro/core/PnCallbacks.h"
 #include "pelionpro/core/tests/Stage.h"
 
+#include <QAbstractItemView>
 #include <QAccessible>
 #include <QCheckBox>
 #include <QComboBox>
@@ -432,6 +433,34 @@ TEST_F(PlugInWindows, aSwitchThatWasClickedLeavesSpaceToTheMusic)
     EXPECT_TRUE(cycle.isChecked());
     QTest::keyClick(window->focusWidget() ? window->focusWidget() : window, Qt::Key_Space);
     EXPECT_TRUE(cycle.isChecked());
+}
+
+TEST_F(PlugInWindows, whateverWasUsedLastLeavesSpaceToTheMusic)
+{
+    struct MainWindow : QWidget {
+        int spaces = 0;
+        void keyPressEvent(QKeyEvent* event) override { spaces += event->key() == Qt::Key_Space; }
+    } main;
+    showOnScreen(main);
+    manager->mainWindow = &main;
+    insertEQ(strip);
+    const auto spacesAfterClick = [&](QWidget& part) {
+        showOnScreen(*window);
+        Mouse {part}.click(part.rect().center());
+        if (auto* menu = qobject_cast<QComboBox*>(&part)) {
+            EXPECT_TRUE(eventually([&] { return menu->view()->isVisible(); }));
+            menu->hidePopup();
+            EXPECT_TRUE(eventually([&] { return !menu->view()->isVisible(); }));
+        }
+        const int before = main.spaces;
+        QTest::keyClick(window->windowHandle(), Qt::Key_Space);
+        return main.spaces - before;
+    };
+    open(1);
+    EXPECT_EQ(spacesAfterClick(control<QSlider>("Low Peak Gain")), 1);
+    open(0);
+    EXPECT_EQ(spacesAfterClick(control<QComboBox>("Instrument")), 1);
+    EXPECT_EQ(spacesAfterClick(*control<QListWidget>("Groups").viewport()), 1);
 }
 
 TEST_F(PlugInWindows, playbackNamesTheFileThatItCannotPlay)
