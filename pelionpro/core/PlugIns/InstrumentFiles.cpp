@@ -66,12 +66,13 @@ bool isHit(const CSamplerFile& sample) { return isShorterThan(10, sample); }
 // The highest sample from a frame on, within three seconds. The hammer, pick or bow strikes at the beginning.
 float peakOf(CSamplerFile& sample, int64_t from = 0)
 {
-    constexpr int64_t kSeconds = 3;
+    constexpr int64_t kSeconds = 3, kHighestRate = 192'000;  // a file can name any sample rate
     CFileRef file;
     const auto sound = sample.GetFileRef(file) ? openSoundFile(std::string(file), sample.data.sampleRate) : nullptr;
     if (!sound || from >= sound->numFrames)
         return 0;
-    std::vector<float> left(size_t(std::min(sound->numFrames - from, kSeconds * sample.data.sampleRate))), right = left;
+    const auto numFrames = kSeconds * std::min<int64_t>(sample.data.sampleRate, kHighestRate);
+    std::vector<float> left(size_t(std::min(sound->numFrames - from, numFrames))), right = left;
     const auto level = [](float value) { return std::abs(value); };
     if (left.empty() || !sound->read(from, left, right))
         return 0;

@@ -635,6 +635,19 @@ TEST_F(PlugInWindows, recordingsOfOneKeyShareItsVelocities)
     EXPECT_EQ(rangesOf({{"c", 20000, 1, 80}}), Ranges({"all"})) << "alone";
 }
 
+// Three seconds of it could fill the memory.
+TEST_F(PlugInWindows, onlyTheBeginningOfASoundIsReadAlsoIfItClaimsAnySampleRate)
+{
+    const auto fileOf = [this](const std::string& name, uint32_t sampleRate, int16_t atBeginning, int16_t later) {
+        std::string samples = little(atBeginning) + std::string(2'000'000, '\0') + little(later);
+        return stage.folder.write(name, waveFile(waveFormat(1, 1, 16, sampleRate) + waveChunk("data", samples)));
+    };
+    const std::vector files {fileOf("a C3.wav", 2'000'000'000, 2000, 30000), fileOf("b C3.wav", 44100, 9000, 0)};
+    CSamplerInst instrument(false);
+    ASSERT_EQ(instrument.Load(CFileRef(PnSamplerMakeInstrument(plugIn("SAX2"), files).path.c_str())), 0);
+    EXPECT_EQ(instrument.all<CSamplerZone>().front().data.velocityLow, 0) << "the softer one";
+}
+
 TEST_F(PlugInWindows, aHybridSamplerIsOfferedOnceItHasInstruments)
 {
     const int32_t hybrid = plugIn("SAX2");
