@@ -106,6 +106,25 @@ TEST(Samples, inFoldersWithLongPathsAreLoaded)
     again.DecRefCount();
 }
 
+// It takes the system long to follow them, for each of thousands of samples.
+TEST(Samples, areNotLookedForOnDetours)
+{
+    const TemporaryFolder folder;
+    const SamplerHost host;
+    fs::path pack = folder.path() / "Packs";
+    fs::create_directories(pack);
+    writeSound(pack / "Kick.wav", samplesOf(100, 0.5F));
+    for (int i = 0; i < 60; ++i)
+        pack = pack / ".." / "Packs";
+    const CFileRef file((folder.path() / "a.ovt").c_str());
+    CSamplerInst made(true), instrument(true);
+    ASSERT_NE(addSample(made, CFileRef((pack / "Kick.wav").c_str())).file->longPath(), "");
+    ASSERT_EQ(made.Save(&file), 0);
+    ASSERT_EQ(instrument.Load(file), 0);
+    EXPECT_TRUE(instrument.isWhole());
+    EXPECT_EQ(instrument.all<CSamplerFile>().front().longPath(), "");
+}
+
 TEST(Samples, afterAMissingOneAreLoadedAndTheMissingOnesReportedOnce)
 {
     MovedInstrument moved({ "Set/a.wav", "Set/b.wav", "Set/c.wav", "Set/d.wav" });
