@@ -243,6 +243,21 @@ TEST_F(Scripts, keepTheWindowBusyForSomeSecondsTogether)
     EXPECT_EQ(korvanScript::executeHandlerWithName("action", quick).error, "") << "another concert";
 }
 
+// Each of thousands of controls can name the same large one.
+TEST_F(Scripts, areReadForSomeSecondsTogether)
+{
+    OpenConcert concert;
+    const AlertAnswer answer("Don't Run");
+    const auto path = writeForeign("--" + QByteArray(1'000'000, 'x'));
+    korvanScript::askForEventScripts(concert.document);
+    EXPECT_FALSE(korvanScript::allowedScript(path, &concert.document));
+    EXPECT_TRUE(eventually([&] {
+        const auto script = korvanScript::allowedScript(path, &concert.document);
+        return script && !script->error.isEmpty();
+    }));
+    korvanScript::askForEventScripts(concert.document);
+}
+
 TEST_F(Scripts, ofAPackOfConcertsAskLikeThoseOfAConcert)
 {
     OpenConcert concert;

@@ -43,8 +43,9 @@ QString errorOf(const ScriptInterpreter& interpreter)
     return interpreter.error().isEmpty() ? tr("The script has failed.") : interpreter.error();
 }
 
-// All scripts run while the window waits. Each call has a limit, but a concert can have thousands of controls with a
-// script, and would still keep the window busy for hours. So all together get a share of each half minute.
+// All scripts are read and run while the window waits. Each call has a limit, but a concert can have thousands of
+// controls with a script, and would still keep the window busy for hours. So all together get a share of each half
+// minute.
 class BusyTime {
 public:
     BusyTime() : m_start(microsecondsNow()) {}
@@ -130,10 +131,12 @@ struct Decision {
 // What was decided earlier. A script that cannot be read is allowed, as running it reports the error.
 Decision earlierDecision(const QString& path, const WsDocument* document)
 {
-    if (!doesDiskAnswer(path.toStdString())) {
-        const auto name = QFileInfo(path).fileName();
+    const auto name = QFileInfo(path).fileName();
+    if (BusyTime::isOver())
+        return {{name, {}, BusyTime::text()}, true};
+    if (!doesDiskAnswer(path.toStdString()))
         return {{name, {}, tr("The disk of the script \"%1\" does not answer.").arg(name)}, true};
-    }
+    const BusyTime time;
     // Reads what the path leads to now, as a link can be exchanged.
     const auto place = QFileInfo(path).canonicalFilePath();
     Decision decision {korvanScript::readScript(place.isEmpty() ? path : place)};
