@@ -248,9 +248,9 @@ int32_t FileCollector::takeInstrument(const std::string& path)
     m_shareOfCopy /= 1 + double(instrument.all<CSamplerFile>().size());
     auto& search = m_searches.try_emplace(source->parent_path(), reference(*source)).first->second;
     search.beginInstrument();
-    const bool areSamplesChosen = isChosen && !canOthersExchangeIn(source->parent_path());
+    const auto chosenFolders = isChosen ? foldersChosenWith(*source) : std::vector<fs::path>();
     for (CSamplerFile& sample : instrument.all<CSamplerFile>()) {
-        isChanged = takeSample(search, sample, areSamplesChosen, status) || isChanged;
+        isChanged = takeSample(search, sample, chosenFolders, status) || isChanged;
         if (status != kFileOk)
             return status;
     }
@@ -305,7 +305,8 @@ fs::path FileCollector::saveInstrument(
     return {};
 }
 
-bool FileCollector::takeSample(SampleSearch& search, CSamplerFile& sample, bool isChosen, int32_t& status)
+bool FileCollector::takeSample(
+    SampleSearch& search, CSamplerFile& sample, const std::vector<fs::path>& chosenFolders, int32_t& status)
 {
     CFileRef stored;
     if (sample.embeddedAt != 0 || !sample.GetFileRef(stored))
@@ -326,7 +327,7 @@ bool FileCollector::takeSample(SampleSearch& search, CSamplerFile& sample, bool 
         return false;
     }
     const fs::path source(std::string {*file});
-    const bool isOutside = m_kinds.samples && !isInside(source) && !isClosed(source, isChosen);
+    const bool isOutside = m_kinds.samples && !isInside(source) && !isClosed(source, isInAny(chosenFolders, source));
     const auto copied = isOutside
         ? copy(source, m_folder.samples() / source.parent_path().filename(), isSoundFile, status)
         : fs::path();

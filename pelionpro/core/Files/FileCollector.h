@@ -87,7 +87,8 @@ private:
     int32_t takeSound(const std::string& path);
     // Sets the sample's path to its copy, or to where the file is now. Returns true if this changes the instrument.
     // `search` is that of the instrument's folder.
-    bool takeSample(SampleSearch& search, CSamplerFile& sample, bool isChosen, int32_t& status);
+    bool takeSample(SampleSearch& search, CSamplerFile& sample, const std::vector<std::filesystem::path>& chosenFolders,
+        int32_t& status);
     std::optional<std::filesystem::path> find(const std::string& path);
     // Whether the project has a copy of a file, which may be gone by now.
     bool hasCopy(const std::string& path) const;

@@ -127,10 +127,9 @@ int32_t PnDocumentConsolidateProject(
             if (!isThere(present))
                 continue;
             originals.insert(instrument);
-            const bool isChosen =
-                chosen.contains(instrument) && HeldFolder(fs::path(present).parent_path()).limitsIfShared().empty();
+            const auto folders = chosen.contains(instrument) ? foldersChosenWith(present) : std::vector<fs::path>();
             for (auto& sample : samplesOfInstrument(present)) {
-                if (isChosen)
+                if (isInAny(folders, sample))
                     chosen.insert(sample);
                 originals.insert(std::move(sample));
             }

@@ -33,6 +33,11 @@ fs::path ProjectFolder::samplesOf(const fs::path& instrument)
     return isCopy ? folder.samples() : fs::path();
 }
 
+fs::path instrumentLibrary(Domain domain)
+{
+    return applicationSupportFolder(domain) / "Pelion/Sampler/Sampler Instruments";
+}
+
 bool isWithin(const fs::path& file, const fs::path& folder)
 {
     const auto way = file.lexically_relative(folder);

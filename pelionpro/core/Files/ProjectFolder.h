@@ -9,6 +9,7 @@
 #include <array>
 #include <filesystem>
 
+#include "platform/base/Folders.h"
 #include "platform/base/HeldFolder.h"
 
 namespace pelion {
@@ -32,6 +33,9 @@ struct ProjectFolder {
     // The samples folder for an instrument in a project folder; empty for other instruments.
     static std::filesystem::path samplesOf(const std::filesystem::path& instrument);
 };
+
+// Where the instruments of the user, or of all users, are.
+std::filesystem::path instrumentLibrary(Domain domain);
 
 // Whether the file is in the folder or below it, by the paths alone: false for an empty folder.
 bool isWithin(const std::filesystem::path& file, const std::filesystem::path& folder);

@@ -9,6 +9,9 @@
 #include "kxfiles/Source/FileStatus.h"
 #include "pelionpro/core/Files/ProjectFolder.h"
 #include "pelionpro/core/PnRuntime.h"
+#include "platform/base/HeldFolder.h"
+
+namespace fs = std::filesystem;
 
 namespace pelion {
 
@@ -81,6 +84,22 @@ std::vector<std::string> samplesOfInstrument(const std::string& path, bool* isRe
             samples.emplace_back(file);
     }
     return samples;
+}
+
+std::vector<fs::path> foldersChosenWith(const fs::path& instrument)
+{
+    const HeldFolder folder(instrument.parent_path());
+    if (!folder.limitsIfShared().empty())  // it may be another instrument by now
+        return {};
+    if (isWithin(folder.place() / instrument.filename(), HeldFolder(instrumentLibrary(Domain::User)).place()))
+        return {instrument.root_path()};
+    return {instrument.parent_path(), ProjectFolder::samplesOf(instrument)};
+}
+
+bool isInAny(const std::vector<fs::path>& folders, const fs::path& file)
+{
+    return std::ranges::any_of(
+        folders, [file = file.lexically_normal()](const fs::path& folder) { return isWithin(file, folder); });
 }
 
 void replaceSounds(PlugInData& plugIn, const std::function<std::string(const std::string& path)>& present)

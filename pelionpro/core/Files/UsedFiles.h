@@ -1,6 +1,7 @@
 // The files that the plug-ins of a stored project use.
 #pragma once
 
+#include <filesystem>
 #include <functional>
 #include <set>
 #include <string>
@@ -29,6 +30,10 @@ void addFilesOf(const PlugInData& plugIn, const PlugInCatalogue& catalogue, Used
 
 // The samples to which an instrument file refers. `isRead` gets whether it could be read.
 std::vector<std::string> samplesOfInstrument(const std::string& path, bool* isRead = nullptr);
+// The folders of the samples that the user has chosen with the instrument. Somebody else can have made it, and named
+// any private recording in it. So there are only those that lie with it, unless it is in the user's own library.
+std::vector<std::filesystem::path> foldersChosenWith(const std::filesystem::path& instrument);
+bool isInAny(const std::vector<std::filesystem::path>& folders, const std::filesystem::path& file);
 
 // Replaces the paths in samplers, Playbacks and Loopbacks by the results of `present`.
 void replaceFiles(ProjectData& project, const std::function<std::string(const std::string& path)>& present);

@@ -26,11 +26,8 @@ namespace {
 
 constexpr const char* kInstrumentExtension = ".ovt";
 
-path supportFolder(Domain domain) { return applicationSupportFolder(domain) / "Pelion"; }
-
-path instrumentFolder(const path& support, const PnPlugInRecord& sampler)
+path instrumentFolder(const path& all, const PnPlugInRecord& sampler)
 {
-    const path all = support / "Sampler/Sampler Instruments";
     return sampler.isForCategory ? all / sampler.menuName : all;
 }
 
@@ -316,8 +313,9 @@ std::vector<std::string> PnSamplerInstrumentPaths(int32_t plugIn, PNDOCUMENT doc
     const auto* record = PnPlugInRecordAt(plugIn);
     if (!record)
         return paths;
-    for (const path& support : {supportFolder(Domain::User), supportFolder(Domain::Machine), resourceFolder()})
-        std::ranges::move(instrumentsIn(instrumentFolder(support, *record)), std::back_inserter(paths));
+    for (const path& all : {instrumentLibrary(Domain::User), instrumentLibrary(Domain::Machine),
+             resourceFolder() / "Sampler/Sampler Instruments"})
+        std::ranges::move(instrumentsIn(instrumentFolder(all, *record)), std::back_inserter(paths));
     const bool isProject = document && !document->path.empty() && PnDocumentGetFlag(document, kPnIsProject);
     if (const path folder = isProject ? ProjectFolder(document->path).instruments() : path();
         !record->isForCategory && !folder.empty() && isThere(folder)) {
@@ -374,7 +372,7 @@ PnNewInstrument PnSamplerMakeInstrument(int32_t plugIn, const std::vector<std::s
     // So that the instrument does not sound with the settings of the one that the sampler played before.
     MDSampler().StoreParamToInstrument(false, &instrument);
 
-    const path folder = instrumentFolder(supportFolder(Domain::User), *record);
+    const path folder = instrumentFolder(instrumentLibrary(Domain::User), *record);
     std::error_code error;
     create_directories(folder, error);
     const path target = unusedPath(folder, instrumentNameFor(audioFiles));

@@ -837,6 +837,34 @@ TEST_F(ProjectFolders, askBeforeTheyShareAClosedFileThatTheUserHasNotChosen)
     PnApplicationSetAlertHandler(nullptr);
 }
 
+// The user has taken a mate's project home, and chooses one of its instruments.
+TEST_F(ProjectFolders, shareNoClosedRecordingThatSomebodyElsesInstrumentNames)
+{
+    const fs::path home = stage.folder.path() / "home", instruments = home / "Mates/Sampler Instruments";
+    const fs::path take = home / "Music/Samples/Square.wav", copy = show / "Samples/Samples/Square.wav";
+    fs::create_directories(instruments);
+    fs::create_directories(home / "Mates/Samples");
+    fs::create_directories(take.parent_path());
+    const fs::path made = writeSquareInstrument(home / "Music");
+    fs::rename(made, instruments / "Strings.ovt");
+    fs::permissions(home, fs::perms(0700));
+    fs::permissions(stage.folder.path(), fs::perms(0755));
+    fs::permissions(show, fs::perms(0777));
+    static std::vector<std::string> questions;
+    questions.clear();
+    PnApplicationSetAlertHandler([](const PnAlert& alert) { return questions.push_back(alert.text), false; });
+    load(stage.addSampler(1), instruments / "Strings.ovt");
+    ASSERT_TRUE(save(concert));
+    EXPECT_FALSE(fs::exists(copy));
+    ASSERT_EQ(questions.size(), 1U) << testing::PrintToString(questions);
+    EXPECT_NE(questions[0].find("Square.wav"), std::string::npos);
+
+    const PnConsolidation move {.instruments = kPnMoveFiles};
+    EXPECT_EQ(PnDocumentConsolidateProject(stage.document, move, [&] { return save(concert); }), 1);
+    EXPECT_TRUE(fs::exists(take));
+    PnApplicationSetAlertHandler(nullptr);
+}
+
 // In a shared folder, somebody else can rename the user's closed project and make an open folder of that name.
 TEST_F(ProjectFolders, askBeforeTheyShareAClosedFileWhereMorePeopleCanReadThanBefore)
 {
