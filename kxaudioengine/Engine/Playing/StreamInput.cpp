@@ -382,9 +382,10 @@ bool takeSourceSignal(const ProcessBlock& block, const PlannedStream& aux, MDPro
         signal.channels = block.scratch.mix.channels();
         copy(block, source.channels, signal.channels, source.format);
         saturateLoop(block, aux, signal);
-        // Fades out over half of the tail, in which the effects ring on.
+        // Fades out within the tail, in which the effects ring on.
+        const Long fadeLength = std::min(activity.tail / 2, block.parts.state.sampleRate / 4);
         if (isEnding)
-            followAuxGain(block, aux, signal, 0, std::max(activity.tail / 2, block.frames));
+            followAuxGain(block, aux, signal, 0, std::max(fadeLength, block.frames));
         else
             followAuxGain(
                 block, aux, signal, isInterrupted(block, aux) ? 0 : auxGain(aux), block.parts.state.rampLength);
