@@ -142,8 +142,8 @@ std::string JackLibrary::possibleClientName(const std::string& wanted) const
 const JackLibrary* JackLibrary::forRunningServer(const std::string& server)
 {
     // Load this one first: once PipeWire's library is loaded, this name would refer to it. Under pw-jack it is
-    // PipeWire's anyway.
-    static const auto standard = load("libjack.so.0");
+    // PipeWire's anyway. Neither is ever destroyed: JACK's watcher can still use it while the program ends.
+    static const auto& standard = *new auto(load("libjack.so.0"));
     if (standard && mayFindServer(*standard, fullName(server)))
         return &*standard;
     if (!server.empty() || !environment("JACK_DEFAULT_SERVER").empty() || !isPipeWireRunning())
@@ -151,11 +151,11 @@ const JackLibrary* JackLibrary::forRunningServer(const std::string& server)
     // It calls its own functions, which must not be those of JACK's library, to which tests are linked. Sanitizers
     // reject this flag.
     constexpr int flags = CORVINA_ADDRESS_SANITIZER || CORVINA_THREAD_SANITIZER ? 0 : RTLD_DEEPBIND;
-    static const auto pipeWire = [] {
+    static const auto& pipeWire = *new auto([] {
         auto library = load("/usr/$LIB/pipewire-0.3/jack/libjack.so.0", flags);
         if (library && !delayUnmapping("libpipewire-0.3.so.0"))
             logMessage("PipeWire's library may end the program when a microphone comes loose.");
         return library;
-    }();
+    }());
     return pipeWire ? &*pipeWire : nullptr;
 }
