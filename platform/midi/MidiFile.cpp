@@ -13,8 +13,8 @@ constexpr std::string_view headerName = "MThd", trackName = "MTrk";
 constexpr uint8_t metaEvent = 0xFF, escapedBytes = midi::EndOfSysEx;
 enum Meta : uint8_t { Name = 0x03, Device = 0x09, EndOfTrack = 0x2F, Tempo = 0x51 };
 constexpr uint32_t usualTempo = 500'000;  // microseconds for a beat
-// A file with more takes seconds and gigabytes. An hour of dense playing has some 100,000.
-constexpr size_t mostMessages = 1 << 20;
+// A file with more takes many seconds and gigabytes. The recording of an hour has as many as a MIDI cable can carry.
+constexpr size_t mostMessages = 1 << 22;
 
 // ---- Reading
 

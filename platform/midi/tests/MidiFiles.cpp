@@ -122,7 +122,7 @@ TEST(MidiFiles, thatAreDamagedAreRefused)
 // A few kilobytes of an archive can hold millions of messages.
 TEST(MidiFiles, thatHoldMillionsOfMessagesAreRefused)
 {
-    for (const auto& [count, isRead] : {std::pair(1'000'000, true), {1'100'000, false}}) {
+    for (const auto& [count, isRead] : {std::pair(4'000'000, true), {4'300'000, false}}) {
         MidiFileWriter writer(std::vector<std::string> {"Keys"});
         for (int i = 0; i < count; ++i)
             writer.add(0, i, Bytes {0x90, 60, 100});
