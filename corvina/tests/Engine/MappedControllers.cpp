@@ -102,6 +102,12 @@ auto messageTo(const std::shared_ptr<WsAbstractChannel>& channel, int controller
         channel, midi::ControlChange, controller);
 }
 
+// The Play button of a song or looper.
+auto playOf(const std::shared_ptr<WsAbstractChannel>& channel, int slot = 0)
+{
+    return WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(channel, slot, LoopPlugIn::Play);
+}
+
 // A message to the strip's first send. Unlike with controllers 7 and 10, the mapping has its value, not the strip.
 auto messageToSend(const std::shared_ptr<WsAbstractChannel>& channel)
 {
@@ -981,8 +987,7 @@ TEST_F(MappedPlugIn, aSongBeginsWithItsPatchUntilItIsSavedAfterItsButtonHasSwitc
 {
     const auto track = add(WsChannelType::Instrument, patch);
     ASSERT_TRUE(track->setCurrentPlugInIndexForSlot(plugInWithID(kPnPlayback), 0));
-    addMapping(*patch, addControl(20, WsController::ButtonSingle),
-        WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(track, 0, LoopPlugIn::Play));
+    addMapping(*patch, addControl(20, WsController::ButtonSingle), playOf(track));
     const auto other = addPatch("Other");
     const auto project = document.pelionDocument();
     const auto set = [&](int value) { PnStripSetParam(project, track->instID(), 0, LoopPlugIn::Play, value); };
@@ -1014,9 +1019,6 @@ TEST_F(MappedPlugIn, aSongOfTheConcertThatAPatchHasStartedPlaysOnInTheNextPatche
     ASSERT_TRUE(rain->setCurrentPlugInIndexForSlot(plugInWithID(kPnPlayback), 0));
     const auto alias = WsChannelAlias::aliasOfChannel(rain);
     patch->addChannelInteractively(alias, false);
-    const auto playOf = [](const auto& channel) {
-        return WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(channel, 0, LoopPlugIn::Play);
-    };
     const auto button = addMapping(*document.concert(), addControl(20), playOf(rain));
     const auto ofPatch = addMapping(*patch, addControl(21), playOf(alias));
     const auto other = addPatch("Other");
@@ -1034,11 +1036,8 @@ TEST_F(MappedPlugIn, aLoopOfTheConcertThatAPatchHasStoppedDoesNotBeginByItselfIn
     ASSERT_TRUE(loop->setCurrentPlugInIndexForSlot(plugInWithID(kPnLoopback), 1));
     const auto alias = WsChannelAlias::aliasOfChannel(loop);
     patch->addChannelInteractively(alias, false);
-    const auto playOf = [](const auto& channel) {
-        return WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(channel, 1, LoopPlugIn::Play);
-    };
-    const auto button = addMapping(*document.concert(), addControl(20), playOf(loop));
-    addMapping(*patch, addControl(21), playOf(alias))->setSavedValue(1);
+    const auto button = addMapping(*document.concert(), addControl(20), playOf(loop, 1));
+    addMapping(*patch, addControl(21), playOf(alias, 1))->setSavedValue(1);
     const auto other = addPatch("Other");
     changeTo(other);
     turn(20, 127);
@@ -1055,9 +1054,6 @@ TEST_F(MappedPlugIn, aSongOfTheConcertThatAPatchHasStoppedWithANewButtonDoesNotS
 {
     const auto rain = add(WsChannelType::Instrument, document.concert());
     ASSERT_TRUE(rain->setCurrentPlugInIndexForSlot(plugInWithID(kPnPlayback), 0));
-    const auto playOf = [](const auto& channel) {
-        return WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(channel, 0, LoopPlugIn::Play);
-    };
     const auto button = addMapping(*document.concert(), addControl(20), playOf(rain));
     const auto other = addPatch("Other");
     changeTo(patch);

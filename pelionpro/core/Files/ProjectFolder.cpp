@@ -38,6 +38,8 @@ fs::path instrumentLibrary(Domain domain)
     return applicationSupportFolder(domain) / "Pelion/Sampler/Sampler Instruments";
 }
 
+fs::path factoryInstruments() { return resourceFolder() / "Sampler/Sampler Instruments"; }
+
 bool isWithin(const fs::path& file, const fs::path& folder)
 {
     const auto way = file.lexically_relative(folder);

@@ -36,6 +36,8 @@ struct ProjectFolder {
 
 // Where the instruments of the user, or of all users, are.
 std::filesystem::path instrumentLibrary(Domain domain);
+// Those that come with the program.
+std::filesystem::path factoryInstruments();
 
 // Whether the file is in the folder or below it, by the paths alone: false for an empty folder.
 bool isWithin(const std::filesystem::path& file, const std::filesystem::path& folder);

@@ -60,27 +60,40 @@ bool isShorterThan(int seconds, const CSamplerFile& sample)
 // A hit plays on when its key is let go, as those of drum pads are at once. Longer sounds, such as rain, end with it.
 bool isHit(const CSamplerFile& sample) { return isShorterThan(10, sample); }
 
-// The highest sample from a frame on, within three seconds. The hammer, pick or bow strikes at the beginning.
-float peakOf(CSamplerFile& sample, int64_t from = 0)
+std::unique_ptr<KxDSPSoundFile> soundOf(CSamplerFile& sample)
+{
+    CFileRef file;
+    return sample.GetFileRef(file) ? openSoundFile(std::string(file), sample.data.sampleRate) : nullptr;
+}
+
+// The highest sample from a frame on, within three seconds.
+float peakFrom(int64_t frame, KxDSPSoundFile& sound, int64_t sampleRate)
 {
     constexpr int64_t kSeconds = 3, kHighestRate = 192'000;  // a file can name any sample rate
-    CFileRef file;
-    const auto sound = sample.GetFileRef(file) ? openSoundFile(std::string(file), sample.data.sampleRate) : nullptr;
-    if (!sound || from >= sound->numFrames)
+    if (frame >= sound.numFrames)
         return 0;
-    const auto numFrames = kSeconds * std::min<int64_t>(sample.data.sampleRate, kHighestRate);
-    std::vector<float> left(size_t(std::min(sound->numFrames - from, numFrames))), right = left;
+    const auto numFrames = kSeconds * std::min(sampleRate, kHighestRate);
+    std::vector<float> left(size_t(std::min(sound.numFrames - frame, numFrames))), right = left;
     const auto level = [](float value) { return std::abs(value); };
-    if (left.empty() || !sound->read(from, left, right))
+    if (left.empty() || !sound.read(frame, left, right))
         return 0;
     return std::max(level(std::ranges::max(left, {}, level)), level(std::ranges::max(right, {}, level)));
+}
+
+// At the beginning, where the hammer, pick or bow strikes.
+float peakOf(CSamplerFile& sample)
+{
+    const auto sound = soundOf(sample);
+    return sound ? peakFrom(0, *sound, sample.data.sampleRate) : 0;
 }
 
 // Whether the last tenth is much softer, unlike that of a note which is held.
 bool diesAway(CSamplerFile& sample)
 {
     constexpr float kMuchSofter = 0.2F;
-    return peakOf(sample, int64_t(sample.data.length) * 9 / 10) < kMuchSofter * peakOf(sample);
+    const auto sound = soundOf(sample);
+    const auto peak = [&](int64_t frame) { return peakFrom(frame, *sound, sample.data.sampleRate); };
+    return sound && peak(int64_t(sample.data.length) * 9 / 10) < kMuchSofter * peak(0);
 }
 
 // Recordings of one key share its velocities: as their files say, or else the loudest one above. One alone has them
@@ -313,8 +326,7 @@ std::vector<std::string> PnSamplerInstrumentPaths(int32_t plugIn, PNDOCUMENT doc
     const auto* record = PnPlugInRecordAt(plugIn);
     if (!record)
         return paths;
-    for (const path& all : {instrumentLibrary(Domain::User), instrumentLibrary(Domain::Machine),
-             resourceFolder() / "Sampler/Sampler Instruments"})
+    for (const path& all : {instrumentLibrary(Domain::User), instrumentLibrary(Domain::Machine), factoryInstruments()})
         std::ranges::move(instrumentsIn(instrumentFolder(all, *record)), std::back_inserter(paths));
     const bool isProject = document && !document->path.empty() && PnDocumentGetFlag(document, kPnIsProject);
     if (const path folder = isProject ? ProjectFolder(document->path).instruments() : path();

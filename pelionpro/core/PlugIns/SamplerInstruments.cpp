@@ -11,7 +11,6 @@
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Project/PnProject.h"
 #include "platform/base/EquivalentFile.h"
-#include "platform/base/Folders.h"
 #include "platform/base/HangingDisks.h"
 #include "platform/base/MovedFiles.h"
 #include "platform/base/Notices.h"
@@ -326,7 +325,7 @@ bool SamplerInstruments::FindInstrumentIndex(const std::string& name, Long hint,
         return SamplerInstList::FindInstrumentIndex(name, hint, index);
     auto known = indexOf(*restoredPath);
     if (!known && !isThere(presentPath(*restoredPath)))
-        known = indexOf(resourceFolder() / "Sampler/Sampler Instruments" / std::filesystem::path(name).filename());
+        known = indexOf(factoryInstruments() / std::filesystem::path(name).filename());
     index = known.value_or(index);
     return known.has_value();
 }
