@@ -6,6 +6,7 @@
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
 #include "corvina/Source/Models/Archives/WsUnarchiverDelegate.h"
+#include "corvina/Source/Models/Dictionaries/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/tests/Engine/MappedConcert.h"
 #include "pelionpro/core/Time/PnTransport.h"
@@ -191,6 +192,44 @@ TEST_F(Actions, followEventsButNotTheirOwn)
     addPatch("Pad");
     patch->activateMappingWithInfo(MappingEvent::nodesUpdate, {});
     EXPECT_EQ(patch->rangeHigh(), 4);
+}
+
+TEST_F(Actions, followAChangeOnceEachHoweverManyAreEqual)
+{
+    struct CountedAction : WsActionParameterMapping {
+        CountedAction(size_t& work, const ConcertDocument* document)
+            : WsActionParameterMapping(int32_t(MasterMute), {}, document), work(work)
+        {
+        }
+        int32_t longValue() const override
+        {
+            ++work;
+            return WsActionParameterMapping::longValue();
+        }
+        bool isEqual(const Object& other) const override
+        {
+            ++work;
+            return WsActionParameterMapping::isEqual(other);
+        }
+        size_t& work;
+    };
+    size_t work = 0;
+    std::vector<std::shared_ptr<CountedAction>> actions;
+    for (int i = 0; i < 200; ++i) {
+        actions.push_back(make<CountedAction>(work, &document));
+        document.concert()->engineNode()->parameterMappingMap()->addObjectForKey(
+            actions.back(), std::make_shared<WsPluginIdentity>());
+    }
+    rebuild();
+    work = 0;
+    configuration.setIsMasterMutedFromMapping(true, nullptr);
+    engine->mappingEngine().activateMappingEvents(MappingEvent::masterMute, {});
+    for (const auto& action : actions)
+        EXPECT_EQ(action->inputFloatValue(), 1);
+    for (const auto& action : actions)
+        action->setupObject();  // as when a concert is opened
+    EXPECT_GE(work, actions.size());
+    EXPECT_LE(work, 10 * actions.size());
 }
 
 TEST_F(Actions, reachEveryPatchWithAFaderAlsoWhenTheFirstOneIsSkipped)

@@ -496,6 +496,13 @@ void MappingEngine::follow(const WsParameterMapping& mapping, Cause cause, const
     }
 }
 
+void MappingEngine::followAction(const WsParameterMapping& action)
+{
+    const auto current = table();
+    for (const auto& [control, record] : current->placesOfAction(action))
+        followRecord(*control, *record, Cause::Program);
+}
+
 void MappingEngine::followRecord(const Control& control, const Record& record, Cause cause)
 {
     auto& state = *control.state;

@@ -81,6 +81,9 @@ public:
     };
     // Call when the value has changed: updates the controls of all equal mappings, except `mover`.
     void follow(const WsParameterMapping& mapping, Cause cause, const mapping::Control* mover = nullptr);
+    // Updates the controls of this action only. All actions are told of a change, and a concert can have thousands of
+    // equal ones.
+    void followAction(const WsParameterMapping& action);
 
 private:
     void takeMoves(const mapping::Table& table);

@@ -154,9 +154,13 @@ Table::Table(Controls controls) : m_controls(std::move(controls))
                 continue;
             }
             m_byHash.emplace_back(record.parameter->hash(), Place {control.get(), &record});
+            if (record.parameter->kind() != WsMapping::Kind::Action)
+                continue;
             // Copies of an action share one object, which must receive each event only once.
-            if (record.parameter->kind() == WsMapping::Kind::Action && !std::ranges::count(m_actions, record.parameter))
+            auto& places = m_placesOfActions[record.parameter.get()];
+            if (places.empty())
                 m_actions.push_back(record.parameter);
+            places.emplace_back(control.get(), &record);
         }
     }
     std::ranges::stable_sort(m_byControllerID, {}, controllerIDOf);
@@ -176,6 +180,12 @@ std::vector<Place> Table::placesOf(const WsMapping& mapping) const
             places.push_back(place);
     }
     return places;
+}
+
+std::span<const Place> Table::placesOfAction(const WsMapping& action) const
+{
+    const auto found = m_placesOfActions.find(&action);
+    return found == m_placesOfActions.end() ? std::span<const Place>() : found->second;
 }
 
 std::span<const std::shared_ptr<const Control>> Table::controlsForControllerID(int32_t controllerID) const

@@ -13,6 +13,7 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <unordered_map>
 #include <vector>
 
 #include "corvina/Source/Engine/Mapping/EchoGuard.h"
@@ -239,6 +240,8 @@ public:
     const Control* controlWithIdentity(const Key& identity) const { return m_byIdentity.value(identity); }
     // Finds this mapping and all equal ones. Not on the MIDI thread.
     std::vector<Place> placesOf(const WsMapping& mapping) const;
+    // Finds this action only, not the equal ones.
+    std::span<const Place> placesOfAction(const WsMapping& action) const;
     const std::vector<std::shared_ptr<WsParameterMapping>>& actions() const { return m_actions; }
     const std::vector<std::shared_ptr<WsMapping>>& lists() const { return m_lists; }
 
@@ -251,6 +254,7 @@ private:
     QHash<Key, const Control*> m_byIdentity;
     std::vector<std::pair<size_t, Place>> m_byHash;
     std::vector<std::shared_ptr<WsParameterMapping>> m_actions;
+    std::unordered_map<const WsMapping*, std::vector<Place>> m_placesOfActions;
     std::vector<std::shared_ptr<WsMapping>> m_lists;
 };
 

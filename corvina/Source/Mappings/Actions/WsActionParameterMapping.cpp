@@ -3,6 +3,7 @@
 #include <QCoreApplication>
 #include <algorithm>
 
+#include "corvina/Source/Engine/Mapping/MappingEngine.h"
 #include "corvina/Source/Engine/NodeTitle.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Foundation/WsStringAdditions.h"
@@ -217,7 +218,7 @@ void WsActionParameterMapping::updateActionValue()
     controller.setValue(std::clamp<int32_t>(
         m_shownValue, controller.minValue(), std::max(controller.minValue(), controller.maxValue())));
     setInputController(controller);
-    current->engine->sendValueUpdatesForMapping(self(this));
+    current->engine->mappingEngine().followAction(*this);
 }
 
 void WsActionParameterMapping::activateMappingWithInfo(const QString& event, const MappingEventInfo& info)
