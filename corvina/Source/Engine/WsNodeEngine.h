@@ -98,6 +98,8 @@ public:
     int patchType() const { return m_patchType; }  // 1 for a patch
     void setPatchType(int type) { store(m_patchType, type); }
 
+    // Null if the node does not have this channel. It does not know the identities of aliases.
+    std::shared_ptr<WsChannelEngine> channelEngineForChannelID(const std::shared_ptr<WsChannelID>& channelID) const;
     // The channels of the node and of the folders around it.
     QList<std::shared_ptr<WsChannelEngine>> effectiveChannelEngines() const;
     void setChannelEngine(const std::shared_ptr<WsChannelEngine>& channel);
@@ -145,11 +147,6 @@ public:
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
     void encodeWithSplitCoder(Coder& coder) const;
     static void decodeNodeWithSplitCoder(WsNodeEngine& node, Coder& coder);
-
-    // ---- Offered: Corvina does not call these ----
-
-    // Null if the node does not have this channel.
-    std::shared_ptr<WsChannelEngine> channelEngineForChannelID(const std::shared_ptr<WsChannelID>& channelID) const;
 
 protected:
     virtual std::shared_ptr<WsMaskedDictionary> newDictForIdentity(const Key& identity);

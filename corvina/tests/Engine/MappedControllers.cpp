@@ -1169,6 +1169,55 @@ TEST_F(MappedControllers, aStripThatWasFadedOutIsHeardInAPatchWithoutAFaderForIt
     EXPECT_EQ(master->longVolume() >> 24, 40) << "a jump would be heard in the whole hall";
 }
 
+// Neither the concert nor the set has a control for these values.
+TEST_F(MappedControllers, whatACueSetsOnAStripThatItSharesEndsWithTheCue)
+{
+    const auto set = ::make<WsSet>(&document);
+    document.concert()->addSet(set);
+    const auto second = addPatch("Second"), plain = addPatch("Plain");
+    const auto song = WsPatch::patchWithNameAndDocument("Song", &document);
+    const auto sibling = WsPatch::patchWithNameAndDocument("Sibling", &document);
+    set->addPatch(song);
+    set->addPatch(sibling);
+    const auto fader = addControl(20), button = addControl(21, WsController::ButtonSingle);
+    const auto pad = add(WsChannelType::Instrument, document.concert());
+    const auto loop = add(WsChannelType::Instrument, set);
+    for (const auto& strip : {pad, loop})
+        strip->setLongVolume(70 << 24);
+    for (const auto& [node, level] : {std::pair {song, 40}, {second, 50}}) {
+        for (const auto& strip : {pad, loop}) {
+            const auto alias = WsChannelAlias::aliasOfChannel(strip);
+            node->addChannelInteractively(alias, false);
+            addMapping(*node, fader, valueOf(alias, kPnVolume))->setSavedValue(level << 24);
+            addMapping(*node, button, valueOf(alias, kPnMute))->setSavedValue(1);
+        }
+    }
+    const auto hear = [&](const std::shared_ptr<WsAbstractNode>& node) {
+        changeTo(node);
+        return Values {int(pad->longVolume() >> 24), pad->parameter(kPnMute), int(loop->longVolume() >> 24),
+            loop->parameter(kPnMute)};
+    };
+    const auto savedIn = [&](const std::shared_ptr<WsAbstractNode>& node) {
+        changeTo(node);
+        savedValues::saveAll(*node);
+        return PnDocumentGetData(document.pelionDocument());
+    };
+    const auto saved = savedIn(sibling);
+    for (const auto& first : {plain, song, second, sibling}) {
+        SCOPED_TRACE(first->name().toStdString());
+        EXPECT_TRUE(savedIn(first) == saved) << "the strips are saved with their own values";
+        EXPECT_EQ(hear(song), Values({40, 1, 40, 1}));
+        turn(20, 10);
+        EXPECT_EQ(hear(second), Values({50, 1, 50, 1}));
+        EXPECT_EQ(hear(sibling), Values({70, 0, 70, 0}));
+        EXPECT_EQ(hear(song), Values({40, 1, 40, 1}));
+        turn(20, 10);
+        const auto inPlain = hear(plain);
+        EXPECT_EQ(inPlain[0], 70);
+        EXPECT_EQ(inPlain[1], 0);
+    }
+}
+
 TEST_F(MappedControllers, aStripKeepsItsLevelIfTheConcertUsesTheFadersOfThePatchesOtherwise)
 {
     const auto other = addPatch("Other");

@@ -58,12 +58,12 @@ void PnDocumentSetActiveDocument(PNDOCUMENT document)
 
 PNDOCUMENT PnDocumentGetActiveDocument() { return PnRuntime::shared().activeProject; }
 
-std::vector<uint8_t> PnDocumentGetData(PNDOCUMENT document)
+std::vector<uint8_t> PnDocumentGetData(PNDOCUMENT document, bool isBackup)
 {
     if (!document)
         return {};
     keepApogeeSettings(*document);
-    auto data = document->data();
+    auto data = document->data(isBackup);
     replaceFiles(data, [&](const auto& path) { return document->storedPath(path); });
     for (const auto& [original, copy] : document->copies)
         data.originals[copy.path] = original;

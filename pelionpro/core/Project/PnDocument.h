@@ -25,8 +25,9 @@ void PnDocumentDelete(PNDOCUMENT document);
 void PnDocumentSetActiveDocument(PNDOCUMENT document);
 PNDOCUMENT PnDocumentGetActiveDocument();
 
-// Serialises a project, to be saved with the concert.
-std::vector<uint8_t> PnDocumentGetData(PNDOCUMENT document);
+// Serialises a project, to be saved with the concert. A backup copy has the values that are heard, also where strips
+// have lent them: see PnStripLend().
+std::vector<uint8_t> PnDocumentGetData(PNDOCUMENT document, bool isBackup = false);
 // Loads serialised data; `path` is the concert's path. Returns 0, or an error code; then the project is unchanged.
 // Thousands of plug-ins take minutes, so `isCancelled` is called before each strip. If it returns true, the project is
 // empty, and the result is kFileUserCancelled.

@@ -46,14 +46,17 @@ std::string PnProject::storedPath(const std::string& file) const
     return isCopyThere && !isThere(original) ? copy : original;
 }
 
-ProjectData PnProject::data() const
+ProjectData PnProject::data(bool isBackup) const
 {
     PnRuntime::shared().lv2PlugIns.concertFolder = path;
     ProjectData data {song, {}, m_unknown, interfaceSettings, {}};
     data.song.meter = transport.meter;
     data.song.tuning = tuning.get();
-    for (const auto& [instance, strip] : m_strips)
-        data.strips.push_back(dataOf(*strip));
+    for (const auto& [instance, strip] : m_strips) {
+        auto& saved = data.strips.emplace_back(dataOf(*strip));
+        if (!isBackup)
+            saved.values = strip->live.withOwnValues(saved.values);
+    }
     return data;
 }
 
@@ -150,6 +153,7 @@ Strip* PnProject::create(int32_t type, int32_t index)
         return nullptr;
     strip->live.forgetEvents();
     strip->live.setValues({});
+    strip->live.forgetLoans();
     strip->live.panLaw = song.panLaw;
     strip->live.isActive = true;
     strip->live.setCutOff(false, nullptr);

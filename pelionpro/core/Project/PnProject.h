@@ -73,7 +73,7 @@ public:
     void* nsDocument = nullptr;
     std::vector<uint8_t> interfaceSettings;  // see PnApogee.h
 
-    pelion::ProjectData data() const;
+    pelion::ProjectData data(bool isBackup = false) const;  // see PnDocumentGetData()
     // Replaces everything. Calls `isCancelled` before each strip; if it returns true, removes all and returns false.
     bool setData(pelion::ProjectData data, const std::function<bool()>& isCancelled = {});
     void clear();

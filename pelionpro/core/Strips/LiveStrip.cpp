@@ -155,6 +155,26 @@ std::vector<std::pair<int32_t, int32_t>> LiveStrip::takeReturns()
     return returns;
 }
 
+void LiveStrip::lend(int32_t index)
+{
+    int32_t value = 0;
+    if (!get(index, value) || m_ownValues[size_t(index)] != noReturn)
+        return;
+    if (index == kPnExpression)
+        value = m_ownExpression;
+    const int32_t later = m_returns[size_t(index)];
+    m_ownValues[size_t(index)] = later != noReturn ? later : heldValueReturnsTo(index).value_or(value);
+}
+
+void LiveStrip::endLoan(int32_t index)
+{
+    int32_t value = 0;
+    if (!get(index, value) || m_ownValues[size_t(index)] == noReturn)
+        return;
+    m_returns[size_t(index)] = m_ownValues[size_t(index)].get();
+    m_ownValues[size_t(index)] = noReturn;
+}
+
 void LiveStrip::didChange(int32_t index, CDriver* engine)
 {
     ++m_version;
@@ -180,11 +200,15 @@ StripValues LiveStrip::values() const
     return values;
 }
 
-StripValues LiveStrip::valuesToSave() const
+StripValues LiveStrip::valuesToSave() const { return valuesWith(values(), {&m_returnsFromHold, &m_returns}); }
+
+StripValues LiveStrip::withOwnValues(const StripValues& values) const { return valuesWith(values, {&m_ownValues}); }
+
+StripValues LiveStrip::valuesWith(const StripValues& values, std::initializer_list<const Returns*> allReturns) const
 {
     LiveStrip returned(m_type);
-    returned.setValues(values());
-    for (const auto* returns : {&m_returnsFromHold, &m_returns}) {
+    returned.setValues(values);
+    for (const auto* returns : allReturns) {
         for (size_t index = 0; index < returns->size(); ++index) {
             if (const int32_t value = (*returns)[index]; value != noReturn)
                 returned.set(int32_t(index), value, nullptr);

@@ -64,6 +64,7 @@ public:
     {
         m_returns.fill(noReturn);
         m_returnsFromHold.fill(noReturn);
+        forgetLoans();
     }
 
     // ---- Any thread
@@ -103,6 +104,10 @@ public:
     // See PnStripReturnLater().
     void returnLater(int32_t index, int32_t value) { m_returns[size_t(index)] = value; }
     std::vector<std::pair<int32_t, int32_t>> takeReturns();
+    // See PnStripLend().
+    void lend(int32_t index);
+    void endLoan(int32_t index);
+    void forgetLoans() { m_ownValues.fill(noReturn); }
 
     // Sends an event to the strip's instrument and stores controller values. Without an engine it only stores them.
     void play(const MidiRegion& event, CDriver* engine);
@@ -136,6 +141,8 @@ public:
     StripValues values() const;
     // The same, but with the values to which the strip will return: see set() and PnStripReturnLater().
     StripValues valuesToSave() const;
+    // The given values, but with the strip's own ones where it has lent them: see PnStripLend().
+    StripValues withOwnValues(const StripValues& values) const;
     void setValues(const StripValues& values);
     // Sets all values, but those that are held only return to the new ones. Also keeps the pedal's expression while
     // that overrides it.
@@ -213,8 +220,11 @@ private:
     std::array<Relaxed<int32_t>, kPnNumSends> m_sendVolumes {};
     std::array<Relaxed<bool>, kPnNumSends> m_sendMutes {};
     static constexpr int32_t noReturn = -1;
-    std::array<Relaxed<int32_t>, 80> m_returns;
-    std::array<Relaxed<int32_t>, 80> m_returnsFromHold;
+    using Returns = std::array<Relaxed<int32_t>, 80>;
+    Returns m_returns;
+    Returns m_returnsFromHold;
+    Returns m_ownValues;  // of what is lent
+    StripValues valuesWith(const StripValues& values, std::initializer_list<const Returns*> returns) const;
     std::array<std::atomic<bool>, 80> m_changed {};
     std::array<std::atomic<bool>, 80> m_wasSet {};
     std::atomic<bool> m_hasChanges = false;  // in the strip or in a plug-in; set after recording the change

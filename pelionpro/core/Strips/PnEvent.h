@@ -43,6 +43,10 @@ std::vector<std::pair<int32_t, int32_t>> PnStripSoundControllers(PNDOCUMENT docu
 void PnStripReturnLater(PNDOCUMENT document, int32_t instance, int32_t index, int32_t value);
 // Returns these indices and values, and forgets them. The caller sets the values.
 std::vector<std::pair<int32_t, int32_t>> PnStripTakeReturns(PNDOCUMENT document, int32_t instance);
+// For a value that a patch sets on a strip that it only shares: the strip remembers its own one, with which the concert
+// is saved, whatever the patch makes of it. After PnStripEndLoan() it returns to that as after PnStripReturnLater().
+void PnStripLend(PNDOCUMENT document, int32_t instance, int32_t index);
+void PnStripEndLoan(PNDOCUMENT document, int32_t instance, int32_t index);
 
 // ---- Volumes: a 7-bit fader position in the top byte, from 0 (silence) to 0x7F000000; 0 dB is 0x5A000000.
 

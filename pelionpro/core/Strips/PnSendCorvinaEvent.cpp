@@ -150,6 +150,18 @@ std::vector<std::pair<int32_t, int32_t>> PnStripTakeReturns(PNDOCUMENT document,
     return strip ? strip->takeReturns() : std::vector<std::pair<int32_t, int32_t>>();
 }
 
+void PnStripLend(PNDOCUMENT document, int32_t instance, int32_t index)
+{
+    if (LiveStrip* strip = document ? document->live(instance) : nullptr)
+        strip->lend(index);
+}
+
+void PnStripEndLoan(PNDOCUMENT document, int32_t instance, int32_t index)
+{
+    if (LiveStrip* strip = document ? document->live(instance) : nullptr)
+        strip->endLoan(index);
+}
+
 std::vector<std::pair<int32_t, int32_t>> PnStripSoundControllers(PNDOCUMENT document, int32_t instance)
 {
     std::vector<std::pair<int32_t, int32_t>> controllers;

@@ -334,6 +334,7 @@ bool PnStripSetData(PNDOCUMENT document, int32_t instance, std::span<const uint8
     if (!setting)
         return false;
     strip->own = nullptr;
+    strip->live.forgetLoans();  // another sound is another one in all patches
     document->fill(*strip, std::move(*setting));
     return true;
 }
@@ -350,6 +351,7 @@ bool PnStripReset(PNDOCUMENT document, int32_t instance)
     empty.settings.input = strip->settings.input;
     empty.settings.output = strip->settings.output;
     strip->own = nullptr;
+    strip->live.forgetLoans();
     document->fill(*strip, std::move(empty));
     return true;
 }

@@ -29,7 +29,7 @@ void WsDocument::openEmptyPelionDocument()
 
 std::optional<QByteArray> WsDocument::pelionSongData(QString* error) const
 {
-    const auto data = PnDocumentGetData(pelionDocument());
+    const auto data = PnDocumentGetData(pelionDocument(), m_isAutosaving);
     if (!data.empty())
         return QByteArray(reinterpret_cast<const char*>(data.data()), qsizetype(data.size()));
     if (error)

@@ -7,6 +7,7 @@
 
 #include <set>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "corvina/Source/Engine/Mapping/MappingPlayer.h"
 #include "corvina/Source/Mappings/MappingEvents.h"
@@ -98,8 +99,12 @@ private:
         const mapping::Table& table, const mapping::Table& former, const std::shared_ptr<WsNodeEngine>& node);
     // When a node is left, a value that its controls have moved on a strip returns to the saved one, as soon as a node
     // plays the strip without a control for the value. Otherwise a strip that was faded out would stay silent there.
-    void leaveMovedValues(WsNodeEngine& left, const std::set<int32_t>& strips) const;
-    void returnMovedValues(const mapping::Table& table, const WsNodeEngine& node);
+    void leaveMovedValues(WsNodeEngine& left) const;
+    void returnMovedValues(const mapping::Table& table, const mapping::Drivers& drivers, const WsNodeEngine& node);
+    // A patch can also drive a value of a strip that it only shares, such as one of the concert. Then the strip keeps
+    // its own one for the patches without such a control: see PnStripLend().
+    void lendFromStrip(const mapping::Target& target, const mapping::Drivers& drivers);
+    void endLoansOfStrips(const mapping::Drivers& drivers);
     // A patch can have a control of its own for a value that its set drives as well, on a strip that they share. When
     // it restores that value, the former one is kept for the next patch that leaves it to the set.
     using Nodes = std::vector<std::shared_ptr<WsNodeEngine>>;
@@ -154,5 +159,6 @@ private:
     std::vector<mapping::Place> m_heldSwitches;                          // the same
     std::shared_ptr<const mapping::Table> m_formerTable;      // the MIDI thread may have used it until now
     std::vector<std::weak_ptr<WsNodeEngine>> m_enteredNodes;  // the current one and the folders around it
+    std::unordered_set<mapping::Target, mapping::Target::Hash> m_loansOfStrips;
     std::vector<std::shared_ptr<const mapping::Control>> m_pressedControls;  // whose buttons hold actions
 };

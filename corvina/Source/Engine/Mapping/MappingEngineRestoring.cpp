@@ -10,6 +10,7 @@
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Mappings/Channel/WsDirectToChannelMIDIParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsPlugInParameterMapping.h"
+#include "corvina/Source/Mappings/WsChannelBasedParameterMapping.h"
 #include "corvina/Source/Mixer/Models/ChannelParameters.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Models/Dictionaries/WsMaskedDictionary.h"
@@ -271,6 +272,28 @@ std::vector<Loan> takeLoans(std::vector<Restoring>& restored, const Drivers& dri
     return loans;
 }
 
+// Whether the parameter is one of the node's own strip. Its value there is the strip's own.
+bool isAtHome(const WsNodeEngine& node, const WsParameterMapping& parameter)
+{
+    const auto* ofChannel = dynamic_cast<const WsChannelBasedParameterMapping*>(&parameter);
+    return ofChannel && node.channelEngineForChannelID(ofChannel->channelID());
+}
+
+// Whether these nodes drive a value of a strip that they only share. Outputs lend nothing: a volume of the whole hall
+// must not jump.
+bool isLentByStrip(const Target& target, const Drivers& drivers)
+{
+    const auto type = PnTypeOfInstance(target.destination.strip);
+    const bool isOutput =
+        type != kPnAudioStrip && type != kPnInstStrip && type != kPnAuxStrip && type != kPnExtInstStrip;
+    if (target.kind != Target::Kind::Parameter || target.slot >= 0 || isOutput)
+        return false;
+    const auto& all = drivers.of(target);
+    return !all.empty() && std::ranges::none_of(all, [](const Drivers::Driver& driver) {
+        return isAtHome(*driver.owner, *driver.parameter);
+    });
+}
+
 // Whether the record is a Play or Record button of a loop or song that is on, in one of these strips.
 bool playsIn(const std::set<int32_t>& strips, const Record& record)
 {
@@ -296,12 +319,13 @@ void MappingEngine::restoreValues(const Table& table, const Table& former, const
     std::set<int32_t> formerStrips;
     for (const auto& left : without(before, now)) {
         auto strips = changingStripsOf(*left);
-        leaveMovedValues(*left, strips);
+        leaveMovedValues(*left);
         formerStrips.merge(strips);
     }
-    if (node)
-        returnMovedValues(table, *node);
     const Drivers drivers(now);
+    endLoansOfStrips(drivers);
+    if (node)
+        returnMovedValues(table, drivers, *node);
     returnLentValues(drivers, staying);
     if (entered.empty() && former.controls().empty())
         lendToNewMappings(table, former, true);
@@ -328,6 +352,7 @@ void MappingEngine::restoreValues(const Table& table, const Table& former, const
                 if (contains(staying, driver.owner))
                     lend(driver.owner, record.target, record.parameter->longValue());
             }
+            lendFromStrip(record.target, drivers);
         }
     }
     if (entered.size() > 1) {
@@ -359,6 +384,8 @@ void MappingEngine::lend(const std::shared_ptr<WsNodeEngine>& owner, const Targe
 void MappingEngine::lendToNewMappings(const Table& table, const Table& former, bool isReopened)
 {
     std::optional<Drivers> drivers;
+    if (!m_loansOfStrips.empty())
+        endLoansOfStrips(drivers.emplace(existing(m_enteredNodes)));
     for (const auto& control : table.controls()) {
         if (!control->owner)
             continue;
@@ -386,6 +413,7 @@ void MappingEngine::lendToNewMappings(const Table& table, const Table& former, b
                 if (!isReopened)
                     break;
             }
+            lendFromStrip(record.target, *drivers);
         }
     }
 }
@@ -477,8 +505,10 @@ std::set<int32_t> MappingEngine::changingStripsOf(const WsNodeEngine& node) cons
     return strips;
 }
 
-void MappingEngine::leaveMovedValues(WsNodeEngine& left, const std::set<int32_t>& strips) const
+void MappingEngine::leaveMovedValues(WsNodeEngine& left) const
 {
+    if (!left.parent())  // the concert, which is closed
+        return;
     const auto mappings = left.parameterMappingMap();
     const auto returns = [&](const Key& identity) {
         // The expression returns also after a moved pedal: the next patch may use the pedal for something else. A patch
@@ -495,8 +525,7 @@ void MappingEngine::leaveMovedValues(WsNodeEngine& left, const std::set<int32_t>
                 continue;
             const auto target = Target::of(*parameter);
             // Plug-ins go on as they are, such as a looper that plays.
-            if (target.kind != Target::Kind::Parameter || target.slot >= 0
-                || !strips.contains(target.destination.strip))
+            if (target.kind != Target::Kind::Parameter || target.slot >= 0 || !isAtHome(left, *parameter))
                 continue;
             if (!isReturned)
                 isReturned = returns(identity);
@@ -510,10 +539,11 @@ void MappingEngine::leaveMovedValues(WsNodeEngine& left, const std::set<int32_t>
     }
 }
 
-void MappingEngine::returnMovedValues(const Table& table, const WsNodeEngine& node)
+void MappingEngine::returnMovedValues(const Table& table, const Drivers& drivers, const WsNodeEngine& node)
 {
     const auto project = m_engine.corvinaConfiguration().pelionDocument();
-    for (const int32_t strip : changingStripsOf(node)) {
+    for (const auto& channel : node.effectiveChannelEngines()) {
+        const int32_t strip = channel->instID;
         for (const auto& [index, value] : PnStripTakeReturns(project, strip)) {
             const Target target {Target::Kind::Parameter, {.strip = strip}, -1, midi::SetParameter, -1, index};
             const bool hasControl = std::ranges::any_of(table.controls(), [&](const auto& control) {
@@ -522,10 +552,32 @@ void MappingEngine::returnMovedValues(const Table& table, const WsNodeEngine& no
                         && playsOnFromPedal(
                             *control, m_parts.expressionPedals(), PnStripGetParam(project, strip, -1, kPnExpression)));
             });
-            if (!hasControl)
+            if (!hasControl) {
                 giveBack(target, [&] { m_outputs.send(target.destination, target.event(value), target.slot, {}); });
+            } else if (isLentByStrip(target, drivers)) {
+                PnStripReturnLater(project, strip, index, value);
+                lendFromStrip(target, drivers);
+            }
         }
     }
+}
+
+void MappingEngine::lendFromStrip(const Target& target, const Drivers& drivers)
+{
+    if (!isLentByStrip(target, drivers))
+        return;
+    PnStripLend(m_engine.corvinaConfiguration().pelionDocument(), target.destination.strip, target.index);
+    m_loansOfStrips.insert(target);
+}
+
+void MappingEngine::endLoansOfStrips(const Drivers& drivers)
+{
+    std::erase_if(m_loansOfStrips, [&](const Target& target) {
+        if (isLentByStrip(target, drivers))
+            return false;
+        PnStripEndLoan(m_engine.corvinaConfiguration().pelionDocument(), target.destination.strip, target.index);
+        return true;
+    });
 }
 
 void MappingEngine::giveBack(const Target& target, const std::function<void()>& send)
