@@ -2161,6 +2161,47 @@ TEST_F(MappedControllers, aMappingWhoseChannelIsGoneSendsNothing)
     asleep->awakeInChannel(strings);
 }
 
+TEST_F(MappedControllers, thousandsOfControlsThatMoveTogetherFollowOnce)
+{
+    struct CountedVolume : WsBaseplateParameterMapping {
+        CountedVolume(size_t& work, const std::shared_ptr<WsAbstractChannel>& channel)
+            : WsBaseplateParameterMapping(channel, kPnVolume), work(work)
+        {
+        }
+        int32_t longValue() const override
+        {
+            ++work;
+            return WsBaseplateParameterMapping::longValue();
+        }
+        bool isEqual(const Object& other) const override
+        {
+            ++work;
+            return WsBaseplateParameterMapping::isEqual(other);
+        }
+        size_t& work;
+    };
+    constexpr size_t count = 200;
+    size_t work = 0;
+    Key fader;
+    for (size_t i = 0; i < count; ++i) {
+        fader = addControl(20);
+        patch->engineNode()->parameterMappingMap()->addObjectForKey(make<CountedVolume>(work, piano), fader);
+    }
+    rebuild();
+    work = 0;
+    turn(20, 60);
+    EXPECT_EQ(volume(), 60);
+    EXPECT_GE(work, count);
+    EXPECT_LE(work, 10 * count);
+
+    work = 0;
+    moveOnScreen(fader, 0);
+    for (const auto& control : engine->mappingEngine().table()->controls())
+        if (control->controller && control->controller->controllerID() == 20)
+            EXPECT_EQ(control->state->position, 0);
+    EXPECT_LE(work, 10 * count);
+}
+
 TEST_F(MappedControllers, aPresetKnobStartsAtTheBottomAndReachesPresetsThatCome)
 {
     struct Presets : WsParameterMapping {

@@ -105,6 +105,28 @@ bool isOutOfDate(const Record& record)
 
 }  // namespace
 
+class MappingEngine::Moved {
+public:
+    struct Mapping {
+        const WsParameterMapping* last = nullptr;
+        const Control* mover = nullptr;  // null if there were several
+    };
+    void add(const WsParameterMapping& mapping, const Control* mover)
+    {
+        auto& known = m_byHash[mapping.hash()];
+        const auto equal = std::ranges::find_if(
+            known, [&](const Mapping& other) { return moveTogether(mapping, *other.last); });
+        if (equal == known.end())
+            known.push_back({&mapping, mover});
+        else
+            *equal = {&mapping, equal->mover == mover ? mover : nullptr};
+    }
+    const std::unordered_map<size_t, std::vector<Mapping>>& byHash() const { return m_byHash; }
+
+private:
+    std::unordered_map<size_t, std::vector<Mapping>> m_byHash;
+};
+
 MappingEngine::MappingEngine(
     WsCorvinaEngine& engine, Deliveries& deliveries, PartPlayer& parts, MappingPlayer::Outputs outputs)
     : m_engine(engine),
@@ -319,6 +341,7 @@ void MappingEngine::handleReports()
 
 void MappingEngine::takeMoves(const Table& table)
 {
+    Moved moved;
     for (const auto& control : table.controls()) {
         if (!control->hasMoved.load() || !control->hasMoved.exchange(false))
             continue;
@@ -332,9 +355,10 @@ void MappingEngine::takeMoves(const Table& table)
             midiActivityMappingWithDictionary(*control, move);
         control->eachRecord(move, [&](const Record& record, Position position) {
             record.rememberSentValue(record.output(position));
-            didMove(control.get(), record, position);
+            didMove(control.get(), record, position, moved);
         });
     }
+    follow(moved);
 }
 
 // Releasing a button ends the actions that it has started, even if it has other mappings by then.
@@ -384,7 +408,7 @@ void MappingEngine::execute(
     record.parameter->executeActionFromControllerWithValue(controller, actionValue(record, position));
 }
 
-void MappingEngine::didMove(const Control* control, const Record& record, Position position)
+void MappingEngine::didMove(const Control* control, const Record& record, Position position, Moved& moved)
 {
     const auto& mapping = record.parameter;
     const auto kind = record.target.kind;
@@ -412,7 +436,7 @@ void MappingEngine::didMove(const Control* control, const Record& record, Positi
         show(*control, record);
     // Actions announce their new state themselves.
     if (kind != Target::Kind::Action)
-        follow(*mapping, Cause::User, control);
+        moved.add(*mapping, control);
 }
 
 // ---- The screen ----
@@ -436,6 +460,7 @@ void MappingEngine::moveOnScreen(const Control& control, const Move& move)
     control.state->take(move, 0);
     control.state->isPickedUp = false;
     std::optional<Press> press;
+    Moved moved;
     control.eachRecord(move, [&](const Record& record, Position position) {
         const auto& target = record.target;
         if (target.kind == Target::Kind::Action || target.kind == Target::Kind::Preset)
@@ -452,8 +477,9 @@ void MappingEngine::moveOnScreen(const Control& control, const Move& move)
         } else if (move.isStep()) {
             m_parts.transposeBy(target.keyboardIndex, record.output(position));
         }
-        didMove(&control, record, position);
+        didMove(&control, record, position, moved);
     });
+    follow(moved);
 }
 
 void MappingEngine::sendThroughMapping(const std::shared_ptr<WsParameterMapping>& mapping, float input)
@@ -470,7 +496,9 @@ void MappingEngine::sendThroughMapping(const std::shared_ptr<WsParameterMapping>
         execute(record, position, false, {});
     else
         send(record, record.output(position), control ? control->controller : std::nullopt);
-    didMove(control, control ? *place->record : record, position);
+    Moved moved;
+    didMove(control, control ? *place->record : record, position, moved);
+    follow(moved);
 }
 
 void MappingEngine::sendValue(const std::shared_ptr<WsParameterMapping>& mapping, int32_t value)
@@ -494,6 +522,13 @@ void MappingEngine::follow(const WsParameterMapping& mapping, Cause cause, const
             record->rememberSentValue(mapping.controller()->value());
         followRecord(*control, *record, cause);
     }
+}
+
+void MappingEngine::follow(const Moved& moved)
+{
+    for (const auto& [hash, mappings] : moved.byHash())
+        for (const auto& [last, mover] : mappings)
+            follow(*last, Cause::User, mover);
 }
 
 void MappingEngine::followAction(const WsParameterMapping& action)

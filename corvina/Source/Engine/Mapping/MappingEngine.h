@@ -93,7 +93,11 @@ private:
     void midiActivityMappingWithDictionary(const mapping::Control& control, const mapping::Move& move);
     void execute(const mapping::Record& record, mapping::Position position, bool isFlipped,
         const std::optional<WsController>& controller);
-    void didMove(const mapping::Control* control, const mapping::Record& record, mapping::Position position);
+    // What controls have moved together: the controls of all equal mappings then follow once.
+    class Moved;
+    void didMove(
+        const mapping::Control* control, const mapping::Record& record, mapping::Position position, Moved& moved);
+    void follow(const Moved& moved);
 
     void restoreValues(
         const mapping::Table& table, const mapping::Table& former, const std::shared_ptr<WsNodeEngine>& node);

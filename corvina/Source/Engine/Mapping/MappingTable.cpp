@@ -167,16 +167,20 @@ Table::Table(Controls controls) : m_controls(std::move(controls))
     std::ranges::sort(m_byHash, {}, &std::pair<size_t, Place>::first);
 }
 
-std::vector<Place> Table::placesOf(const WsMapping& mapping) const
+bool moveTogether(const WsMapping& one, const WsMapping& other)
 {
     // The wheels of two keyboards compare equal, but are separate controls, and so are controls without a mapping.
-    const bool hasEquals = !mapping.isAutoAssociate() && mapping.kind() != WsMapping::Kind::PassThrough
-        && mapping.kind() != WsMapping::Kind::None;
+    return &one == &other
+        || (!one.isAutoAssociate() && one.kind() != WsMapping::Kind::PassThrough && one.kind() != WsMapping::Kind::None
+            && other.isEqual(one));
+}
+
+std::vector<Place> Table::placesOf(const WsMapping& mapping) const
+{
     std::vector<Place> places;
     const auto candidates = std::ranges::equal_range(m_byHash, mapping.hash(), {}, &std::pair<size_t, Place>::first);
     for (const auto& [hash, place] : candidates) {
-        const auto& other = *place.record->parameter;
-        if (&other == &mapping || (hasEquals && other.isEqual(mapping)))
+        if (moveTogether(mapping, *place.record->parameter))
             places.push_back(place);
     }
     return places;

@@ -230,6 +230,9 @@ struct Place {
     const Record* record = nullptr;
 };
 
+// Whether controls of the two mappings always show the same value.
+bool moveTogether(const WsMapping& one, const WsMapping& other);
+
 class Table {
 public:
     using Controls = std::vector<std::shared_ptr<const Control>>;
