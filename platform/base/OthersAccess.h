@@ -12,3 +12,6 @@ Permissions readersIn(const HeldFolder& folder);
 bool canAllRead(const Permissions& readers, const HeldPlace& item);
 // Whether somebody could delete a copy in that folder who cannot delete the file.
 bool canMoreDelete(const HeldPlace& file, const HeldFolder& folder);
+// Whether others could read or delete what this user puts into the folder, who could not in one with these permissions
+// (HeldFolder::limitsIfShared()).
+bool isMoreOpen(const HeldFolder& folder, const std::vector<Permissions>& limits);

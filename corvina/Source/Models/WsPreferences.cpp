@@ -9,8 +9,10 @@
 #include <bit>
 
 #include "corvina/Source/Foundation/WsStringAdditions.h"
+#include "corvina/Source/Models/ChosenFolder.h"
 #include "frameworks/KxCore/core/JxHardwareUtilities.h"
 #include "platform/base/Folders.h"
+#include "platform/base/HeldFolder.h"
 #include "platform/base/Log.h"
 #include "platform/base/Machine.h"
 #include "platform/model/application/UserSettings.h"
@@ -54,6 +56,17 @@ void makeFolderOfUser(const QString& path)
 {
     if (QDir().mkpath(QFileInfo(path).path()))
         QDir().mkdir(path, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+}
+
+constexpr const char* chosenForRecordings = "recordingsFolderAsChosen";
+constexpr const char* pathKey = "path";
+
+void storeFolderOfRecordings(const HeldFolder& folder)
+{
+    auto chosen = ChosenFolder(folder).stored();
+    chosen[pathKey] = stored(WsPreferences::audioRecordingsFolder());
+    if (settings().value(chosenForRecordings) != chosen)
+        settings().setValue(chosen, chosenForRecordings);
 }
 
 constexpr const char* recentSettings = "RecentCSTs";
@@ -190,6 +203,16 @@ QString WsPreferences::audioRecordingsFolder() { return storedPath("recordingsFo
 void WsPreferences::setAudioRecordingsFolder(const QString& path)
 {
     settings().setValue(stored(path), "recordingsFolder");
+    storeFolderOfRecordings(HeldFolder(path.toStdString()));
+}
+
+bool WsPreferences::isChosenForRecordings(const HeldFolder& folder)
+{
+    const auto known = settings().value(chosenForRecordings).toMap();
+    if (known[pathKey] == stored(audioRecordingsFolder()) && ChosenFolder::from(known).isMoreClosedThan(folder))
+        return false;
+    storeFolderOfRecordings(folder);  // the user may have opened it to others since
+    return true;
 }
 
 // ---- Support files -------------------------------------------------------------------------------------------------

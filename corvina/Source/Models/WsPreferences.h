@@ -16,6 +16,8 @@
 #include "platform/base/NotificationName.h"
 #include "platform/model/application/Picture.h"
 
+class HeldFolder;
+
 class WsPreferences {
 public:
     // The preference "ViewingDistance" has changed. Posted without a sender.
@@ -56,7 +58,10 @@ public:
     static QString velvoChannelSettingsFolderName(WsChannelType type);
 
     static QString audioRecordingsFolder();
+    // The folder must exist.
     static void setAudioRecordingsFolder(const QString& path);
+    // False if another folder has its name by now, in which others can read or delete more. `folder` is open there.
+    static bool isChosenForRecordings(const HeldFolder& folder);
 
     // ---- Support files ----
     //

@@ -11,6 +11,9 @@
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/tests/Mixer/PlayedConcert.h"
 #include "pelionpro/core/PnRuntime.h"
+#include "platform/testing/EnvironmentVariable.h"
+
+namespace fs = std::filesystem;
 
 namespace {
 
@@ -21,7 +24,11 @@ protected:
         QDir().mkpath(folder);
         WsPreferences::setAudioRecordingsFolder(folder);
     }
-    ~Recording() override { UserSettings::standard().remove("recordingsFolder"); }
+    ~Recording() override
+    {
+        for (const char* key : {"recordingsFolder", "recordingsFolderAsChosen"})
+            UserSettings::standard().remove(key);
+    }
 
     QStringList files() const { return QDir(folder).entryList(QDir::Files); }
 
@@ -91,6 +98,48 @@ TEST_F(Recording, saysWhatIsMissing)
     EXPECT_FALSE(controller.startRecordingOutErrorFromMapping(&error, nullptr));
     EXPECT_TRUE(error.message.contains(folder)) << error.message.toStdString();
     EXPECT_FALSE(controller.isRecording());
+}
+
+// Others can write into the folder above it.
+TEST_F(Recording, staysClosedWhenAMoreOpenFolderHasTakenThePlaceOfTheChosenOne)
+{
+    const EnvironmentVariable home("HOME", Stage::folder.path() / "home");
+    const fs::path shared = Stage::folder.path() / "band", closed = shared / "Ann", takes = closed / "Takes";
+    fs::create_directories(takes);
+    for (const auto& open : {Stage::folder.path(), shared})
+        fs::permissions(open, fs::perms(0777));
+    fs::permissions(closed, fs::perms(0700));
+    QStringList problems;
+    controller.showProblem = [&](const DocumentError& problem) { problems += problem.message; };
+    const auto record = [&] {
+        DocumentError error;
+        const auto count = [](const fs::path& folder) { return QDir(QString::fromStdString(folder)).count(); };
+        const auto before = count(takes);
+        EXPECT_TRUE(controller.startRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
+        play(0.2);
+        EXPECT_TRUE(controller.stopRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
+        return count(takes) > before;
+    };
+    WsPreferences::setAudioRecordingsFolder(QString::fromStdString(takes));
+    EXPECT_TRUE(record());
+
+    const auto exchange = [&](int permissions) {
+        fs::rename(closed, shared / std::to_string(permissions));
+        fs::create_directories(takes);
+        fs::permissions(closed, fs::perms(permissions));
+        return record();
+    };
+    EXPECT_TRUE(exchange(0700)) << "it is as closed";
+    EXPECT_TRUE(problems.isEmpty());
+    EXPECT_FALSE(exchange(0755));
+    EXPECT_FALSE(record());
+    EXPECT_EQ(problems.size(), 2);
+    WsPreferences::setAudioRecordingsFolder(QString::fromStdString(takes));
+    EXPECT_TRUE(record()) << "the user has agreed";
+    EXPECT_TRUE(exchange(0777)) << "nobody can write into the folder of the recordings itself";
+    fs::permissions(takes, fs::perms(0777));
+    EXPECT_TRUE(record()) << "the user has opened it";
+    EXPECT_EQ(problems.size(), 2);
 }
 
 TEST_F(Recording, leavesThatOfAnotherConcertAlone)

@@ -10,6 +10,7 @@
 #include "corvina/Source/Controllers/Document/UnreportedChanges.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/EndOfSession.h"
+#include "corvina/Source/Models/ChosenFolder.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "platform/base/HangingDisks.h"
 #include "platform/base/HeldFolder.h"
@@ -47,34 +48,6 @@ FileWrapper fileOf(const QVariantMap& origin)
     return FileWrapper(writePropertyList(origin, PropertyListFormat::Binary));
 }
 
-// Without access control lists: after a crash, the concert may be closed to those in it, but never open to others.
-QVariantList stored(const std::vector<Permissions>& limits)
-{
-    QVariantList list;
-    for (const auto& folder : limits)
-        list.append(QVariant(QVariantList {folder.owner, folder.group, folder.mode()}));
-    return list;
-}
-
-std::vector<Permissions> limitsFrom(const QVariantList& stored)
-{
-    std::vector<Permissions> limits;
-    for (const auto& folder : stored) {
-        const auto numbers = folder.toList();
-        const auto mode = numbers.value(2).toUInt();
-        const auto rights = [&](int shift) { return uint8_t(mode >> shift & Permissions::All); };
-        Permissions access;
-        access.owner = numbers.value(0).toUInt();
-        access.group = numbers.value(1).toUInt();
-        access.isFolder = true;
-        access.ofOwner = rights(6);
-        access.ofGroup = rights(3);
-        access.ofOthers = rights(0);
-        limits.push_back(access);
-    }
-    return limits;
-}
-
 }  // namespace
 
 // Runs jobs one after another, in the order of the calls.
@@ -98,7 +71,7 @@ void AutosavedConcert::write(std::shared_ptr<FileWrapper> package, const QString
     }
     package->add(concertPackage::autosaveMember,
         std::make_shared<FileWrapper>(fileOf({{pathKey, concertPath}, {foldersKey, folders},
-            {versionKey, place.version.stored()}, {limitsKey, stored(place.limits)}})));
+            {versionKey, place.version.stored()}, {limitsKey, storedLimits(place.limits)}})));
     ++g_pendingCopies;
     perform([package = std::move(package), path = m_path, end = std::move(end), isWritten = m_isWritten] {
         const std::scoped_lock lock(g_writing);

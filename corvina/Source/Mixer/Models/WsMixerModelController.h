@@ -9,11 +9,13 @@
 #include <vector>
 
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "platform/base/HeldFolder.h"
 #include "platform/model/observing/Observable.h"
 
 class ConcertDocument;
 class WsAbstractNode;
 class WsParameterMapping;
+enum class PnRecordError;
 struct DocumentError;
 
 class WsMixerModelController : public Observable {
@@ -41,8 +43,8 @@ public:
 
     // Records the pair of outputs in the preference "recordingOutputIndex" into a new file in the user's folder for
     // recordings. On failure, returns false with an error to present. `mapping` is the screen control that has
-    // requested it, or null. If a recording ends by itself, for example because the disk is full, "recording" changes
-    // and showProblem() is called.
+    // requested it, or null. If a recording ends by itself, for example because the disk is full, "recording"
+    // changes and showProblem() is called.
     bool isRecording() const { return m_isRecording; }
     bool startRecordingOutErrorFromMapping(DocumentError* error, const std::shared_ptr<WsParameterMapping>& mapping);
     // On an error, the file contains what could be written.
@@ -53,6 +55,8 @@ public:
 private:
     void updateMetronome() const;
     void setRecording(bool isRecording, const std::shared_ptr<WsParameterMapping>& mapping);
+    PnRecordError beginFile();
+    void recordingHasEnded(PnRecordError reason);
 
     QPointer<ConcertDocument> m_document;
     Observation m_currentNodeObservation;
@@ -61,4 +65,7 @@ private:
     std::vector<Observation> m_metronomeObservations;
     std::optional<bool> m_heldMetronome;
     bool m_isRecording = false;
+    QString m_recordingsPath;  // of the last recording
+    // Held while it is recorded: by the time the next file begins, another folder can have its name.
+    HeldFolder m_recordingsFolder;
 };

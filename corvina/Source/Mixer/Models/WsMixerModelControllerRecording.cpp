@@ -59,13 +59,14 @@ DocumentError describeEnd(PnRecordError error, const QString& folder)
     }
 }
 
+QString defaultFolder() { return QDir::homePath() + "/Music/Corvina"; }
+
 // The default folder is created when needed; a folder that the user has chosen must exist.
-QString folderForRecordings()
+HeldFolder folderAt(const QString& path)
 {
-    const QString folder = WsPreferences::audioRecordingsFolder();
-    if (folder == QDir::homePath() + "/Music/Corvina")
-        QDir().mkpath(folder);
-    return folder;
+    if (path == defaultFolder())
+        QDir().mkpath(path);
+    return HeldFolder(path.toStdString());
 }
 
 // "Concert 2024-05-31 20.15.00.aif", with a number if the file exists.
@@ -112,28 +113,49 @@ bool WsMixerModelController::startRecordingOutErrorFromMapping(
         return false;
     if (PnRecordIsOn())
         return fail(error, {tr("Another concert is being recorded."), tr("End that recording first.")});
-    const QString folder = folderForRecordings();
-    if (!QFileInfo(folder).isDir())
-        return fail(error, describeStart(PnRecordError::NoFolder, folder));
-    const auto hasEnded = [this, folder](PnRecordError reason) {
-        setRecording(false, nullptr);
-        // The engine was restarted, for example because a sound server has returned with another sample rate, or the
-        // file is full and the next one could not be created in time, or it has been deleted. Continue with a new file.
-        const bool isDeleted = reason == PnRecordError::Deleted;
-        const bool continues = reason == PnRecordError::TooLong || reason == PnRecordError::None || isDeleted;
-        DocumentError error = continues ? DocumentError() : describeEnd(reason, folder);
-        if (continues && startRecordingOutErrorFromMapping(&error, nullptr) && isDeleted)
-            error = {tr("The file of the recording has been deleted."), tr("The recording goes on in a new one.")};
-        if (error)
-            showProblem(error);
-    };
-    const auto concert = QFileInfo(m_document->displayName()).completeBaseName();
-    const auto newPath = [folder, concert] { return newFile(folder, concert).toStdString(); };
-    const auto result = PnRecordStart(newPath(), deviceRoutes::chosenOutput("recordingOutputIndex"), hasEnded, newPath);
+    const auto result = beginFile();
     if (result != PnRecordError::None)
-        return fail(error, describeStart(result, folder));
+        return fail(error, describeStart(result, m_recordingsPath));
     setRecording(true, mapping);
     return true;
+}
+
+PnRecordError WsMixerModelController::beginFile()
+{
+    m_recordingsPath = WsPreferences::audioRecordingsFolder();
+    m_recordingsFolder = folderAt(m_recordingsPath);
+    if (!m_recordingsFolder.isOpen())
+        return PnRecordError::NoFolder;
+    if (!WsPreferences::isChosenForRecordings(m_recordingsFolder)) {
+        const auto exchanged = std::exchange(m_recordingsPath, defaultFolder());
+        m_recordingsFolder = exchanged == m_recordingsPath ? HeldFolder() : folderAt(m_recordingsPath);
+        if (!m_recordingsFolder.isOpen())
+            return PnRecordError::NoFolder;
+        showProblem({tr("The recording goes to the folder \"%1\".").arg(m_recordingsPath),
+            tr("Another folder has taken the place of \"%1\", and more people can use what is in it. To record there, "
+               "choose it again in the audio preferences.")
+                .arg(exchanged)});
+    }
+    const auto folder = QString::fromStdString(m_recordingsFolder.path());
+    const auto concert = QFileInfo(m_document->displayName()).completeBaseName();
+    const auto newPath = [folder, concert] { return newFile(folder, concert).toStdString(); };
+    return PnRecordStart(
+        newPath(), deviceRoutes::chosenOutput("recordingOutputIndex"),
+        [this](PnRecordError reason) { recordingHasEnded(reason); }, newPath);
+}
+
+void WsMixerModelController::recordingHasEnded(PnRecordError reason)
+{
+    setRecording(false, nullptr);
+    // The engine was restarted, for example because a sound server has returned with another sample rate, or the file
+    // is full and the next one could not be created in time, or it has been deleted. Continue with a new file.
+    const bool isDeleted = reason == PnRecordError::Deleted;
+    const bool continues = reason == PnRecordError::TooLong || reason == PnRecordError::None || isDeleted;
+    DocumentError error = continues ? DocumentError() : describeEnd(reason, m_recordingsPath);
+    if (continues && startRecordingOutErrorFromMapping(&error, nullptr) && isDeleted)
+        error = {tr("The file of the recording has been deleted."), tr("The recording goes on in a new one.")};
+    if (error)
+        showProblem(error);
 }
 
 bool WsMixerModelController::stopRecordingOutErrorFromMapping(
@@ -143,5 +165,6 @@ bool WsMixerModelController::stopRecordingOutErrorFromMapping(
         return false;
     setRecording(false, mapping);
     const auto result = PnRecordStop();
-    return result == PnRecordError::None || fail(error, describeEnd(result, WsPreferences::audioRecordingsFolder()));
+    m_recordingsFolder = HeldFolder();  // its disk can be removed now
+    return result == PnRecordError::None || fail(error, describeEnd(result, m_recordingsPath));
 }

@@ -1,0 +1,61 @@
+#include "corvina/Source/Models/ChosenFolder.h"
+
+#include <sys/stat.h>
+
+#include "platform/base/OthersAccess.h"
+
+namespace {
+
+constexpr const char* numberKey = "number";
+constexpr const char* createdKey = "created";
+constexpr const char* limitsKey = "limits";
+
+}  // namespace
+
+bool ChosenFolder::isMoreClosedThan(const HeldFolder& folder) const
+{
+    return folder.numberOf({}) != m_number && isMoreOpen(folder, m_limits);
+}
+
+ChosenFolder ChosenFolder::from(const QVariantMap& stored)
+{
+    ChosenFolder folder;
+    folder.m_number.number = stored[numberKey].toULongLong();
+    folder.m_number.created = stored[createdKey].toLongLong();
+    folder.m_limits = limitsFrom(stored[limitsKey].toList());
+    return folder;
+}
+
+QVariantMap ChosenFolder::stored() const
+{
+    return {{numberKey, QString::number(m_number.number)}, {createdKey, QString::number(m_number.created)},
+        {limitsKey, storedLimits(m_limits)}};
+}
+
+QVariantList storedLimits(const std::vector<Permissions>& limits)
+{
+    QVariantList list;
+    for (const auto& folder : limits)
+        list.append(QVariant(QVariantList {folder.owner, folder.group, folder.mode()}));
+    return list;
+}
+
+std::vector<Permissions> limitsFrom(const QVariantList& stored)
+{
+    std::vector<Permissions> limits;
+    for (const auto& folder : stored) {
+        const auto numbers = folder.toList();
+        const auto mode = numbers.value(2).toUInt();
+        const auto rights = [&](int shift) { return uint8_t(mode >> shift & Permissions::All); };
+        Permissions access;
+        access.owner = numbers.value(0).toUInt();
+        access.group = numbers.value(1).toUInt();
+        access.isFolder = true;
+        access.special = mode & (S_ISGID | S_ISVTX);
+        access.ofOwner = rights(6);
+        access.ofGroup = rights(3);
+        access.ofOthers = rights(0);
+        limits.push_back(access);
+    }
+    return limits;
+}
