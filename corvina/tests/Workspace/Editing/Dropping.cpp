@@ -83,6 +83,26 @@ TEST_F(Dropping, aControlIsUnderThePointerBeforeTheDropWhichIsOneStepOfUndo)
     EXPECT_EQ(stage().viewObjects().size(), 2);
 }
 
+TEST_F(Dropping, aWideControlStandsAtTheEdgeThatItIsDroppedAt)
+{
+    const auto keyboard = placeOnShelf(15);
+    for (const bool isOnShelf : {false, true}) {
+        for (const double x : {10.0, 130.0}) {
+            SCOPED_TRACE(isOnShelf ? "on a shelf, " + std::to_string(x) : std::to_string(x));
+            auto wide = item(isOnShelf ? "ShelfControl" : "RecordingControl", isOnShelf);
+            wide["Width"] = 80.F;
+            stage().setDraggingPlist(wide);
+            const double y = isOnShelf ? 13 : 50;
+            ASSERT_TRUE(dragTo({x, y}));
+            drop({x, y});
+            const auto control = stage().activePluginElement();
+            EXPECT_EQ(control->shelf() == keyboard->shelf(), isOnShelf);
+            EXPECT_NEAR(x < 70 ? control->unitRect().left() : control->unitRect().right() - 140, 0, 1);
+            undoStep();
+        }
+    }
+}
+
 TEST_F(Dropping, undoLeavesTheConcertUnchangedThoughTheControlHadMappingsOfItsOwn)
 {
     for (const auto* className : {"WsPSSPlugin", "WsPMSDrumPads"}) {

@@ -249,7 +249,9 @@ WsStandardWorkspace::Controls WsStandardWorkspace::createItem(const QPointF& loc
             {.offsetLocation = pointer - middle, .asMetaObject = true}, pointer, shelf);
     }
     const auto size = sizeOf(item);
-    const QPointF origin(pointer.x() - size.width() / 2, pointer.y() - (isOnShelf(item) ? 0 : size.height() / 2));
+    // The shelf manager makes nothing to the left of the stage, though a wide control may be held there by its middle.
+    const QPointF origin(std::max(pointer.x() - size.width() / 2, 0.0),
+        pointer.y() - (isOnShelf(item) ? 0 : size.height() / 2));
     const auto control = m_shelfManager->createPluginWithPlist(item, nullptr, origin, size, false, shelf);
     if (!control)
         return {};
