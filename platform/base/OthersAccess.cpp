@@ -3,9 +3,11 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <utility>
+
 namespace {
 
-// Those of `others` who can get to what is in a folder. `folders` has its permissions and those of all above it.
+// Those of `others` who can surely get to what is in a folder. `folders` has its permissions and those of all above it.
 Permissions thoseWhoReach(const std::vector<Permissions>& folders, Permissions others)
 {
     for (const auto& permissions : folders)
@@ -13,7 +15,50 @@ Permissions thoseWhoReach(const std::vector<Permissions>& folders, Permissions o
     return others;
 }
 
-// Those of `others` who can write into the folder.
+// The rights of those in `before` who are missing in `after`, apart from single users.
+uint8_t rightsLost(const Permissions& before, const Permissions& after)
+{
+    uint8_t lost = (after.ofOthers ? 0 : before.ofOthers) | (after.ofGroup ? 0 : before.ofGroup);
+    for (const auto& [group, rights] : before.groups)
+        lost |= after.groups.contains(group) ? 0 : rights;
+    return lost;
+}
+
+// Those of `others` who can perhaps get to what is in the folder. Who is one of all others in an inner folder may get
+// through the outer one as its owner or by its group: that of a band is often closed to everybody else.
+Permissions thoseWhoMayReach(const std::vector<Permissions>& folders, Permissions others)
+{
+    for (const auto& permissions : folders) {
+        auto next = others.asClosedAs(permissions, Permissions::Reach);
+        const auto lost = rightsLost(others, next);
+        const auto add = [&](auto& list, auto id, uint8_t rights) {
+            if (lost && (rights & Permissions::Reach))
+                list[id] |= lost;
+        };
+        const auto open = permissions.ofOtherPeople();
+        const auto& top = folders.back();  // containers show the administrator as somebody else, who owns it
+        if (open.owner != ::geteuid() && open.owner != 0 && open.owner != top.owner)
+            add(next.users, open.owner, open.ofOwner);
+        if (open.group != 0 && open.group != top.group)
+            add(next.groups, open.group, open.ofGroup);
+        for (const auto& [user, rights] : open.users)
+            add(next.users, user, rights);
+        for (const auto& [group, rights] : open.groups)
+            add(next.groups, group, rights);
+        others = std::move(next);
+    }
+    return others;
+}
+
+// Adds the owner of a folder, who can do this with all that is in it.
+Permissions withOwner(Permissions others, uint8_t rights)
+{
+    if (others.owner != ::geteuid() && others.owner != 0)
+        others.users[others.owner] = rights;
+    return others;
+}
+
+// Those of `others` who can surely write into the folder.
 Permissions thoseWhoFill(const std::vector<Permissions>& folders, const Permissions& others)
 {
     return thoseWhoReach(folders, folders.empty() ? others : others.asClosedAs(folders.front(), Permissions::Write));
@@ -34,16 +79,15 @@ Permissions thoseWhoDelete(const std::vector<Permissions>& folders, const Permis
 // Others who can delete files of this user in the folder.
 Permissions deletersIn(const HeldFolder& folder)
 {
-    auto others = Permissions::of(folder.item(".")).value_or(Permissions()).ofOtherPeople();
-    const auto owner = others.owner;
+    const auto permissions = Permissions::of(folder.item(".")).value_or(Permissions());
+    auto others = permissions.ofOtherPeople();
     if (others.special & S_ISVTX) {
         others.ofGroup = others.ofOthers = 0;
         others.users.clear();
         others.groups.clear();
     }
-    if (owner != ::geteuid() && owner != 0)
-        others.users[owner] = Permissions::All;
-    return thoseWhoFill(folder.permissions(), others);
+    return thoseWhoMayReach(
+        folder.permissions(), withOwner(others, Permissions::All).asClosedAs(permissions, Permissions::Write));
 }
 
 }  // namespace
@@ -51,8 +95,10 @@ Permissions deletersIn(const HeldFolder& folder)
 Permissions readersIn(const HeldFolder& folder)
 {
     const auto permissions = Permissions::of(folder.item("."));
-    return permissions ? thoseWhoReach(folder.permissions(), permissions->ofFileInside().ofOtherPeople())
-                       : Permissions();
+    if (!permissions)
+        return {};
+    const auto others = permissions->ofFileInside().ofOtherPeople();
+    return thoseWhoMayReach(folder.permissions(), withOwner(others, Permissions::Read | Permissions::Write));
 }
 
 bool canAllRead(const Permissions& readers, const HeldPlace& item)

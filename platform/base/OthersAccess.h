@@ -5,8 +5,8 @@
 #include "platform/base/HeldFolder.h"
 #include "platform/base/Permissions.h"
 
-// Those who can read what this user puts into the folder, as the permissions of a file there. He himself does not
-// count.
+// Those who can read what this user puts into the folder, as the permissions of a file there. It can be some more, as a
+// file cannot say "the members of both groups". He himself does not count.
 Permissions readersIn(const HeldFolder& folder);
 // Whether all of them can read the item where it is. The name "." is the folder itself.
 bool canAllRead(const Permissions& readers, const HeldPlace& item);

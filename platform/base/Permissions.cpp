@@ -18,6 +18,7 @@
 #include <mutex>
 #include <string>
 #include <string_view>
+#include <tuple>
 
 #include "platform/base/Clock.h"
 #include "platform/base/Descriptor.h"
@@ -227,6 +228,7 @@ Permissions Permissions::ofOtherPeople() const
         next.ofGroup = group == *own ? 0 : ofGroup;
         next.groups.erase(*own);
     }
+    next.users.erase(::geteuid());
     return next;
 }
 
@@ -247,11 +249,19 @@ Permissions Permissions::asClosedAs(const Permissions& original, Right right) co
     return next;
 }
 
-Permissions Permissions::ofCopy(const Permissions& original, const std::vector<Permissions>& folders) const
+Permissions Permissions::ofCopy(
+    const Permissions& original, const std::vector<Permissions>& folders, const std::vector<Permissions>& around) const
 {
+    // Those of a crash lack what is not about people: see AutosavedConcert.
+    const auto people = [](const Permissions& folder) {
+        return std::tie(
+            folder.owner, folder.group, folder.ofOwner, folder.ofGroup, folder.ofOthers, folder.users, folder.groups);
+    };
     auto next = folders.empty() ? *this : asClosedAs(original);
-    for (const auto& folder : folders)
-        next = next.asClosedAs(folder, Reach);
+    for (const auto& folder : folders) {
+        if (std::ranges::none_of(around, [&](const Permissions& above) { return people(above) == people(folder); }))
+            next = next.asClosedAs(folder, Reach);
+    }
     return next;
 }
 

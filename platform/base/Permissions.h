@@ -43,13 +43,15 @@ struct Permissions {
     bool allow(uid_t user, uint8_t rights) const;
     // Those of a new file in this folder.
     Permissions ofFileInside() const;
-    // Without the rights of a group that is only for this user.
+    // Without the rights of this user in the list, and those of a group that is only for him.
     Permissions ofOtherPeople() const;
     // Without all to whom `original` does not give that right.
     Permissions asClosedAs(const Permissions& original, Right right = Read) const;
     // For the copy of a file: without all who could not read the original in folders with these permissions. If there
     // are none (HeldFolder::limitsIfShared()), nobody is left out: the disk or the user's mask may have closed it.
-    Permissions ofCopy(const Permissions& original, const std::vector<Permissions>& folders) const;
+    // `around` are those of the folders above the copy: it need not be closed to people who cannot get there anyway.
+    Permissions ofCopy(const Permissions& original, const std::vector<Permissions>& folders,
+        const std::vector<Permissions>& around = {}) const;
 
     // The rights as a mode, without the list.
     mode_t mode() const { return special | mode_t(ofOwner << 6 | ofGroup << 3 | ofOthers); }

@@ -705,6 +705,35 @@ TEST_F(Concerts, stayClosedWhenTheirFolderHasGoneOrIsAnotherOne)
     }
 }
 
+// Its members get there by their group, and are "others" for a concert that one of them has copied there.
+TEST_F(Concerts, stayOpenToABandWhoseFolderIsClosedToAllOthers)
+{
+    constexpr gid_t band = 4322;
+    const fs::path shared = folder.path() / "band", place = shared / "Live.concert", mates = folder.path() / "mates";
+    fs::create_directory(shared);
+    if (::chown(shared.c_str(), 0, band) != 0)
+        GTEST_SKIP() << "needs the administrator";
+    fs::permissions(shared, fs::perms(0770));
+    const auto path = QString::fromStdString(place);
+    auto& made = newConcert();
+    ASSERT_TRUE(made.saveToURLForSaveOperation(QString::fromStdString(mates), SaveOperation::SaveAs));
+    made.close();
+    fs::copy(mates, place, fs::copy_options::recursive);
+    write(QString::fromStdString(mates / "Nodes/base.plist"), contentsOf(path + "/Nodes/uidata.plist"));
+    for (const auto& concert : {place, mates})
+        fs::permissions(concert, fs::perms(0755));
+    auto* concert = documents.openDocumentWithContentsOfURLDisplay(path, false);
+    ASSERT_TRUE(concert);
+    concert->setDirty(true);
+    fs::rename(place, folder.path() / "former");
+    fs::rename(mates, place);
+    const AlertAnswer answer("Replace");
+    concert->saveDocument();
+    EXPECT_EQ(answer.messages().size(), 1);
+    EXPECT_EQ(fs::status(place).permissions(), fs::perms(0755));
+    EXPECT_EQ(fs::status(place / "pelionData").permissions(), fs::perms(0644));
+}
+
 // Two people have it open in a shared folder.
 TEST_F(Concerts, askBeforeTheyReplaceWhatSomebodyElseHasSaved)
 {

@@ -536,7 +536,7 @@ void FileCollector::openCopy(const Descriptor& copy, const HeldFolder& place, co
         return;
     const bool isAgreed = isShared(source.path(), source.folder.place() / source.name);
     const auto limits = isAgreed ? std::vector<Permissions>() : source.folder.limitsIfShared();
-    forAll->ofFileInside().ofCopy(*original, limits).giveToSuccessor(copy);
+    forAll->ofFileInside().ofCopy(*original, limits, place.permissions()).giveToSuccessor(copy);
 }
 
 // Gives a completely written copy its final name, which it returns.

@@ -837,6 +837,68 @@ TEST_F(ProjectFolders, askBeforeTheyShareAClosedFileThatTheUserHasNotChosen)
     PnApplicationSetAlertHandler(nullptr);
 }
 
+// The folder of a band is often closed to all others, while what its members make in it belongs to them alone.
+TEST_F(ProjectFolders, shareWithABandWhatItsMembersCanReadAndNothingElse)
+{
+    constexpr gid_t band = 4322;
+    const fs::path shared = stage.folder.path() / "band", home = stage.folder.path() / "home";
+    const fs::path project = shared / "Show", mates = shared / "mates";
+    for (const auto& folder : {project, mates, home})
+        fs::create_directories(folder);
+    if (::chown(shared.c_str(), 0, band) != 0)
+        GTEST_SKIP() << "needs the administrator";
+    const fs::path take = makeSound(stage.folder, "home/Take.wav", "synth 0.1 sine 440");
+    const fs::path song = makeSound(stage.folder, "band/mates/Song.wav", "synth 0.1 sine 550");
+    for (const auto& item : {mates, song})
+        ASSERT_TRUE(giveToStranger(item));
+    for (const auto& folder : {stage.folder.path(), mates})
+        fs::permissions(folder, fs::perms(0755));
+    fs::permissions(shared, fs::perms(0770));
+    fs::permissions(home, fs::perms(0700));
+    fs::permissions(project, fs::perms(0777));
+    static std::vector<std::string> questions;
+    questions.clear();
+    PnApplicationSetAlertHandler([](const PnAlert& alert) { return questions.push_back(alert.text), false; });
+    addSong(take);
+    addSong(song);
+    stage.document->chosenFiles.clear();  // as when the concert is opened again
+    ASSERT_TRUE(save(project / "Show.concert"));
+    EXPECT_FALSE(fs::exists(project / "Audio Files/Take.wav"));
+    ASSERT_EQ(questions.size(), 1U) << testing::PrintToString(questions);
+    EXPECT_EQ(questions[0].find("Song"), std::string::npos);
+    EXPECT_EQ(fs::status(project / "Audio Files/Song.wav").permissions(), fs::perms(0666));
+
+    const PnConsolidation move {.loops = kPnMoveFiles};
+    EXPECT_EQ(PnDocumentConsolidateProject(stage.document, move, [&] { return save(project / "Show.concert"); }), 1);
+    EXPECT_TRUE(fs::exists(take));
+    PnApplicationSetAlertHandler(nullptr);
+}
+
+// A mate has closed his folder to all but this user, by an access control list.
+TEST_F(ProjectFolders, askBeforeTheyShareAClosedFileWithTheOwnerOfAFolder)
+{
+    const fs::path home = stage.folder.path() / "home", mates = stage.folder.path() / "mates";
+    for (const auto& folder : {home, mates})
+        fs::create_directories(folder);
+    if (!giveToStranger(mates))
+        GTEST_SKIP() << "needs the administrator";
+    fs::permissions(stage.folder.path(), fs::perms(0755));
+    for (const auto& folder : {home, mates})
+        fs::permissions(folder, fs::perms(0700));
+    static int questions = 0;
+    questions = 0;
+    PnApplicationSetAlertHandler([](const PnAlert&) { return ++questions < 0; });
+    addSong(makeSound(stage.folder, "home/Take.wav", "synth 0.1 sine 440"));
+    stage.document->chosenFiles.clear();  // as when the concert is opened again
+    for (const auto& concert : {mates / "Show.concert", mates / "Show/Show.concert"}) {
+        stage.document->filesNotCopied.clear();
+        ASSERT_TRUE(save(concert));
+        EXPECT_FALSE(fs::exists(concert.parent_path() / "Audio Files/Take.wav")) << concert;
+    }
+    EXPECT_EQ(questions, 2);
+    PnApplicationSetAlertHandler(nullptr);
+}
+
 // The user has taken a mate's project home, and chooses one of its instruments.
 TEST_F(ProjectFolders, shareNoClosedRecordingThatSomebodyElsesInstrumentNames)
 {

@@ -225,12 +225,13 @@ public:
         }
     }
 
-    // `items` receives those that are taken along.
-    std::error_code writePackage(
-        const FileWrapper& package, const fs::path& path, const fs::path& former, FormerItems& items)
+    // `folder` will contain the package. `items` receives those that are taken along.
+    std::error_code writePackage(const FileWrapper& package, const HeldFolder& folder, const fs::path& path,
+        const fs::path& former, FormerItems& items)
     {
         m_fresh = path;
         m_limits = package.m_limits;
+        m_around = m_limits.empty() ? std::vector<Permissions>() : folder.permissions();
         const auto error = write(package, path, former);
         std::ranges::transform(m_itemsLeftOut, std::back_inserter(m_leftOut), known);  // before the package moves
         items = std::move(m_items);
@@ -346,7 +347,7 @@ private:
         const auto now = m_limits.empty() ? std::nullopt : Permissions::of(fresh);
         if (!now)
             return;
-        if (const auto closed = now->ofCopy(m_limits.front(), m_limits); closed != *now)
+        if (const auto closed = now->ofCopy(m_limits.front(), m_limits, m_around); closed != *now)
             closed.giveTo(fresh);
     }
 
@@ -380,6 +381,7 @@ private:
     ItemCopying m_copying;
     fs::path m_fresh;  // the new package
     std::vector<Permissions> m_limits;
+    std::vector<Permissions> m_around;  // of the folders above the package
     FormerItems m_items;
     std::set<fs::path> m_foldersWithItems;
     std::vector<fs::path> m_itemsLeftOut;
@@ -422,7 +424,7 @@ std::error_code FileWrapper::write(const QString& path, Untaken* untaken, const 
     Writing writing(place, folder, hasOriginal ? m_permissionsFrom : fs::path(path.toStdString()), isCopy, progress);
     fs::path unmoved;
     const auto write = [&](const fs::path& fresh, FormerItems& items) {
-        const auto error = writing.writePackage(*this, fresh, former, items);
+        const auto error = writing.writePackage(*this, target.folder, fresh, former, items);
         items.deleted.merge(written);
         return error;
     };
