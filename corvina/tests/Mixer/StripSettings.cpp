@@ -14,6 +14,7 @@
 #include "platform/base/Log.h"
 #include "platform/base/Notices.h"
 #include "platform/testing/Benchmark.h"
+#include "platform/testing/ContentsOf.h"
 #include "platform/testing/Eventually.h"
 
 // The engine framework's own headers use Qt's keyword as a name.
@@ -261,6 +262,33 @@ TEST_F(StripSettings, areSteppedThroughInTheirFolder)
     EXPECT_EQ(step(false), "C -3 dB at 90");
     undo.undo();
     EXPECT_EQ(soundOf(voice), "A -1 dB at 90");
+}
+
+// In a shared folder, somebody else can put any number of files that take no room on the disk.
+TEST_F(StripSettings, areSteppedThroughWithoutReadingLargeFilesThatAreNone)
+{
+    const auto voice = addVoice();
+    writeStrip("A", -1);
+    writeStrip("C", -3);
+    const auto addLargeFiles = [&](const QByteArray& start) {
+        for (int i = 0; i < 60; ++i) {
+            QFile file(pathOf("B" + QString::number(i)));
+            ASSERT_TRUE(file.open(QFile::WriteOnly));
+            file.write(start);
+            ASSERT_TRUE(file.resize(largest::setting));
+        }
+    };
+    const auto step = [&] {
+        voice->channelStripNextAction(nullptr);
+        endAction();
+        return soundOf(voice);
+    };
+    addLargeFiles({});
+    EXPECT_EQ(step(), "A -1 dB at 90");
+    EXPECT_EQ(step(), "C -3 dB at 90");
+    EXPECT_EQ(step(), "A -1 dB at 90");
+    addLargeFiles(QByteArray::fromStdString(contentsOf(pathOf("A").toStdString())));
+    EXPECT_EQ(step(), "A -1 dB at 90") << "gives up";
 }
 
 TEST_F(StripSettings, areOfferedAndNamedAlsoIfTheirNameBeginsWithANumberSign)

@@ -73,6 +73,8 @@ bool channelStripFileFits(const QString& path, WsChannelType channel)
     return !type || channelStripSettingFits(*type, channel);
 }
 
+bool isChannelStripFile(const QString& path) { return typeOfFile(path).has_value(); }
+
 QStringList channelStripFilesIn(const QStringList& folders)
 {
     QFileInfoList files;

@@ -15,6 +15,8 @@ bool channelStripSettingFits(WsChannelType setting, WsChannelType channel);
 // The same for a file. Software and external instruments share one folder, but each is offered only what it can use.
 // Unreadable files count as fitting, so that the user gets a message when choosing one.
 bool channelStripFileFits(const QString& path, WsChannelType channel);
+// Whether it begins like a setting. The rest can be damaged, and is not read.
+bool isChannelStripFile(const QString& path);
 // The settings that are listed together from these folders, by name.
 QStringList channelStripFilesIn(const QStringList& folders);
 // Why a file could not be loaded, for the user; empty if the file is not the reason.

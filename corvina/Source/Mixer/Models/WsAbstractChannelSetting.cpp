@@ -49,7 +49,8 @@ void loadNeighbour(WsAbstractChannel& channel, int step)
     }
     loadNeighbourSetting(
         channelStripFilesIn(listed), folder + '/' + current.fileName(), step, [&](const QString& path) {
-            return channel.loadChannelStripWithContentsOfFileRestoreInputMonitoring(path, false);
+            return isChannelStripFile(path)
+                && channel.loadChannelStripWithContentsOfFileRestoreInputMonitoring(path, false);
         });
 }
 
