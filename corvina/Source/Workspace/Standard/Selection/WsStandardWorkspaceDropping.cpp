@@ -250,8 +250,8 @@ WsStandardWorkspace::Controls WsStandardWorkspace::createItem(const QPointF& loc
     }
     const auto size = sizeOf(item);
     // The shelf manager makes nothing to the left of the stage, though a wide control may be held there by its middle.
-    const QPointF origin(std::max(pointer.x() - size.width() / 2, 0.0),
-        pointer.y() - (isOnShelf(item) ? 0 : size.height() / 2));
+    const QPointF origin(
+        std::max(pointer.x() - size.width() / 2, 0.0), pointer.y() - (isOnShelf(item) ? 0 : size.height() / 2));
     const auto control = m_shelfManager->createPluginWithPlist(item, nullptr, origin, size, false, shelf);
     if (!control)
         return {};
