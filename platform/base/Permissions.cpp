@@ -252,7 +252,7 @@ Permissions Permissions::asClosedAs(const Permissions& original, Right right) co
 Permissions Permissions::ofCopy(
     const Permissions& original, const std::vector<Permissions>& folders, const std::vector<Permissions>& around) const
 {
-    // Those of a crash lack what is not about people: see AutosavedConcert.
+    // What new items get is not stored for the time after a crash: see storedLimits().
     const auto people = [](const Permissions& folder) {
         return std::tie(
             folder.owner, folder.group, folder.ofOwner, folder.ofGroup, folder.ofOthers, folder.users, folder.groups);

@@ -2,6 +2,8 @@
 
 #include <sys/stat.h>
 
+#include <map>
+
 #include "platform/base/OthersAccess.h"
 
 namespace {
@@ -9,6 +11,23 @@ namespace {
 constexpr const char* numberKey = "number";
 constexpr const char* createdKey = "created";
 constexpr const char* limitsKey = "limits";
+
+// An access control list, by the numbers of its users or groups.
+QVariantMap storedList(const std::map<uint32_t, uint8_t>& list)
+{
+    QVariantMap stored;
+    for (const auto& [number, rights] : list)
+        stored[QString::number(number)] = int(rights);
+    return stored;
+}
+
+std::map<uint32_t, uint8_t> listFrom(const QVariantMap& stored)
+{
+    std::map<uint32_t, uint8_t> list;
+    for (const auto& [number, rights] : stored.asKeyValueRange())
+        list[number.toUInt()] = uint8_t(rights.toUInt() & Permissions::All);
+    return list;
+}
 
 }  // namespace
 
@@ -36,7 +55,8 @@ QVariantList storedLimits(const std::vector<Permissions>& limits)
 {
     QVariantList list;
     for (const auto& folder : limits)
-        list.append(QVariant(QVariantList {folder.owner, folder.group, folder.mode()}));
+        list.append(QVariant(QVariantList {
+            folder.owner, folder.group, folder.mode(), storedList(folder.users), storedList(folder.groups)}));
     return list;
 }
 
@@ -55,6 +75,8 @@ std::vector<Permissions> limitsFrom(const QVariantList& stored)
         access.ofOwner = rights(6);
         access.ofGroup = rights(3);
         access.ofOthers = rights(0);
+        access.users = listFrom(numbers.value(3).toMap());
+        access.groups = listFrom(numbers.value(4).toMap());
         limits.push_back(access);
     }
     return limits;

@@ -27,7 +27,6 @@ private:
     std::vector<Permissions> m_limits;
 };
 
-// The owner, group and mode of each folder of HeldFolder::limitsIfShared(), for a property list. Access control lists
-// are left out: so what was closed with them may become closed to those in it, but never open to others.
+// HeldFolder::limitsIfShared() for a property list: who may do what with each folder.
 QVariantList storedLimits(const std::vector<Permissions>& limits);
 std::vector<Permissions> limitsFrom(const QVariantList& stored);

@@ -734,6 +734,31 @@ TEST_F(Concerts, stayOpenToABandWhoseFolderIsClosedToAllOthers)
     EXPECT_EQ(fs::status(place / "pelionData").permissions(), fs::perms(0644));
 }
 
+// File managers share a folder with such a list.
+TEST_F(Concerts, stayOpenToThoseInAnAccessControlListAfterACrash)
+{
+    constexpr gid_t band = 4322;
+    savedConcert().close();
+    const fs::path place = path.toStdString();
+    auto access = Permissions::of(place).value_or(Permissions());
+    access.ofOthers = 0;
+    access.groups[band] = Permissions::All;
+    for (const auto& item : {folder.path(), place}) {
+        ASSERT_TRUE(access.giveTo(Descriptor(::open(item.c_str(), O_PATH))));
+        if (!Permissions::of(item)->hasList())
+            GTEST_SKIP() << "The disk has no such lists.";
+    }
+    auto* concert = documents.openDocumentWithContentsOfURLDisplay(path, false);
+    ASSERT_TRUE(concert);
+    concert->setDirty(true);
+    concert->performAutosave();
+    ASSERT_TRUE(eventually([] { return !autosavedConcerts().isEmpty(); }));
+    ASSERT_TRUE(concert->readFromAutosavedConcert(autosavedConcerts().first(), false));
+    concert->saveDocument();
+    EXPECT_FALSE(concert->isDirty());
+    EXPECT_EQ(Permissions::of(place)->groups, access.groups);
+}
+
 // Two people have it open in a shared folder.
 TEST_F(Concerts, askBeforeTheyReplaceWhatSomebodyElseHasSaved)
 {
