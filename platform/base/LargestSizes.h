@@ -44,6 +44,8 @@ constexpr size_t unknownChunks = size_t(1) << 20;
 // The folders of settings that a menu or a search goes through, and those behind one link.
 constexpr int settingFolders = 1000;
 constexpr int linkedSettingFolders = 200;
+// The concerts that the template chooser lists.
+constexpr int templates = 1000;
 // Zones, groups and samples of a sampler instrument together, and the state of its extension.
 constexpr size_t objectsInInstrument = size_t(1) << 18;
 constexpr size_t stateInInstrument = size_t(16) << 20;

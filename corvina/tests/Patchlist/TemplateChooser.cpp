@@ -21,6 +21,7 @@
 #include "corvina/tests/Controllers/Notifications.h"
 #include "frameworks/Tessel/SegmentedControl.h"
 #include "platform/base/Folders.h"
+#include "platform/base/LargestSizes.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/archives/PropertyList.h"
 #include "platform/testing/EnvironmentVariable.h"
@@ -78,6 +79,18 @@ TEST_F(TemplateChooser, sortsTheUsersTemplatesIntoCategories)
     UserSettings::standard().setValue("Old", "filterTemplateCategories");
     EXPECT_EQ(userCategories(WsFanshowTemplateCatalog()),
         QStringList({"My Templates: Show, Theatre", "Tour 2: Set 9, Set 10", "Tour 10: B", "Vol. 1.5: "}));
+}
+
+// They would keep the program from starting.
+TEST_F(TemplateChooser, listsALimitedNumberOfSomebodyElsesTemplatesAndTheUsersOwn)
+{
+    makeFolders({"Tour/Mine.concert"});
+    for (int i = 0; i < largest::templates; ++i)
+        makeFolders({QStringLiteral("Band/%1.concert").arg(i)});
+    const auto categories = userCategories(WsFanshowTemplateCatalog());
+    ASSERT_EQ(categories.size(), 2);
+    EXPECT_EQ(categories[0].count(',') + 1, largest::templates / 2);
+    EXPECT_EQ(categories[1], "Tour: Mine");
 }
 
 TEST_F(TemplateChooser, takesNameAndTextFromTheTemplate)

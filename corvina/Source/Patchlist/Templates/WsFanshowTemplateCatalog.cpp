@@ -1,12 +1,15 @@
 #include "corvina/Source/Patchlist/Templates/WsFanshowTemplateCatalog.h"
 
 #include <QDir>
+#include <QDirIterator>
 #include <algorithm>
 
 #include "corvina/Source/Controllers/Document/RecentConcerts.h"
 #include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "platform/base/Folders.h"
+#include "platform/base/LargestSizes.h"
+#include "platform/base/Log.h"
 #include "platform/model/application/UserSettings.h"
 
 namespace {
@@ -18,12 +21,28 @@ void sort(QStringList& texts)
     std::ranges::sort(texts, [](const QString& a, const QString& b) { return numericCompare(a, b) < 0; });
 }
 
+// The names of the subfolders, but no more than `most`. The chooser lists all templates whenever it opens, and the user
+// may have copied any number of somebody else's.
+QStringList subfoldersOf(const QString& path, int most)
+{
+    QStringList names;
+    for (QDirIterator folder(path, QDir::Dirs | QDir::NoDotAndDotDot); folder.hasNext();) {
+        if (names.size() >= most) {
+            logMessage("Only %d templates in %s are listed.", most, qUtf8Printable(path));
+            break;
+        }
+        folder.next();
+        names.append(folder.fileName());
+    }
+    return names;
+}
+
 // The subfolders, except those whose names start with the text in the preference.
 QStringList foldersIn(const QString& path)
 {
     const auto filter = UserSettings::standard().value("filterTemplateCategories").toString();
     QStringList folders;
-    for (const auto& name : QDir(path).entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
+    for (const auto& name : subfoldersOf(path, largest::templates)) {
         if (filter.isEmpty() || !name.startsWith(filter))
             folders.append(path + '/' + name);
     }
@@ -76,12 +95,15 @@ void WsFanshowTemplateCatalog::reloadData()
 
 void WsFanshowTemplateCatalog::loadTemplatesFromPaths(const QStringList& paths, const QString& displayName)
 {
+    int room = largest::templates;
     for (const auto& path : paths) {
         if (const auto item = templateAt(path)) {
             displayName.isEmpty() ? add({item}, path) : addToOwn({item}, path, displayName);
             continue;
         }
-        auto names = QDir(path).entryList(QDir::Dirs | QDir::NoDotAndDotDot);
+        // A large folder leaves room for those behind it.
+        auto names = subfoldersOf(path, (room + 1) / 2);
+        room -= int(names.size());
         sort(names);
         Items items;
         for (const auto& name : names) {

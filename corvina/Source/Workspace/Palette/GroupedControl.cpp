@@ -2,6 +2,7 @@
 
 #include <QBuffer>
 #include <QDir>
+#include <QImageReader>
 #include <QUuid>
 
 #include "corvina/Source/Models/WsPreferences.h"
@@ -9,6 +10,7 @@
 #include "platform/base/Folders.h"
 #include "platform/base/Log.h"
 #include "platform/base/ReplaceFile.h"
+#include "platform/model/application/PictureFormats.h"
 #include "platform/model/archives/KeyedUnarchiver.h"
 #include "platform/model/archives/PropertyList.h"
 #include "platform/model/files/FileContents.h"
@@ -27,9 +29,35 @@ constexpr const char* nameKey = "WsMetaObjectName";
 constexpr const char* displayNameKey = "WsMetaObjectDisplayName";
 constexpr const char* descriptionKey = "WsMetaObjectDescription";
 
-QByteArray readFile(const QString& bundle, const char* name)
+// What the groups of a folder may have together. Each concert reads all of them when it opens, and keeps them in
+// memory. Some kilobytes of a stranger's archive can contain thousands of large ones.
+struct Room {
+    qint64 bytes = 256 << 20;
+    double pixels = 4 * mostPixelsOfIcon;
+};
+
+QByteArray readFile(const QString& bundle, const char* name, qint64 mostBytes = largestFile)
 {
-    return contentsOfFile(bundle + '/' + name, largestFile).value_or(QByteArray());
+    return contentsOfFile(bundle + '/' + name, std::min(mostBytes, largestFile)).value_or(QByteArray());
+}
+
+// Null if there is none, or no room for it. Those of the user's own groups are small, and always have room.
+QImage iconOf(const QString& bundle, Room& room)
+{
+    constexpr int largestIcon = 512;
+    constexpr double smallIcon = 128 * 128;
+    constexpr qint64 mostBytes = 8 << 20;
+    QBuffer file;
+    file.setData(readFile(bundle, iconFile, mostBytes));
+    file.open(QIODevice::ReadOnly);
+    const QImageReader reader(&file);
+    const auto size = isIconFile(reader) ? reader.size() : QSize();
+    const double pixels = double(size.width()) * size.height();
+    if (size.isEmpty() || (pixels > smallIcon && pixels > room.pixels))
+        return {};
+    if (pixels > smallIcon)
+        room.pixels -= pixels;
+    return decodePicture(file.data(), largestIcon);
 }
 
 // Empty if there is no picture, or Qt cannot write TIFF files on this machine.
@@ -40,7 +68,11 @@ QByteArray tiffOf(const QImage& image)
     return image.save(&buffer, "TIFF") ? data : QByteArray();
 }
 
-QVariantMap infoOf(const QString& bundle) { return readPropertyList(readFile(bundle, infoFile)).toMap(); }
+QVariantMap infoOf(const QString& bundle)
+{
+    constexpr qint64 mostBytes = 256 << 10;
+    return readPropertyList(readFile(bundle, infoFile, mostBytes)).toMap();
+}
 
 // Replaces a file of the group. If it is a link, replaces only that: a group that was copied from somebody else can
 // have links to any file of the user.
@@ -58,10 +90,11 @@ std::error_code writeInfo(const QString& bundle, const QVariantMap& info)
     return writeFile(bundle, infoFile, writePropertyList(info, PropertyListFormat::Xml));
 }
 
-// The data for a drag onto the stage. Throws ArchiveError if the group is damaged.
-QVariantMap creationOf(const QString& path, bool isFactory)
+// The data for a drag onto the stage. Throws ArchiveError if the group is damaged, or there is no room for it.
+QVariantMap creationOf(const QString& path, bool isFactory, Room& room)
 {
-    const auto copy = readFile(path, objectFile);
+    const auto copy = readFile(path, objectFile, room.bytes);
+    room.bytes -= copy.size();
     KeyedUnarchiver archive(copy);
     const auto rect = archive.decodeObjectForKey("keyPluginElementsRect").toString();
     const auto size = rectFromText(rect).size();
@@ -108,8 +141,8 @@ QString GroupedControl::label() const { return stemOf(path); }
 
 QList<GroupedControl> GroupedControl::inFolder(const QString& folder, bool isFactory, QStringList* damaged)
 {
-    constexpr int largestIcon = 512;
     QList<GroupedControl> found;
+    Room room;
     for (const auto& item : QDir(folder).entryInfoList({QString('*') + extension}, QDir::Dirs | QDir::NoDotAndDotDot)) {
         const auto path = item.absoluteFilePath();
         const auto info = infoOf(path);
@@ -118,8 +151,8 @@ QList<GroupedControl> GroupedControl::inFolder(const QString& folder, bool isFac
                 .path = path,
                 .displayName = info[displayNameKey].toString(),
                 .description = info[descriptionKey].toString(),
-                .icon = decodePicture(readFile(path, iconFile), largestIcon),
-                .creation = creationOf(path, isFactory),
+                .icon = iconOf(path, room),
+                .creation = creationOf(path, isFactory, room),
             });
         } catch (const ArchiveError& problem) {
             logMessage("%s: %s", qPrintable(path), problem.what());

@@ -84,6 +84,33 @@ TEST_F(GroupedControls, getTheNameThatIsTypedOrAFileNameCloseToIt)
     EXPECT_EQ(item.displayName(), "Drums");
 }
 
+// Each concert reads all of them as it opens.
+TEST_F(GroupedControls, ofSomebodyElseFillNeitherTimeNorMemory)
+{
+    const auto folder = [](const QString& name) { return GroupedControl::userFolder() + '/' + name + ".mob/"; };
+    const auto first = folder(make());
+    QImage icon(4096, 4096, QImage::Format_Mono);
+    icon.fill(0);
+    ASSERT_TRUE(icon.save(first + "Icon.tiff", "PNG"));
+    KeyedArchiver archiver;
+    archiver.encodeObjectForKey("{{10, 20}, {30, 40}}", "keyPluginElementsRect");
+    archiver.encodeObjectForKey(QByteArray(60 << 20, 0), "filler");
+    QFile large(first + "Object.mobData");
+    ASSERT_TRUE(large.open(QIODevice::WriteOnly) && large.write(archiver.finishEncoding()) > 0 && large.flush());
+    for (int i = 0; i < 5; ++i) {
+        const auto next = folder(make());
+        for (const auto* file : {"Icon.tiff", "Object.mobData"})
+            ASSERT_TRUE(QFile::remove(next + file) && QFile::link(first + file, next + file));
+    }
+    QStringList damaged;
+    make();
+    const auto found = GroupedControl::inFolder(GroupedControl::userFolder(), false, &damaged);
+    EXPECT_EQ(found.size(), 5) << "four large ones, and the last";
+    EXPECT_EQ(damaged.size(), 2);
+    EXPECT_EQ(std::ranges::count_if(found, [](const auto& group) { return group.icon.width() == 512; }), 4);
+    EXPECT_EQ(found.last().icon.size(), QSize(20, 10));
+}
+
 // A group that was copied from somebody else can have links to the user's files.
 TEST_F(GroupedControls, leaveWhatTheirLinksLeadTo)
 {
