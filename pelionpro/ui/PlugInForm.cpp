@@ -13,6 +13,7 @@
 #include <QScrollArea>
 #include <QScrollBar>
 
+#include "frameworks/KxCore/ui/ProgressBarManager.h"
 #include "pelionpro/ui/AudioFileProblem.h"
 #include "pelionpro/ui/PlugInControlRow.h"
 #include "pelionpro/ui/PlugInCurveView.h"
@@ -333,7 +334,17 @@ void PlugInForm::makeInstrument(const QStringList& audioFiles)
     std::vector<std::string> paths;
     for (const auto& file : sorted)
         paths.push_back(file.toStdString());
-    const auto made = PnSamplerMakeInstrument(insert->plugIn, paths, NoteFormatter::lowestOctave());
+    auto& bars = ProgressBarManager::sharedManager();
+    const auto bar = bars.createProgressBar(ProgressBarManager::Shown::WhenItTakesLong);
+    bars.setMaxValueForProgressBar(double(paths.size()), bar);
+    bars.setLabelForProgressBarUpdateWindow(tr("Making the instrument..."), bar, false);
+    const auto made = PnSamplerMakeInstrument(insert->plugIn, paths, NoteFormatter::lowestOctave(), [&](size_t done) {
+        bars.setProgressForProgressBarUpdateWindow(double(done), bar, true);
+        return !bars.isProgressBarAborted(bar);
+    });
+    bars.removeProgressBar(bar);
+    if (made.isCancelled)
+        return;
     if (!made.path.empty()) {
         listInstruments();
         playInstrument(QString::fromStdString(made.path));

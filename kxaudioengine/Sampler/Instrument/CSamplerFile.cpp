@@ -69,6 +69,12 @@ CSamplerFile::CSamplerFile(const CFileRef* file, const CSamplerFile* source) : C
     }
 }
 
+CSamplerFile::CSamplerFile(const CFileRef& file, const AudioFileInfo& info) : CSamplerFile()
+{
+    SetFileRef(file);
+    takeAudioInfo(info);
+}
+
 CSamplerFile::~CSamplerFile() { DisposeAudioData(); }
 
 // ---- the place
@@ -190,6 +196,12 @@ bool CSamplerFile::ReadAudioInfo()
     AudioFileInfo info;
     if (!GetFileRef(file) || GetAudioFileInfo(file, &info) != kFileOk)
         return false;
+    takeAudioInfo(info);
+    return true;
+}
+
+void CSamplerFile::takeAudioInfo(AudioFileInfo info)
+{
     LimitToMaxFileLength(info);
     data.dataStart = info.dataOffset;
     data.length = info.numFrames;
@@ -205,7 +217,6 @@ bool CSamplerFile::ReadAudioInfo()
     data.speakers = 0;
     for (int i = 0; i < 8; ++i)
         data.speakers |= (uint32_t(info.channelIDs[i]) & 15) << (4 * i);
-    return true;
 }
 
 void CSamplerFile::LimitToMaxFileLength(AudioFileInfo& info)
@@ -253,6 +264,18 @@ uint32_t CSamplerFile::UpdateFileInfo(const CSamplerFile& other, bool apply)
 
 bool CSamplerFile::SearchInstrument(SamplerZone& zone, bool setVelocity, bool setKeyRange, int lowestOctave)
 {
+    CFileRef file;
+    AudioFileInfo info;
+    const bool isRead = GetFileRef(file) && GetAudioFileInfo(file, &info) == kFileOk;
+    if (isRead)
+        SearchInstrument(info, zone, setVelocity, setKeyRange, lowestOctave);
+    else
+        resetRange(zone);
+    return isRead;
+}
+
+void CSamplerFile::resetRange(SamplerZone& zone) const
+{
     zone.fineTune = 0;
     zone.sampleStart = 0;
     zone.sampleEnd = data.length;
@@ -261,11 +284,12 @@ bool CSamplerFile::SearchInstrument(SamplerZone& zone, bool setVelocity, bool se
     zone.loopCrossfade = 0;
     zone.kept36 = {};
     zone.kept48 = {};
+}
 
-    CFileRef file;
-    AudioFileInfo info;
-    if (!GetFileRef(file) || GetAudioFileInfo(file, &info) != kFileOk)
-        return false;
+void CSamplerFile::SearchInstrument(
+    AudioFileInfo info, SamplerZone& zone, bool setVelocity, bool setKeyRange, int lowestOctave) const
+{
+    resetRange(zone);
     LimitToMaxFileLength(info);
     zone.sampleEnd = info.numFrames;
 
@@ -274,7 +298,7 @@ bool CSamplerFile::SearchInstrument(SamplerZone& zone, bool setVelocity, bool se
     const Long source = preferences ? preferences->GetRootKeySource() : FileThenName;
     const int keyOfFile = info.rootKey;
     const Long position = preferences ? preferences->GetRootKeyNamePosition() : 0;
-    const int keyOfName = rootKeyOfName(file.GetFileName(), position, lowestOctave).value_or(0);
+    const int keyOfName = rootKeyOfName(m_file.GetFileName(), position, lowestOctave).value_or(0);
     int rootKey = keyOfFile;
     if (source == OnlyName || (source == NameThenFile && keyOfName > 0) || (source == FileThenName && keyOfFile == 0))
         rootKey = keyOfName;
@@ -316,7 +340,6 @@ bool CSamplerFile::SearchInstrument(SamplerZone& zone, bool setVelocity, bool se
     }
     if (zone.loopEnd == 0)
         zone.loopEnd = zone.sampleEnd;
-    return true;
 }
 
 // ---- the samples

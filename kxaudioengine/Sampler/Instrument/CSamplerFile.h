@@ -28,6 +28,8 @@ public:
 
     // With `file`, reads its description; with `source`, copies its record and name. Either may be null.
     explicit CSamplerFile(const CFileRef* file = nullptr, const CSamplerFile* source = nullptr);
+    // With a description that was read before.
+    CSamplerFile(const CFileRef& file, const AudioFileInfo& info);
     ~CSamplerFile() override;
 
     std::span<uint8_t> GetData() override { return { reinterpret_cast<uint8_t*>(&data), sizeof data }; }
@@ -80,6 +82,9 @@ public:
     // its name; the root key stays if there is none. Returns false if the file cannot be read; then the zone's range
     // and loop are reset. For `lowestOctave` see rootKeyOfName().
     bool SearchInstrument(SamplerZone& zone, bool setVelocity, bool setKeyRange, int lowestOctave = -2);
+    // The same with a description that was read before: to read that of a long compressed file takes a while.
+    void SearchInstrument(
+        AudioFileInfo info, SamplerZone& zone, bool setVelocity, bool setKeyRange, int lowestOctave) const;
 
     // ---- Sample data
 
@@ -122,6 +127,8 @@ public:
     bool CopyMove(const CFileRef& folder, int& askAgain, bool copy, bool takeNew);
 
 private:
+    void takeAudioInfo(AudioFileInfo info);
+    void resetRange(SamplerZone& zone) const;
     void storePlace();
     bool isNameInPath() const;
     std::vector<CFileRef> storedPlaces() const;

@@ -5,12 +5,12 @@
 #include <filesystem>
 #include <iterator>
 #include <map>
+#include <optional>
 #include <set>
 
-#include "kxaudioengine/Engine/PlugIns/PlugInSoundFiles.h"
 #include "kxaudioengine/Sampler/MDSampler.h"
 #include "kxaudioengine/Sampler/Samples/RootKeyOfName.h"
-#include "kxfiles/Source/AudioFileInfo.h"
+#include "kxfiles/Source/CAudioFileIO.h"
 #include "pelionpro/core/Files/ProjectFolder.h"
 #include "pelionpro/core/PlugIns/PnPlugInEditor.h"
 #include "pelionpro/core/PnRuntime.h"
@@ -60,53 +60,86 @@ bool isShorterThan(int seconds, const CSamplerFile& sample)
 // A hit plays on when its key is let go, as those of drum pads are at once. Longer sounds, such as rain, end with it.
 bool isHit(const CSamplerFile& sample) { return isShorterThan(10, sample); }
 
-std::unique_ptr<KxDSPSoundFile> soundOf(CSamplerFile& sample)
-{
-    CFileRef file;
-    return sample.GetFileRef(file) ? openSoundFile(std::string(file), sample.data.sampleRate) : nullptr;
-}
-
 // The highest sample from a frame on, within three seconds.
-float peakFrom(int64_t frame, KxDSPSoundFile& sound, int64_t sampleRate)
+float peakFrom(int64_t frame, CAudioFileIO& file)
 {
     constexpr int64_t kSeconds = 3, kHighestRate = 192'000;  // a file can name any sample rate
-    if (frame >= sound.numFrames)
-        return 0;
-    const auto numFrames = kSeconds * std::min(sampleRate, kHighestRate);
-    std::vector<float> left(size_t(std::min(sound.numFrames - frame, numFrames))), right = left;
-    const auto level = [](float value) { return std::abs(value); };
-    if (left.empty() || !sound.read(frame, left, right))
-        return 0;
-    return std::max(level(std::ranges::max(left, {}, level)), level(std::ranges::max(right, {}, level)));
+    constexpr int kSamplesAtOnce = 1 << 16;
+    const auto& info = file.info();
+    const int channels = std::max<int>(info.numChannels, 1);
+    const int atOnce = std::max(kSamplesAtOnce / channels, 1);
+    const auto end =
+        std::min(int64_t(info.numFrames), frame + kSeconds * std::min<int64_t>(info.sampleRate, kHighestRate));
+    std::vector<float> samples(size_t(atOnce) * size_t(channels));
+    float peak = 0;
+    for (; frame < end; frame += atOnce) {
+        if (file.Read(samples.data(), int32_t(frame), int32_t(std::min<int64_t>(atOnce, end - frame))) != kFileOk)
+            return 0;
+        for (const float sample : samples)
+            peak = std::max(peak, std::abs(sample));
+    }
+    return peak;
 }
 
-// At the beginning, where the hammer, pick or bow strikes.
-float peakOf(CSamplerFile& sample)
-{
-    const auto sound = soundOf(sample);
-    return sound ? peakFrom(0, *sound, sample.data.sampleRate) : 0;
-}
+struct Peaks {
+    explicit Peaks(CAudioFileIO& file)
+        : atBeginning(peakFrom(0, file)), nearEnd(peakFrom(int64_t(file.info().numFrames) * 9 / 10, file))
+    {
+    }
+    float atBeginning = 0;  // where the hammer, pick or bow strikes
+    float nearEnd = 0;      // in the last tenth
+};
 
-// Whether the last tenth is much softer, unlike that of a note which is held.
-bool diesAway(CSamplerFile& sample)
-{
-    constexpr float kMuchSofter = 0.2F;
-    const auto sound = soundOf(sample);
-    const auto peak = [&](int64_t frame) { return peakFrom(frame, *sound, sample.data.sampleRate); };
-    return sound && peak(int64_t(sample.data.length) * 9 / 10) < kMuchSofter * peak(0);
-}
+// A file for a new instrument. To open a long compressed one takes a while, as its packets are counted. So each is
+// opened once, and its peaks are measured at once, even if they may not be needed.
+class Sound {
+public:
+    explicit Sound(const std::string& path) : m_path(path)
+    {
+        CAudioFileIO file(CFileRef(path.c_str()), CFileIO::kReadOnly);
+        m_info = file.info();
+        m_isSound =
+            file.isOpen() && m_info.readError == 0 && !m_info.isRaw && m_info.numFrames > 0 && m_info.numChannels > 0;
+        if (m_isSound && m_info.isCompressed)
+            m_peaks.emplace(file);
+    }
+    // Otherwise it is no sound, or cannot be read.
+    bool isSound() const { return m_isSound; }
+    const AudioFileInfo& info() const { return m_info; }
+    const Peaks& peaks()
+    {
+        if (!m_peaks) {
+            CAudioFileIO file(CFileRef(m_path.c_str()), CFileIO::kReadOnly);
+            m_peaks.emplace(file);
+        }
+        return *m_peaks;
+    }
+    // Whether its end is much softer, unlike that of a note which is held.
+    bool diesAway()
+    {
+        constexpr float kMuchSofter = 0.2F;
+        return peaks().nearEnd < kMuchSofter * peaks().atBeginning;
+    }
+
+private:
+    std::string m_path;
+    AudioFileInfo m_info;
+    bool m_isSound = false;
+    std::optional<Peaks> m_peaks;
+};
+
+using Sounds = std::map<std::string, Sound>;  // by path
+using SoundsOfZones = std::map<const CSamplerZone*, Sound*>;
 
 // Recordings of one key share its velocities: as their files say, or else the loudest one above. One alone has them
 // all.
-void shareVelocities(std::vector<CSamplerZone*> zones)
+void shareVelocities(std::vector<CSamplerZone*> zones, const SoundsOfZones& sounds)
 {
     const auto lowOf = [](const CSamplerZone* zone) { return int(zone->data.velocityLow); };
     std::ranges::stable_sort(zones, {}, lowOf);
     if (std::ranges::adjacent_find(zones, {}, lowOf) != zones.end()) {
-        std::map<const CSamplerZone*, float> peaks;
-        for (CSamplerZone* zone : zones)
-            peaks[zone] = peakOf(*zone->file);
-        std::ranges::stable_sort(zones, {}, [&](const CSamplerZone* zone) { return peaks[zone]; });
+        std::ranges::stable_sort(
+            zones, {}, [&](const CSamplerZone* zone) { return sounds.at(zone)->peaks().atBeginning; });
         for (size_t i = 0; i < zones.size(); ++i)
             zones[i]->data.velocityLow = int8_t(1 + i * kHighestVelocity / zones.size());
     }
@@ -186,7 +219,7 @@ int8_t freeKey(const ZoneAtKey& atKey)
 }
 
 // Zones with the same root key share a key range. If there are several, those without a root key get one key each.
-void spreadOverKeys(const std::vector<CSamplerZone*>& zones)
+void spreadOverKeys(const std::vector<CSamplerZone*>& zones, const SoundsOfZones& sounds)
 {
     if (zones.size() == 1 && zones.front()->data.rootKey == kUnknownKey)
         zones.front()->data.rootKey = kMiddleC;
@@ -229,14 +262,14 @@ void spreadOverKeys(const std::vector<CSamplerZone*>& zones)
     for (CSamplerZone* zone : zones)
         recordings[zone->data.rootKey].push_back(zone);
     for (const auto& [key, ofKey] : recordings)
-        shareVelocities(ofKey);
+        shareVelocities(ofKey, sounds);
 
     for (CSamplerZone* note : notes)
         ofNotes[note->data.rootKey].push_back(note);
     if (!areHits(ofNotes))
         return;
     for (CSamplerZone* note : notes) {
-        if (isHit(*note->file) && diesAway(*note->file))
+        if (isHit(*note->file) && sounds.at(note)->diesAway())
             note->data.flags |= kZoneOneShot;
     }
 }
@@ -276,26 +309,12 @@ std::set<std::string> countedFiles(const std::vector<std::string>& audioFiles)
     return counted;
 }
 
-using SoundInfos = std::map<std::string, AudioFileInfo>;  // by path
-
-// Leaves out files that are no sound.
-SoundInfos soundInfosOf(const std::vector<std::string>& audioFiles)
-{
-    SoundInfos infos;
-    for (const auto& file : audioFiles) {
-        AudioFileInfo info;
-        if (GetAudioFileInfo(CFileRef(file.c_str()), &info) == 0 && !info.isRaw && info.numFrames > 0)
-            infos.emplace(file, info);
-    }
-    return infos;
-}
-
 // Many editors write middle C into each file. So that tells nothing of several files, unless they divide the velocities
 // of a key.
-bool haveUsualKey(const SoundInfos& infos)
+bool haveUsualKey(const Sounds& sounds)
 {
-    return infos.size() > 1 && std::ranges::all_of(infos, [](const auto& entry) {
-        const AudioFileInfo& info = entry.second;
+    return sounds.size() > 1 && std::ranges::all_of(sounds, [](const auto& entry) {
+        const AudioFileInfo& info = entry.second.info();
         const bool hasAllVelocities = info.lowVelocity <= 1 && (info.highVelocity == 0 || info.highVelocity == 127);
         return (info.rootKey == 0 || info.rootKey == kMiddleC) && hasAllVelocities;
     });
@@ -351,36 +370,49 @@ std::vector<std::string> PnSamplerInstrumentPaths(int32_t plugIn, PNDOCUMENT doc
     return paths;
 }
 
-PnNewInstrument PnSamplerMakeInstrument(int32_t plugIn, const std::vector<std::string>& audioFiles, int lowestOctave)
+PnNewInstrument PnSamplerMakeInstrument(int32_t plugIn, const std::vector<std::string>& audioFiles, int lowestOctave,
+    const std::function<bool(size_t done)>& goesOn)
 {
     PnNewInstrument result;
+    Sounds sounds;
+    for (size_t done = 0; done < audioFiles.size(); ++done) {
+        if (goesOn && !goesOn(done)) {
+            result.isCancelled = true;
+            return result;
+        }
+        if (Sound sound(audioFiles[done]); sound.isSound())
+            sounds.emplace(audioFiles[done], std::move(sound));
+    }
     CSamplerInst instrument(false);
     std::vector<CSamplerZone*> zones;
+    SoundsOfZones soundsOfZones;
     const auto counted = countedFiles(audioFiles);
-    const auto infos = soundInfosOf(audioFiles);
-    const bool isKeyInName = haveUsualKey(infos);
+    const bool isKeyInName = haveUsualKey(sounds);
     for (const auto& audioFile : audioFiles) {
-        const CFileRef file(audioFile.c_str());
-        const auto info = infos.find(audioFile);
-        auto sample = std::make_unique<CSamplerFile>(&file);
-        auto zone = std::make_unique<CSamplerZone>(instrument.GetNextIndex(kSamplerZone));
-        zone->data.rootKey = kUnknownKey;
-        if (info == infos.end() || !sample->SearchInstrument(zone->data, true, false, lowestOctave)) {
+        const auto sound = sounds.find(audioFile);
+        if (sound == sounds.end()) {
             result.unreadableFiles.push_back(audioFile);
             continue;
         }
+        const CFileRef file(audioFile.c_str());
+        const auto& info = sound->second.info();
+        auto sample = std::make_unique<CSamplerFile>(file, info);
+        auto zone = std::make_unique<CSamplerZone>(instrument.GetNextIndex(kSamplerZone));
+        zone->data.rootKey = kUnknownKey;
+        sample->SearchInstrument(info, zone->data, true, false, lowestOctave);
         if (isKeyInName)
             zone->data.rootKey = int8_t(rootKeyOfName(file.GetFileName(), 0, lowestOctave).value_or(kUnknownKey));
-        if ((isKeyInName || info->second.rootKey == 0) && counted.contains(audioFile)
+        if ((isKeyInName || info.rootKey == 0) && counted.contains(audioFile)
             && zone->data.rootKey == NumberedName(audioFile).number)
             zone->data.rootKey = kUnknownKey;
         zone->file = instrument.AddObject(std::move(sample));
         zones.push_back(instrument.AddObject(std::move(zone)));
+        soundsOfZones[zones.back()] = &sound->second;
     }
     const auto* record = PnPlugInRecordAt(plugIn);
     if (zones.empty() || !record)
         return result;
-    spreadOverKeys(zones);
+    spreadOverKeys(zones, soundsOfZones);
     // So that the instrument does not sound with the settings of the one that the sampler played before.
     MDSampler().StoreParamToInstrument(false, &instrument);
 

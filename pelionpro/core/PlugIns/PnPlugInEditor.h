@@ -74,10 +74,12 @@ std::vector<std::string> PnSamplerInstrumentPaths(int32_t plugIn, PNDOCUMENT doc
 struct PnNewInstrument {
     std::string path;  // empty if the instrument could not be saved
     std::vector<std::string> unreadableFiles;
+    bool isCancelled = false;
 };
 // Creates and saves a user instrument with one zone for each readable file. Key ranges meet halfway between root keys;
 // files without a root key, such as drum hits, get one key each, from note 36. Files of one root key share its
 // velocities. If the name is taken, a number is appended. `lowestOctave` is that of note 0 in the files' names: -2 if
-// middle C is called C3.
-PnNewInstrument PnSamplerMakeInstrument(
-    int32_t plugIn, const std::vector<std::string>& audioFiles, int lowestOctave = -2);
+// middle C is called C3. Compressed files of hours take a fifth of a second each: `goesOn` is called before each file,
+// and cancels by returning false.
+PnNewInstrument PnSamplerMakeInstrument(int32_t plugIn, const std::vector<std::string>& audioFiles,
+    int lowestOctave = -2, const std::function<bool(size_t done)>& goesOn = {});

@@ -6,6 +6,8 @@
 
 #include <QAbstractItemView>
 #include <QAccessible>
+#include <sys/inotify.h>
+
 #include <QCheckBox>
 #include <QComboBox>
 #include <QFile>
@@ -23,6 +25,7 @@
 #include "pelionpro/ui/CPnPluginWindow.h"
 #include "pelionpro/ui/PlugInCurveView.h"
 #include "pelionpro/ui/PlugInForm.h"
+#include "platform/base/Descriptor.h"
 #include "platform/testing/AudioChunks.h"
 #include "platform/testing/Benchmark.h"
 #include "platform/testing/Command.h"
@@ -633,6 +636,31 @@ TEST_F(PlugInWindows, recordingsOfOneKeyShareItsVelocities)
     EXPECT_EQ(rangesOf({{"Loud C3", 20000}, {"Soft C3", 2000}, {"C4", 9000}}), Ranges({"64-127", "0-63", "all"}));
     EXPECT_EQ(rangesOf({{"a", 20000, 81, 127}, {"b", 30000, 1, 80}}), Ranges({"81-127", "0-80"}));
     EXPECT_EQ(rangesOf({{"c", 20000, 1, 80}}), Ranges({"all"})) << "alone";
+}
+
+// All its packets are counted each time.
+TEST_F(PlugInWindows, aCompressedSoundIsDescribedOnceForANewInstrument)
+{
+    constexpr std::string_view emptyFrame("\xFF\xF1\x50\x80\x01\x1F\xFC\0", 8);
+    std::string contents;
+    for (int i = 0; i < 1000; ++i)
+        contents += emptyFrame;
+    const std::vector files {stage.folder.write("Kick C1.aac", contents), stage.folder.write("Snare C1.aac", contents)};
+    const Descriptor watch(::inotify_init1(IN_CLOEXEC | IN_NONBLOCK));
+    ASSERT_GE(::inotify_add_watch(watch.get(), files.front().c_str(), IN_OPEN | IN_CLOSE), 0);
+    size_t asked = 0;
+    const auto made = PnSamplerMakeInstrument(plugIn("SAX2"), files, -2, [&](size_t done) { return done == asked++; });
+    EXPECT_NE(made.path, "");
+    EXPECT_EQ(asked, files.size());
+    std::array<inotify_event, 100> events {};
+    const auto size = ::read(watch.get(), events.data(), sizeof events);
+    const auto opened =
+        std::count_if(events.begin(), events.begin() + std::max<ssize_t>(size, 0) / ssize_t(sizeof(inotify_event)),
+            [](const auto& event) { return (event.mask & IN_OPEN) != 0; });
+    EXPECT_GE(opened, 1);
+    EXPECT_LE(opened, 3) << "for its beginning, its packets and its samples";
+
+    EXPECT_TRUE(PnSamplerMakeInstrument(plugIn("SAX2"), files, -2, [](size_t done) { return done == 0; }).isCancelled);
 }
 
 // Three seconds of it could fill the memory.
