@@ -16,12 +16,17 @@
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mixer/Models/WsChannelAlias.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "corvina/Source/registerClasses.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
+#include "corvina/tests/Engine/MappedConcert.h"
+#include "corvina/tests/Workspace/Mixer/MixerStage.h"
 #include "frameworks/KxDSP/Loops/Loopback.h"
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/Project/PnDocument.h"
@@ -286,6 +291,58 @@ TEST_F(Autosaving, offersWhatACrashHasLeft)
     EXPECT_TRUE(QFile::exists(piano + "lyrics.txt") && QFile::exists(pad + "lyrics.txt")) << "the user's files stay";
     EXPECT_TRUE(!QFile::exists(piano + "base.plist") && QFile::exists(pad + "base.plist"))
         << "the piano has a new name";
+}
+
+TEST_F(Autosaving, keepsWhatACueSetsOnAStripOfTheConcertToTheCue)
+{
+    for (const bool isCrash : {true, false}) {
+        SCOPED_TRACE(isCrash ? "after a crash" : "saved");
+        QString pad;
+        const auto valuesIn = [&](WsDocument& concert, const std::shared_ptr<WsAbstractNode>& node) {
+            if (concert.currentNode() != node)
+                concert.setCurrentNode(node);
+            EXPECT_TRUE(eventually([&] { return concert.corvinaEngine()->currentNode() == node->engineNode(); }));
+            const auto strip = concert.mixerModel()->channelForUUID(pad);
+            const bool isMuted = node != concert.concert();
+            EXPECT_TRUE(eventually(
+                [&] { return strip->isMuted() == isMuted; }, [&] { PnApplicationIdle(concert.pelionDocument()); }));
+            return std::pair(strip->parameter(kPnMute), strip->longVolume() >> 24);
+        };
+        {
+            auto& concert = savedConcert();
+            const auto cue = concert.concert()->getPatchAtIndex(0);
+            const auto strip = concert.mixerModel()->createChannelWithType(WsChannelType::Instrument);
+            concert.concert()->addChannelInteractively(strip, false);
+            pad = strip->UUID();
+            cue->setName("Cue");
+            const auto alias = WsChannelAlias::aliasOfChannel(strip);
+            cue->addChannelInteractively(alias, false);
+            auto& stage = *concert.workspaceManager()->standardWorkspace();
+            for (const auto& [index, saved] : {std::pair {kPnMute, 1}, {kPnVolume, 40 << 24}})
+                addMapping(*cue, addMixerControl(stage, "Button", {20, 60, 12, 12})->identity(), valueOf(alias, index))
+                    ->setSavedValue(saved);
+            EXPECT_EQ(valuesIn(concert, concert.concert()), std::pair(0, 90));
+            EXPECT_EQ(valuesIn(concert, cue), std::pair(1, 40));
+            if (isCrash) {
+                crash(concert);
+            } else {
+                EXPECT_TRUE(concert.saveToURLForSaveOperation(path, SaveOperation::Save));
+                concert.close();
+            }
+        }
+        const AlertAnswer answer("Reopen");
+        if (isCrash)
+            documents.applicationDidFinishLaunching();
+        else
+            documents.openDocumentWithContentsOfURLDisplay(path, true);
+        ASSERT_EQ(documents.documents().size(), 1u);
+        auto& concert = *documents.currentDocument();
+        const auto cue = concert.concert()->getPatchAtIndex(0);
+        EXPECT_EQ(valuesIn(concert, cue), std::pair(1, 40));
+        EXPECT_EQ(valuesIn(concert, concert.concert()), std::pair(0, 90));
+        EXPECT_EQ(valuesIn(concert, cue), std::pair(1, 40));
+        concert.close();
+    }
 }
 
 TEST_F(Autosaving, reopensAConcertWithAnEmptyStageSoThatItCanBePlayed)

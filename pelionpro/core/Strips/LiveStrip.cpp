@@ -155,21 +155,27 @@ std::vector<std::pair<int32_t, int32_t>> LiveStrip::takeReturns()
     return returns;
 }
 
-void LiveStrip::lend(int32_t index)
+std::optional<int32_t> LiveStrip::ownValue(int32_t index) const
 {
     int32_t value = 0;
-    if (!get(index, value) || m_ownValues[size_t(index)] != noReturn)
-        return;
-    if (index == kPnExpression)
-        value = m_ownExpression;
-    const int32_t later = m_returns[size_t(index)];
-    m_ownValues[size_t(index)] = later != noReturn ? later : heldValueReturnsTo(index).value_or(value);
+    if (!get(index, value))
+        return {};
+    for (const auto* returns : {&m_ownValues, &m_returns, &m_returnsFromHold}) {
+        if (const int32_t own = (*returns)[size_t(index)]; own != noReturn)
+            return own;
+    }
+    return index == kPnExpression ? m_ownExpression.get() : value;
+}
+
+void LiveStrip::lend(int32_t index)
+{
+    if (const auto own = ownValue(index))
+        m_ownValues[size_t(index)] = *own;
 }
 
 void LiveStrip::endLoan(int32_t index)
 {
-    int32_t value = 0;
-    if (!get(index, value) || m_ownValues[size_t(index)] == noReturn)
+    if (int32_t value = 0; !get(index, value) || m_ownValues[size_t(index)] == noReturn)
         return;
     m_returns[size_t(index)] = m_ownValues[size_t(index)].get();
     m_ownValues[size_t(index)] = noReturn;

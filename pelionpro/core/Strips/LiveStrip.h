@@ -108,6 +108,8 @@ public:
     void lend(int32_t index);
     void endLoan(int32_t index);
     void forgetLoans() { m_ownValues.fill(noReturn); }
+    // See PnStripOwnValue().
+    std::optional<int32_t> ownValue(int32_t index) const;
 
     // Sends an event to the strip's instrument and stores controller values. Without an engine it only stores them.
     void play(const MidiRegion& event, CDriver* engine);

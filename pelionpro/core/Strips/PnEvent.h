@@ -47,6 +47,8 @@ std::vector<std::pair<int32_t, int32_t>> PnStripTakeReturns(PNDOCUMENT document,
 // is saved, whatever the patch makes of it. After PnStripEndLoan() it returns to that as after PnStripReturnLater().
 void PnStripLend(PNDOCUMENT document, int32_t instance, int32_t index);
 void PnStripEndLoan(PNDOCUMENT document, int32_t instance, int32_t index);
+// The value with which the concert is saved. Empty if there is no such strip or value.
+std::optional<int32_t> PnStripOwnValue(PNDOCUMENT document, int32_t instance, int32_t index);
 
 // ---- Volumes: a 7-bit fader position in the top byte, from 0 (silence) to 0x7F000000; 0 dB is 0x5A000000.
 

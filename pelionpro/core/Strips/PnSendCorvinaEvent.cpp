@@ -162,6 +162,12 @@ void PnStripEndLoan(PNDOCUMENT document, int32_t instance, int32_t index)
         strip->endLoan(index);
 }
 
+std::optional<int32_t> PnStripOwnValue(PNDOCUMENT document, int32_t instance, int32_t index)
+{
+    const LiveStrip* strip = document ? document->live(instance) : nullptr;
+    return strip && strip->exists ? strip->ownValue(index) : std::nullopt;
+}
+
 std::vector<std::pair<int32_t, int32_t>> PnStripSoundControllers(PNDOCUMENT document, int32_t instance)
 {
     std::vector<std::pair<int32_t, int32_t>> controllers;

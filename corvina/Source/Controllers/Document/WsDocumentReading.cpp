@@ -23,6 +23,7 @@
 #include "frameworks/KxCore/ui/ProgressBarManager.h"
 #include "pelionpro/core/Engine/PnAudio.h"
 #include "pelionpro/core/PnApplication.h"
+#include "pelionpro/core/Strips/PnEvent.h"
 #include "pelionpro/ui/PnAlertCollector.h"
 #include "platform/base/HangingDisks.h"
 #include "platform/base/Log.h"
@@ -362,6 +363,11 @@ void WsDocument::readContents(Coder& coder, const FileWrapper& package)
     if (!mixer)
         throw ArchiveError(QStringLiteral("The archive holds no mixer."));
     setMixerModel(mixer);
+    if (coder.containsValueForKey("ownValuesOfStrips")) {
+        const auto values = coder.decodeObjectForKey("ownValuesOfStrips").toList();
+        for (qsizetype i = 0; i + 2 < values.size(); i += 3)
+            PnStripReturnLater(m_pelionDocument, values[i].toInt(), values[i + 1].toInt(), values[i + 2].toInt());
+    }
     coder.closeArchive();
 
     // With the temporary, empty layout, all mappings would seem to belong to deleted controls.

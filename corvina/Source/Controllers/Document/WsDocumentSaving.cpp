@@ -40,6 +40,7 @@
 #include "pelionpro/core/Files/PnProjectFiles.h"
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/Project/PnDocument.h"
+#include "pelionpro/core/Strips/PnEvent.h"
 #include "platform/base/HangingDisks.h"
 #include "platform/base/LargestSizes.h"
 #include "platform/base/Log.h"
@@ -97,6 +98,21 @@ DocumentError errorOfSaving(const QString& path, int32_t status, const PnSaveTok
 
 // ---- The package ----
 
+// The strips' own values where others are heard: strip, index and value of each. A backup copy needs both.
+static QVariantList ownValuesOfStrips(const WsMixerModel& mixer, PNDOCUMENT project)
+{
+    QVariantList values;
+    for (const auto& channel : mixer.channels()) {
+        const auto strip = channel->instID();
+        for (int32_t index = 0; index < kPnSendMute + kPnNumSends; ++index) {
+            const auto own = index == kPnExpression ? std::nullopt : PnStripOwnValue(project, strip, index);
+            if (own && *own != PnStripGetParam(project, strip, -1, index))
+                values << strip << index << *own;
+        }
+    }
+    return values;
+}
+
 // Throws ArchiveError if something cannot be stored.
 std::shared_ptr<FileWrapper> WsDocument::fileWrapperForConcert() const
 {
@@ -109,6 +125,7 @@ std::shared_ptr<FileWrapper> WsDocument::fileWrapperForConcert() const
     addFile(*package, "concert.plist", versionStub());
 
     WsArchiverDelegate delegate(const_cast<WsDocument*>(this), WsArchiverDelegate::Concert);
+    delegate.isBackup = m_isAutosaving;
     WsSplitKeyedArchiver archiver(*package);
     const bool compresses = !m_isAutosaving && UserSettings::standard().boolForKey("compressConcert");
     archiver.setDelegate(&delegate);
@@ -133,6 +150,8 @@ std::shared_ptr<FileWrapper> WsDocument::fileWrapperForConcert() const
     archiver.closeArchive();
     archiver.openArchiveNamed("mixer");
     archiver.encodeObjectForKey(m_mixerModel, "mixerModel");
+    if (m_isAutosaving)
+        archiver.encodeObjectForKey(ownValuesOfStrips(*m_mixerModel, m_pelionDocument), "ownValuesOfStrips");
     archiver.closeArchive();
     archiver.finishEncoding();
 

@@ -10,8 +10,9 @@
 #include "corvina/Source/Mixer/Models/ChannelMappings.h"
 #include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
 #include "corvina/Source/Models/Archives/NamesInArchives.h"
-#include "corvina/Source/Models/Archives/WsUnarchiverDelegate.h"
+#include "corvina/Source/Models/Archives/WsArchiverDelegate.h"
 #include "corvina/Source/Models/ConcertDocument.h"
+#include "pelionpro/core/Strips/PnEvent.h"
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/archives/Coder.h"
@@ -289,8 +290,14 @@ void WsAbstractChannel::encodeWithCoder(Coder& coder) const
     coder.encodeBoolForKey(isNameCustom(), "isNameCustom");
     coder.encodeObjectForKey(color(), "color");
     coder.encodeIntForKey(iconID(), "iconID");
-    coder.encodeBoolForKey(isMuted(), "muted");
-    coder.encodeBoolForKey(isSoloed(), "soloed");
+    const auto* delegate = dynamic_cast<const WsArchiverDelegate*>(coder.delegate());
+    const bool isSaved = delegate && delegate->delegateType() == WsArchiverDelegate::Concert && !delegate->isBackup;
+    const auto encodeSwitch = [&](const char* key, qint32 index, bool isOn) {
+        const auto own = isSaved ? PnStripOwnValue(pelionDocument(), instID(), index) : std::nullopt;
+        coder.encodeBoolForKey(own ? *own != 0 : isOn, key);
+    };
+    encodeSwitch("muted", kPnMute, isMuted());
+    encodeSwitch("soloed", kPnSolo, isSoloed());
     coder.encodeObjectForKey(keyboardLayer(), "keyboardLayer");
     coder.encodeBoolForKey(shouldFilterPitchBend(), "shouldFilterPitchBend");
     coder.encodeBoolForKey(shouldFilterSustain(), "shouldFilterSustain");

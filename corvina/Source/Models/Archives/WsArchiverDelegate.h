@@ -9,4 +9,6 @@ public:
     using WsUnarchiverDelegate::WsUnarchiverDelegate;
 
     QVariant identityForExternalObject(const QVariant& object) override;
+
+    bool isBackup = false;  // of a concert: see PnDocumentGetData()
 };
