@@ -383,6 +383,13 @@ bool WsPatchListController::takesForQuickSearch(int key)
     return true;
 }
 
+void WsPatchListController::endQuickSearch()
+{
+    m_delayed.cancel("quickSearch");
+    m_quickSearchString.clear();
+    m_quickSearchEnd = {};
+}
+
 void WsPatchListController::searchSoon()
 {
     m_quickSearchEnd.setRemainingTime(2000);

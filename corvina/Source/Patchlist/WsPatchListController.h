@@ -93,6 +93,8 @@ public:
     // The same for keys that edit the list otherwise: while somebody searches, Backspace corrects, and Return ends the
     // search. Neither they nor Delete may reach a patch until two seconds after the last character.
     bool takesForQuickSearch(int key);
+    // Call when the user chooses a row otherwise.
+    void endQuickSearch();
     // Selects the patch with this number or else the first node whose name begins with this text. Changes nothing if
     // there is none. With `restrictsToPatches` it searches closed sets, too: a performer does not see the list.
     void processQuickSearchWithStringRestrictToPatches(const QString& text, bool restrictsToPatches);

@@ -203,6 +203,8 @@ void WsPatchListOutlineView::mouseReleaseEvent(QMouseEvent* event)
 
 void WsPatchListOutlineView::press(QMouseEvent& event)
 {
+    if (m_controller)
+        m_controller->endQuickSearch();
     QTreeView::mousePressEvent(&event);
     const auto selected = m_controller ? m_controller->selectedNodes() : WsNodes();
     m_pressedNodes = QList<std::weak_ptr<WsAbstractNode>>(selected.begin(), selected.end());

@@ -213,6 +213,19 @@ TEST_F(ChannelStrips, askBeforeAliasesAreDeletedWithTheirChannel)
     EXPECT_EQ(patch->countOfChannels(), 0);
 }
 
+TEST_F(ChannelStrips, askBeforeTheOnlyAuxIsDeletedThatHearsThem)
+{
+    const auto aux = addAux(document.concert(), 3), second = addAux(document.concert(), 3);
+    piano->setOutputIndexIsBus(3, true);
+    const AlertAnswer answer("No");
+    pane.deleteChannels({second});
+    EXPECT_FALSE(second->parent());
+    EXPECT_EQ(answer.messages(), QStringList()) << "the first one hears the piano, too";
+    pane.deleteChannels({aux});
+    EXPECT_TRUE(aux->parent());
+    EXPECT_EQ(answer.messages(), QStringList("Confirm Channel Delete"));
+}
+
 TEST_F(ChannelStrips, areAllKeptWhenEscapeAnswersTheQuestionAboutOneOfThem)
 {
     const auto organPatch = addPatch("Organ");

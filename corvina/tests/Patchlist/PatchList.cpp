@@ -248,6 +248,11 @@ TEST_F(PatchList, aSearchIsCorrectedAndEndedByKeysThatEditThePatchOtherwise)
         turn();
         return shown() == "Piano Set Organ";
     }));
+    QTest::keyClicks(&list, "x");
+    click(organ);
+    press(Qt::Key_Delete);
+    turn();
+    EXPECT_EQ(shown(), "Piano Set") << "a click ends the search";
 }
 
 TEST_F(PatchList, aPerformerFindsCuesThatBeginWithANumberAlsoInClosedSets)

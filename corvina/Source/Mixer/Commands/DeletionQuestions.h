@@ -3,7 +3,7 @@
 //
 //     DeletionQuestions questions(channels.size() > 1);
 //     for (const auto& channel : channels) {
-//         if (questions.confirmDeletion(*channel, mappings, aliases))
+//         if (questions.confirmDeletion(*channel, mappings, aliases, channels))
 //             deleted.append(channel);
 //         if (questions.areCancelled())
 //             return;
@@ -23,8 +23,10 @@ public:
 
     explicit DeletionQuestions(bool offersAll) : m_offersAll(offersAll) {}
 
-    // `mappings` is the number of screen controls mapped to the channel. `aliases` would be deleted with it.
-    bool confirmDeletion(const WsAbstractChannel& channel, qsizetype mappings, const WsChannels& aliases);
+    // `mappings` is the number of screen controls mapped to the channel. `aliases` would be deleted with it. `going`
+    // are all channels that the user wants to delete.
+    bool confirmDeletion(
+        const WsAbstractChannel& channel, qsizetype mappings, const WsChannels& aliases, const WsChannels& going);
     // Whether the user has pressed Escape, and so wants nothing to be deleted. "No" only keeps the present strip.
     bool areCancelled() const { return m_areCancelled; }
 
@@ -39,5 +41,6 @@ private:
     const bool m_offersAll;
     bool m_mappingsMayGo = false;
     bool m_aliasesMayGo = false;
+    bool m_soundMayGo = false;
     bool m_areCancelled = false;
 };

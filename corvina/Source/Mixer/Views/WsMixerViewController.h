@@ -151,7 +151,7 @@ public:
     // Where to insert new strips: after the selected strip or its group, else after all strips of the node.
     qsizetype insertionIndex(const WsAbstractNode& node) const;
     // Deletes channels of one node, which need not be the shown one. Asks first if a channel has mappings or aliases,
-    // and skips buses and outputs that are in use. False if nothing was deleted.
+    // or if patches are silent without it, and skips buses and outputs that are in use. False if nothing was deleted.
     bool deleteChannels(const WsChannels& channels);
 
     // Whether the clipboard holds channels that the node can take. pasteChannelsAsAliases() returns false if nothing

@@ -354,7 +354,7 @@ bool WsMixerViewController::deleteChannels(const WsChannels& channels)
         }
         const auto mappings = node->activeParameterMappingsForChannel(*channel).size();
         const auto aliases = channel->isAlias() ? WsChannels() : channel->aliases();
-        if (questions.confirmDeletion(*channel, mappings, aliases))
+        if (questions.confirmDeletion(*channel, mappings, aliases, channels))
             deleted.append(channel);
         if (questions.areCancelled())
             return false;
