@@ -330,6 +330,12 @@ TEST_F(StripSlots, aChangeOfAllOutputsMakesNoAuxHearItself)
     choose("Output", {"Change All", "Bus", "Bus 5 (" + aux->name() + ")"});
     EXPECT_TRUE(piano->getOutputIndex()->isBus);
     EXPECT_FALSE(aux->getOutputIndex()->isBus);
+    const auto group = addAux(patch, 6);
+    group->setSendOutputIndexForSlot(4, 0);
+    piano->setOutputIndexIsBus(0, false);
+    choose("Output", {"Change All", "Bus", "Bus 7 (" + group->name() + ")"});
+    EXPECT_TRUE(piano->getOutputIndex()->isBus);
+    EXPECT_FALSE(aux->getOutputIndex()->isBus) << "the group sends to this aux";
 }
 
 TEST_F(StripSlots, tellWhenThereIsNoRoomForAnEQ)

@@ -62,10 +62,33 @@ bool haveSameSource(PNDOCUMENT project, const WsAbstractChannel& a, const WsAbst
         && (source.kind != PnStripInput::DeviceInputs || a.numChannels() == b.numChannels());
 }
 
-// A strip that feeds its own input bus feeds back. Users can only select this on the strip itself.
-bool isLoop(const WsAbstractChannel& channel, const WsChannelRoute& input, const WsChannelRoute& output)
+// The buses that the strip feeds with its output and sends.
+QList<qint32> busesFedBy(const WsAbstractChannel& channel)
 {
-    return output.isBus && (areEqual(input, output) || (channel.isBus() && channel.index() == output.index));
+    QList<qint32> buses;
+    if (const auto output = outputOf(channel); output.isBus)
+        buses.append(output.index);
+    for (int slot = 0; slot < channel.numSendSlots(); ++slot)
+        if (const auto bus = channel.sendOutputIndexForSlot(slot); bus >= 0)
+            buses.append(bus);
+    return buses;
+}
+
+// A strip that feeds its own input bus feeds back, also if its sound comes there through other auxes. Users can only
+// select this on the strip itself. `fed` are buses that the strip would feed.
+bool isLoop(const WsMixerModel& mixer, const WsAbstractChannel& channel, const WsChannelRoute& input, QList<qint32> fed)
+{
+    if (!input.isBus && !channel.isBus())
+        return false;
+    const auto ownBus = channel.isBus() ? channel.index() : input.index;
+    const auto channels = mixer.channels();
+    for (qsizetype i = 0; i < fed.size() && !fed.contains(ownBus); ++i)
+        for (const auto& next : channels)
+            if (next->isBus() ? next->index() == fed[i] : next->hearsBus(fed[i]))
+                for (const auto bus : busesFedBy(*next))
+                    if (!fed.contains(bus))
+                        fed.append(bus);
+    return fed.contains(ownBus);
 }
 
 QAction* itemForRoute(const QMenu& menu, const WsChannelRoute& route)
@@ -397,7 +420,7 @@ void WsChannelStripEditor::setInputOfChannelsFromTag(const WsChannels& channels,
     const auto input = WsMixerViewController::getIOIndexFromTag(tag);
     const bool isChosenHere = channels == WsChannels {m_currentChannel};
     for (const auto& channel : channels)
-        if (isChosenHere || !isLoop(*channel, input, outputOf(*channel)))
+        if (isChosenHere || !isLoop(*m_document->mixerModel(), *channel, input, busesFedBy(*channel)))
             channel->setInputIndexIsBus(input.index, input.isBus);
 }
 
@@ -419,7 +442,8 @@ void WsChannelStripEditor::setOutputOfChannelsFromTag(const WsChannels& channels
     const bool isChosenHere = channels == WsChannels {m_currentChannel};
     QString error;
     for (const auto& channel : channels) {
-        if (!isChosenHere && isLoop(*channel, inputOf(*channel), output))
+        if (!isChosenHere && output.isBus
+            && isLoop(*m_document->mixerModel(), *channel, inputOf(*channel), {output.index}))
             continue;
         if (!channel->setOutputIndexIsBus(output.index, output.isBus, &error))
             return tellError(tr("The output of “%1” cannot be changed.").arg(channel->name()), error);
