@@ -1,3 +1,4 @@
+#include <dlfcn.h>
 #include <unistd.h>
 
 #include <QDir>
@@ -81,17 +82,18 @@ bool confirmRunningBesideAnother(const SingleProgram& single)
 
 bool g_isRunning = false;
 
-// Qt and OpenGL call exit() when the display is lost, as at the end of a desktop's session. Other threads play on then,
-// and must not lose what they use: so nothing that exists now is destroyed.
-void endAtOnceWithDisplay()
-{
-    std::atexit([] {
-        if (g_isRunning)
-            _exit(EXIT_FAILURE);
-    });
-}
-
 }  // namespace
+
+// Takes the place of the C library's function, which Qt, Xlib and OpenGL call when the display is lost, as at the end
+// of a desktop's session. That would destroy what other threads still use to play and draw. A handler of std::atexit()
+// could not prevent it: what was created after it has gone by then, such as OpenGL's compiler.
+extern "C" void exit(int code) noexcept
+{
+    if (g_isRunning)
+        _exit(code);
+    reinterpret_cast<void (*)(int)>(dlsym(RTLD_NEXT, "exit"))(code);
+    std::abort();  // never reached
+}
 
 int main(int argc, char** argv)
 {
@@ -139,8 +141,6 @@ int main(int argc, char** argv)
     QObject::connect(&application, &QCoreApplication::aboutToQuit, &delegate, &WsAppDelegate::applicationWillTerminate);
     QMetaObject::invokeMethod(&delegate, [&] { delegate.launch(files); }, Qt::QueuedConnection);
     g_isRunning = true;
-    endAtOnceWithDisplay();
-    QTimer::singleShot(0, endAtOnceWithDisplay);  // when the concert is open
     const int result = application.exec();
     g_isRunning = false;
     UserSettings::standard().synchronize();

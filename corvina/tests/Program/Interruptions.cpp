@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "corvina/tests/Program/RunningProgram.h"
+#include "platform/testing/Command.h"
 
 namespace {
 
@@ -27,6 +28,13 @@ struct Interruptions : testing::Test {
 
     RunningProgram program;
 };
+
+// As at the end of a desktop's session. Other threads go on until the last moment.
+TEST_F(Interruptions, theLossOfTheDisplayEndsTheProgramWithoutDestroyingWhatItUses)
+{
+    outputOf("xdotool getactivewindow windowkill");
+    EXPECT_EQ(program.waitForExit(), EXIT_FAILURE);
+}
 
 TEST_F(Interruptions, aNameThatIsTypedWhenThePatchChangesDeletesNoPatch)
 {

@@ -6,6 +6,7 @@
 // Whoever connects to the socket gets one line of JSON, once the program has handled all input that was sent before:
 // {"takesKeys": bool, "numClicks": int, "children": [window...]}. A window or control has "name", "description",
 // "value", "frame" on the screen, its states and "children".
+#include <unistd.h>
 #include <xcb/xcb.h>
 
 #include <QAbstractItemView>
@@ -129,6 +130,18 @@ QJsonObject describeProgram()
     return {{"takesKeys", takesKeys}, {"children", windows}};
 }
 
+// Created when the program has long been running. If it is destroyed before the program has ended, so are objects that
+// other threads still use: the exit code tells it.
+class LateObject {
+public:
+    ~LateObject()
+    {
+        constexpr int destroyedWhileRunning = 70;
+        if (qApp)
+            _exit(destroyedWhileRunning);
+    }
+};
+
 // Sends itself a message through the X server for each question. That arrives behind all input that was sent before.
 class Probe : public QObject, public QAbstractNativeEventFilter {
 public:
@@ -198,6 +211,7 @@ private:
         if (turns > 0) {
             QTimer::singleShot(1, this, [=, this] { answerAfterTurns(caller, turns - 1); });
         } else if (caller) {
+            static const LateObject late;
             auto answer = describeProgram();
             answer["numClicks"] = m_numClicks;
             caller->write(QJsonDocument(answer).toJson(QJsonDocument::Compact) + '\n');
