@@ -3,6 +3,8 @@
 // after a panic.
 //
 // Times are in microseconds of played sound.
+//
+// Program changes that come back are always found, so that patches do not select each other for ever: see SentPrograms.
 #pragma once
 
 #include <array>
@@ -64,4 +66,29 @@ private:
     std::atomic<bool> m_hasPanicked = false;
     uint32_t m_panic = 0;
     uint64_t m_end = 0;
+};
+
+// Recognizes program changes that the program itself has just sent, for an outside instrument of a new patch. They come
+// back through a cable, through the system's port "Midi Through", and from synthesizers that report their program.
+// Thread-safe. Times are those of microsecondsNow().
+class SentPrograms {
+public:
+    void didSend(const CEv& event, uint64_t time)
+    {
+        if (event.kind() == midi::ProgramChange)
+            m_times[placeOf(event)] = time;
+    }
+    bool isReturned(const CEv& event, uint64_t time) const
+    {
+        constexpr uint64_t longestWay = 100'000;
+        if (event.kind() != midi::ProgramChange)
+            return false;
+        const uint64_t sentAt = m_times[placeOf(event)];
+        return sentAt != 0 && time < sentAt + longestWay;
+    }
+
+private:
+    static size_t placeOf(const CEv& event) { return size_t(event.channel() - 1) * midi::keyCount + event.value7(); }
+
+    std::array<std::atomic<uint64_t>, size_t(midi::channelCount) * midi::keyCount> m_times {};  // 0: not sent yet
 };

@@ -16,6 +16,15 @@ constexpr int priority = 5;  // the priority of a client of the audio server
 
 thread_local uint64_t t_timeOfEvent = 0;
 thread_local MidiLayer* t_receiver = nullptr;  // on the MIDI thread, while it processes what a port has sent
+thread_local const CEv* t_received = nullptr;  // the same for one event
+
+SentPrograms g_sentPrograms;
+
+// Whether the program passes on what a port has just sent.
+bool isPassedOn(const CEv& event)
+{
+    return t_received && t_received->status == event.status && t_received->value7() == event.value7();
+}
 
 uint64_t timeOfEvent() { return t_timeOfEvent ? t_timeOfEvent : microsecondsNow(); }
 
@@ -115,6 +124,8 @@ void MidiLayer::panic()
 
 void MidiLayer::didSend(const CEv& event)
 {
+    if (!isPassedOn(event))
+        g_sentPrograms.didSend(event, microsecondsNow());
     if (t_receiver)
         t_receiver->m_loopWatch.didSend(event, t_receiver->m_timeOfInput);
 }
@@ -259,8 +270,10 @@ void MidiLayer::receive(const MidiPacket& packet)
             source->heardAt = m_timeOfInput;
         if (m_loopWatch.didReceive(source->returns, *event, m_timeOfInput, uint64_t(m_periodTime)))
             cutOff(*source);
-        if (!source->isSuspended)
+        t_received = &*event;
+        if (!source->isSuspended && !g_sentPrograms.isReturned(*event, microsecondsNow()))
             arrive(MidiInputs::portInSlot(slot), *source, *event);
+        t_received = nullptr;
     }
     t_receiver = nullptr;
     t_timeOfEvent = 0;

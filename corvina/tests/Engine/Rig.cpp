@@ -16,6 +16,7 @@
 #include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
+#include "corvina/tests/Engine/Desk.h"
 #include "corvina/tests/Engine/MappedConcert.h"
 #include "corvina/tests/Engine/TimedDesk.h"
 #include "frameworks/KxDSP/KxDSPDataSources.h"
@@ -287,6 +288,36 @@ TEST_F(Rig, aControllerThatEchoesItsFeedbackStartsNoLoop)
     giveFeedback(knob, WsController(port, 1, 20, WsController::Absolute));
     ASSERT_TRUE(eventually([&] { return !synth.framesOf(midi::ControlChange).empty(); }));
     EXPECT_TRUE(staysTrue([&] { return piano->longVolume() == kPnVolumeUnity; }, 800ms));
+}
+
+// As those that are sent to the system's port "Midi Through".
+TEST_F(Rig, patchesWhoseProgramsComeBackDoNotSelectEachOther)
+{
+    Synth synth(server.name());
+    synth.echoes = true;
+    const auto port = portNamed("Synth");
+    portNamed("Cable", true);
+    ASSERT_TRUE(eventually(
+        [&] { return server.areConnected("Corvina", "Synth:in") && server.areConnected("Corvina", "Cable"); }));
+    const auto next = WsPatch::patchWithNameAndDocument("Next", concert);
+    concert->concert()->addPatch(next);
+    const std::array patches {patch, std::shared_ptr<WsAbstractNode>(next)};
+    for (int i = 0; i < 2; ++i) {
+        patch = patches[size_t(i)];
+        static_cast<WsPatch&>(*patch).setHasProgramChange(true);
+        patch->engineNode()->setProgramChangeNumber(i);
+        addOutsideInstrument(port, 5)->setMIDIOutputProgram(1 - i);
+    }
+    JackClient pedalClient("Pedals", server.name());
+    concert->setCurrentNode(next);
+    const uint8_t program = midi::statusOf(midi::ProgramChange, 4);
+    ASSERT_TRUE(eventually([&] { return !synth.framesOf(program).empty(); }));
+    EXPECT_TRUE(staysTrue([&] { return concert->currentNode() == next; }, 800ms));
+
+    Desk pedals(pedalClient);
+    EXPECT_TRUE(eventually([&] { return server.areConnected("Corvina", "Pedals:out"); }));
+    pedals.play({program, 0});
+    EXPECT_TRUE(eventually([&] { return concert->currentNode() == patches[0]; })) << "a pedal still selects it";
 }
 
 TEST_F(Rig, outsideInstrumentsGetTheClockOfTheClick)
