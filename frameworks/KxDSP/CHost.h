@@ -41,7 +41,9 @@ struct KxDSPSongPosition {
     const void* leader = nullptr;  // see KxDSPSongClock::lead()
     bool followsOutside = false;   // the beat comes from another machine, so no song can lead
     uint32_t jumps = 0;            // changes when the song starts or jumps
-    double nextTempo = 120;        // with which another song would start
+    double nextTempo = 120;        // with this and the following, another song would start
+    int32_t nextBeatsPerBar = 4;
+    int32_t nextBeatUnit = 4;
 
     double beatsPerSecond() const { return tempo * beatUnit / 240; }
     friend bool operator==(const KxDSPSongPosition&, const KxDSPSongPosition&) = default;

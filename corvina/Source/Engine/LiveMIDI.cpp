@@ -214,7 +214,7 @@ void WsMIDITapTempo(PNDOCUMENT project, uint64_t time)
 {
     static Guarded<TapTempo> taps;
     if (const auto tempo = taps.update([=](TapTempo& each) { return each.tap(time ? time : microsecondsNow()); }))
-        PnTransportSetTempo(project, *tempo);
+        PnTransportSetTempoAfterSong(project, *tempo);
 }
 
 void WsMIDIShowPatch(const WsCorvinaEngine& engine)

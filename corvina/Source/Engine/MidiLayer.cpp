@@ -357,7 +357,7 @@ void MidiLayer::arrive(WsMIDIPortReference port, MidiInput& source, const CEv& e
         run(port, event);
     else if (!route->add(event, labelNow()))
         source.hasEnded = true;  // the queue of the script is full, so a note-off may be lost
-    if (midi::isRealTime(event.status))
+    if (midi::isRealTime(event.status) || event.status == midi::SongPosition)
         followClock(port, event);
 }
 
@@ -399,9 +399,12 @@ void MidiLayer::followClock(WsMIDIPortReference port, const CEv& event)
         return;
     const auto* performance = engine->partPlayer().runRequests();
     const auto project = engine->corvinaConfiguration().pelionDocument();
-    if (performance
-        && m_clockFollower.follow(*performance, project, port, event.status,
-            {timeOfEvent(), playedTimeOf(event.frame), int32_t(event.frame)}))
+    if (!performance)
+        return;
+    if (event.status == midi::SongPosition)
+        return m_clockFollower.locate(*performance, port, event.data1 + 128 * event.value7(), timeOfEvent());
+    const ClockFollower::Moment moment {timeOfEvent(), playedTimeOf(event.frame), int32_t(event.frame)};
+    if (m_clockFollower.follow(*performance, project, port, event.status, moment, m_clockSender.sent()))
         engine->wakeProcessThread();
 }
 

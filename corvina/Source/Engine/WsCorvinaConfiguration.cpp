@@ -249,7 +249,7 @@ void WsCorvinaConfiguration::updateTime(const WsNodeEngine& node, UpdateMode mod
     }
     if (const auto signature = node.timeSignature(); signature.isValid()) {
         m_timeSignature = signature;
-        PnSong_SetMeter(pelionDocument(), signature.meter());
+        PnTransportSetPatchMeter(pelionDocument(), &node, signature.meter(), hasNewSource);
     }
 }
 
@@ -269,7 +269,7 @@ void WsCorvinaConfiguration::announceTempo(float tempo)
 
 void WsCorvinaConfiguration::setTempo(float tempo)
 {
-    if (PnTransportSetTempo(pelionDocument(), tempo))
+    if (PnTransportSetTempoAfterSong(pelionDocument(), tempo))
         tempoChanged();
     else if (!PnIsTempo(tempo))
         logMessage("Tempo %f outside of the range (%d..%d)", double(tempo), int(kPnLowestTempo), int(kPnHighestTempo));

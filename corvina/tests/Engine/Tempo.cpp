@@ -21,8 +21,10 @@ struct Tempo : testing::Test, MappedConcert {
         int changes = 0;
         for (int i = 0; i < count; ++i) {
             time += 60e6 / tempo / 24;
-            changes += follower.follow(
-                performance, project(), port, midi::Clock, momentAfter(uint64_t(i * 7919 % 300)));
+            if (isSending)
+                sent.clock = uint64_t(time);
+            changes +=
+                follower.follow(performance, project(), port, midi::Clock, momentAfter(uint64_t(i * 7919 % 300)), sent);
         }
         return changes;
     }
@@ -38,6 +40,8 @@ struct Tempo : testing::Test, MappedConcert {
     ClockFollower follower;
     double time = 1e6;
     double lost = 0;  // while no sound was played
+    bool isSending = false;
+    SentClock sent;
 };
 
 }  // namespace
@@ -162,6 +166,17 @@ TEST_F(Tempo, tapsSetThatOfTheConcert)
     EXPECT_EQ(announced, 150);
     changeTo(addPatch("Next"));
     EXPECT_EQ(configuration.tempo(), 150);
+
+    auto& transport = project()->transport;
+    const int song = 0;
+    transport.lead(&song, 0, 0);
+    transport.advance(128, 48000);
+    for (uint64_t tap = 0; tap < 4; ++tap)
+        WsMIDITapTempo(project(), 9'000'000 + tap * 600'000);
+    EXPECT_EQ(transport.tempo, 150) << "a song keeps its own";
+    transport.endLead(&song, {});
+    transport.advance(128, 48000);
+    EXPECT_EQ(transport.tempo, 100);
 }
 
 TEST_F(Tempo, followsASteadyClockAndNothingElse)
@@ -184,6 +199,24 @@ TEST_F(Tempo, followsASteadyClockAndNothingElse)
     EXPECT_NEAR(tempo(), 140, 0.1) << "it takes over from the one that has stopped";
     performance.clockPort = WsMIDIPortReference::none();
     EXPECT_EQ(clock(100, 60, stranger), 0);
+}
+
+// Instruments outside may pass on the clock that they get.
+TEST_F(Tempo, isNeverThatOfItsOwnEcho)
+{
+    clock(48, 120);
+    isSending = true;
+    time += 1e6;  // a loose cable
+    clock(200, 120, stranger);
+    clock(48, 130);
+    EXPECT_NEAR(PnTransportGetTempo(project()), 130, 0.1);
+
+    time += 1e6;
+    sent.start = uint64_t(time);
+    follower.follow(performance, project(), stranger, midi::Start, momentAfter(20'000), sent);
+    EXPECT_FALSE(PnTransportIsPlaying(project()));
+    clock(72, 97, stranger);
+    EXPECT_NEAR(PnTransportGetTempo(project()), 97, 0.1) << "another machine";
 }
 
 // On a busy machine the sound is interrupted again and again, and the transport with it.
@@ -235,6 +268,14 @@ TEST_F(Tempo, theTransportStandsAtTheBeatOfTheClockThatItFollows)
     time += 10e6;
     send(midi::Continue);
     EXPECT_NEAR(play(9), 154, 0.3) << "it sends no clock while it stands";
+
+    for (const int pause : {5, 50}) {
+        send(midi::Stop);
+        play(pause);
+        follower.locate(performance, drummer, 34, uint64_t(time));
+        send(midi::Continue);
+        EXPECT_NEAR(play(9), 34 * 6 + 9, 0.3) << "it was set to another place";
+    }
 }
 
 TEST_F(Tempo, theTransportFollowsMIDIAndRestsWhileTheLayoutIsEdited)

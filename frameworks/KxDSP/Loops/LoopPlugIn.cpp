@@ -102,6 +102,16 @@ KxDSPSongPosition LoopPlugIn::song(int32_t position) const
     return clock ? clock->songPosition(position) : KxDSPSongPosition {.tempo = m_tempo, .nextTempo = m_tempo};
 }
 
+KxDSPSongPosition LoopPlugIn::asLeader(KxDSPSongPosition song) const
+{
+    if (song.leader != host()) {
+        song.tempo = song.nextTempo;
+        song.beatsPerBar = song.nextBeatsPerBar;
+        song.beatUnit = song.nextBeatUnit;
+    }
+    return song;
+}
+
 double LoopPlugIn::framesPerBar(const KxDSPSongPosition& song, double sampleRate)
 {
     return song.beatsPerBar * sampleRate / song.beatsPerSecond();
@@ -156,7 +166,7 @@ void LoopPlugIn::beginCountIn(int32_t position, bool leads, double beats)
     const int32_t begin = advanced(position, int32_t(wait));
     leads = leads || !now.isPlaying;
     if (leads)
-        now.tempo = tempoToLeadWith(now);
+        now = asLeader(now);
     else
         beats = (nextBar(now) + 1) * now.beatsPerBar;
     m_framesOfCountIn = wait + std::llround(framesPerBar(now, m_sampleRate));

@@ -63,10 +63,8 @@ protected:
     // The number of frames from this song position to the next bar; 0 if a bar starts here.
     static int64_t framesToBar(const KxDSPSongPosition& song, double sampleRate);
     static double framesPerBar(const KxDSPSongPosition& song, double sampleRate);
-    double tempoToLeadWith(const KxDSPSongPosition& song) const
-    {
-        return song.leader == host() ? song.tempo : song.nextTempo;
-    }
+    // The same position with the tempo and meter in which this plug-in's song leads.
+    KxDSPSongPosition asLeader(KxDSPSongPosition song) const;
 
     // Starts a count-in of one bar, on the next bar if the song is playing. With `leads`, or if the song is stopped, it
     // counts up to this beat of the song.

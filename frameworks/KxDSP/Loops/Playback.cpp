@@ -412,17 +412,17 @@ void Playback::wantStart()
 {
     if (KxDSPSongClock* clock = songClock(); clock && isOn(Sync))
         clock->returnToTempoOfPatch();
-    auto now = song(m_now);
+    const auto now = song(m_now);
+    const auto leading = asLeader(now);
     m_firstBeat = 0;
-    m_tempoOfFile = tempoToLeadWith(now);
+    m_tempoOfFile = leading.tempo;
     m_joins = follows(now);
-    now.tempo = m_tempoOfFile;
     if (std::exchange(m_playsOn, false))
         return start(m_now);
     if (m_joins)
         songClock()->leadNext(host());  // the present leader may end before the bar
     if (isOn(CountIn))
-        beginCountIn(m_now, isOn(Sync) && !m_joins, beatAt(m_rest, now));
+        beginCountIn(m_now, isOn(Sync) && !m_joins, beatAt(m_rest, leading));
     else if (m_joins)
         waitForBar(m_now);
     else
@@ -446,15 +446,14 @@ void Playback::start(int32_t position)
     KxDSPSongClock* clock = songClock();
     switchMetronome(isOn(Metronome));
     if (clock && isOn(Sync)) {
-        auto now = clock->songPosition(position);
+        const auto now = clock->songPosition(position);
         const bool joins = follows(now);
         if (joins || (now.isPlaying && now.leader == host()))
             countFrom(now, m_rest);
-        now.tempo = tempoToLeadWith(now);
         if (joins)
             clock->leadNext(host());
         else
-            clock->lead(host(), position, beatAt(m_rest, now));
+            clock->lead(host(), position, beatAt(m_rest, asLeader(now)));
         m_lead = Lead::Wanted;
     }
     if (m_voices[Main].stream)  // a jump that has waited for the bar
@@ -511,9 +510,9 @@ void Playback::followSong(int32_t position)
     const bool cycles = isOn(Cycle);
     const Voice voice = m_voices[Main];
     const int64_t length = voice.stream ? voice.stream->length() : 0;
-    const bool hasJumped = songHasJumped(now);
     if (!follows(now))
         return;
+    const bool hasJumped = songHasJumped(now);
     if (isCountingIn()) {
         if (hasJumped)
             waitForBar(position);
@@ -526,8 +525,7 @@ void Playback::followSong(int32_t position)
         frame = (frame + length) % length;
     if (frame < 0 || frame >= length)
         frame = voice.frame;
-    if (hasJumped || frame != voice.frame)
-        countFrom(now, frame);
+    countFrom(now, frame);
     if (frame != voice.frame) {
         endVoice();
         beginVoice(frame);

@@ -18,6 +18,8 @@ constexpr bool PnIsTempo(double bpm) { return bpm >= kPnLowestTempo && bpm <= kP
 struct alignas(8) PnMeter {
     int32_t numerator = 4;
     int32_t denominator = 4;
+
+    bool operator==(const PnMeter&) const = default;
 };
 constexpr int32_t kPnMostBeats = 128;
 constexpr int32_t kPnShortestBeat = 64;

@@ -43,12 +43,26 @@ bool PnTransportSetTempo(PNDOCUMENT document, double bpm)
     return true;
 }
 
+bool PnTransportSetTempoAfterSong(PNDOCUMENT document, double bpm)
+{
+    if (!document || !PnIsTempo(bpm))
+        return false;
+    document->transport.setTempoAfterSong(bpm);
+    return true;
+}
+
 bool PnTransportSetPatchTempo(PNDOCUMENT document, const void* patch, double bpm, bool isNew)
 {
     if (!document || !PnIsTempo(bpm))
         return false;
     document->transport.setTempoOfPatch(patch, bpm, isNew);
     return true;
+}
+
+void PnTransportSetPatchMeter(PNDOCUMENT document, const void* patch, PnMeter meter, bool isNew)
+{
+    if (document && PnIsMeter(meter))
+        document->transport.setMeterOfPatch(patch, meter, isNew);
 }
 
 void PnTransportSetTempoOfSongs(PNDOCUMENT document, double bpm)
@@ -64,10 +78,10 @@ double PnTransportGetTempoOfSongs(PNDOCUMENT document)
 
 double PnTransportGetTempo(PNDOCUMENT document) { return document ? document->transport.latestTempo() : 0; }
 
-void PnTransportFollow(PNDOCUMENT document, int32_t frame, double quarters, bool starts)
+void PnTransportFollow(PNDOCUMENT document, int32_t frame, double quarters, bool begins)
 {
     if (document)
-        document->transport.followOutside(frame, quarters, starts);
+        document->transport.followOutside(frame, quarters, begins);
 }
 
 bool PnSongsArePlaying(PNDOCUMENT document) { return document && !playingSongs(document).empty(); }

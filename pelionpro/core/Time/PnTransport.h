@@ -8,6 +8,7 @@
 #include <optional>
 
 #include "pelionpro/core/PnTypes.h"
+#include "pelionpro/core/Time/PnSong.h"
 
 // Does nothing if it is already playing, unless `rewinds` is set.
 void PnTransportStart(PNDOCUMENT document, bool rewinds);
@@ -17,10 +18,14 @@ bool PnTransportIsPlaying(PNDOCUMENT document);
 // The counter uses the new tempo at once; the song and its plug-ins follow at the next PnApplicationIdle, without a
 // callback. Returns false, and changes nothing, if the tempo is invalid: see PnSong.h.
 bool PnTransportSetTempo(PNDOCUMENT document, double bpm);
+// The same, but a song with Sync that plays keeps its tempo to its end.
+bool PnTransportSetTempoAfterSong(PNDOCUMENT document, double bpm);
 // The same for the tempo of a patch, which is only compared. While a song with Sync plays, the counter keeps that
 // song's tempo, and uses the new one when the song ends or another one starts; unless the song began in this patch, and
 // the tempo is not `isNew` but corrected. One thread at a time.
 bool PnTransportSetPatchTempo(PNDOCUMENT document, const void* patch, double bpm, bool isNew);
+// The same for its meter. Without a song, the new meter begins with a bar.
+void PnTransportSetPatchMeter(PNDOCUMENT document, const void* patch, PnMeter meter, bool isNew);
 // Songs with Sync start in this tempo, whatever was set meanwhile. 0: they start in the latest one.
 void PnTransportSetTempoOfSongs(PNDOCUMENT document, double bpm);
 double PnTransportGetTempoOfSongs(PNDOCUMENT document);
@@ -65,8 +70,9 @@ struct PnClockPulse {
     int32_t sixteenth = kNoJump;  // for Continue after a jump: the song's position in sixteenth notes
 };
 // For the MIDI thread: at a frame of the next block, another machine's clock is at that quarter note of its song. The
-// counter follows it while it plays. `starts`: starts playing there.
-void PnTransportFollow(PNDOCUMENT document, int32_t frame, double quarters, bool starts = false);
+// counter follows it while it plays. `begins`: the machine has just started or continued there, and so does the
+// counter.
+void PnTransportFollow(PNDOCUMENT document, int32_t frame, double quarters, bool begins = false);
 
 // Removes and returns the oldest pulse. Call it from one thread at a time. If nobody calls it, the queue fills up and
 // later pulses are lost.

@@ -51,15 +51,28 @@ void Transport::setTempo(double bpm)
     tempo = bpm;
 }
 
-void Transport::setTempoOfPatch(const void* patch, double bpm, bool isNew)
+bool Transport::waitsForSong(const void* patch, bool isNew)
 {
     const void* before = std::exchange(m_patch, patch);
-    if (m_tempoAfterSong == 0)  // otherwise the song has begun earlier
+    if (m_tempoAfterSong == 0 && m_meterAfterSong.load() == kNoMeter)  // otherwise the song has begun earlier
         m_patchOfSong = before;
-    if (isNew || patch != m_patchOfSong)
+    return isNew || patch != m_patchOfSong;
+}
+
+void Transport::setTempoOfPatch(const void* patch, double bpm, bool isNew)
+{
+    if (waitsForSong(patch, isNew))
         setTempoAfterSong(bpm);
     else
         setTempo(bpm);
+}
+
+void Transport::setMeterOfPatch(const void* patch, PnMeter bar, bool isNew)
+{
+    const bool waits = waitsForSong(patch, isNew) && m_leader;
+    m_meterAfterSong = waits ? bar : kNoMeter;
+    if (!waits)
+        meter = bar;
 }
 
 void Transport::returnToTempoOfPatch()
@@ -72,6 +85,12 @@ double Transport::latestTempo() const
 {
     const double later = m_tempoAfterSong;
     return later > 0 ? later : tempo.load();
+}
+
+PnMeter Transport::latestMeter() const
+{
+    const PnMeter later = m_meterAfterSong;
+    return later == kNoMeter ? meter.load() : later;
 }
 
 // ---- For plug-ins
@@ -103,9 +122,9 @@ void Transport::countIn(const void* leader, int32_t position, double beats)
     ask({Request::CountIn, leader, position, beats, false});
 }
 
-void Transport::followOutside(int32_t frame, double quarters, bool starts)
+void Transport::followOutside(int32_t frame, double quarters, bool begins)
 {
-    ask({starts ? Request::StartOutside : Request::Follow, nullptr, frame, quarters, true});
+    ask({begins ? Request::StartOutside : Request::Follow, nullptr, frame, quarters, true});
 }
 
 KxDSPSongPosition Transport::songPosition(int32_t position) const
@@ -114,18 +133,26 @@ KxDSPSongPosition Transport::songPosition(int32_t position) const
     int32_t from = 0;
     double ticks = 0;
     double perFrame = 0;
+    PnMeter bar;
+    bool followsOutside = false;
+    uint32_t jumps = 0;
     for (int tries = 0; tries < mostTries; ++tries) {
         const uint32_t before = m_shown;
         from = m_shownPosition;
         ticks = m_shownTicks;
         perFrame = m_shownTicksPerFrame;
+        bar = m_shownMeter;
+        followsOutside = m_showsOutside;
+        jumps = m_shownJumps;
         if (before % 2 == 0 && before == m_shown)
             break;
     }
-    const PnMeter bar = meter;
+    if (perFrame == 0)
+        bar = meter;
+    const PnMeter next = latestMeter();
     ticks += double(framesBetween(from, position)) * perFrame;
     return {perFrame > 0, tempo, ticks / double(ticksPerBeat(bar)), bar.numerator, bar.denominator, m_leader,
-        m_followsOutside, m_jumps, latestTempo()};
+        followsOutside, jumps, latestTempo(), next.numerator, next.denominator};
 }
 
 void Transport::show(int32_t position)
@@ -134,6 +161,9 @@ void Transport::show(int32_t position)
     m_shownPosition = position;
     m_shownTicks = m_ticks.load();
     m_shownTicksPerFrame = m_followedWish & kPlays ? ticksPerFrame() : 0;
+    m_shownMeter = meter.load();
+    m_showsOutside = m_followsOutside.load();
+    m_shownJumps = m_jumps.load();
     ++m_shown;
 }
 
@@ -187,6 +217,7 @@ void Transport::forgetOvertaken(const void* leader)
         if (!each || each == leader)
             continue;
         m_overtaken[kept].tempo = song.tempo;
+        m_overtaken[kept].meter = song.meter;
         m_overtaken[kept++].leader = each;
     }
 }
@@ -197,6 +228,7 @@ void Transport::overtake(const void* leader)
         forgetOvertaken(m_overtaken.front().leader);
     auto* place = std::ranges::find_if(m_overtaken, [](const auto& song) { return !song.leader; });
     place->tempo = tempo;
+    place->meter = meter;
     place->leader = leader;
 }
 
@@ -208,6 +240,8 @@ bool Transport::returnToOvertaken()
         return false;
     m_tempoAfterSong = latestTempo();
     tempo = last->tempo;
+    m_meterAfterSong = latestMeter();
+    meter = last->meter;
     m_leader = last->leader.exchange(nullptr);
     return true;
 }
@@ -215,7 +249,7 @@ bool Transport::returnToOvertaken()
 // Does what is due at the next frame that is played. `late`: how many frames ago it was due.
 void Transport::obey(const Request& request, int32_t frame, int32_t late)
 {
-    const double perBeat = double(ticksPerBeat(meter));
+    const auto ticksOf = [&] { return request.beats * double(ticksPerBeat(meter)); };
     const bool plays = m_followedWish & kPlays;
     late = late < kLatestRequest * m_rate ? late : 0;
     switch (request.kind) {
@@ -226,9 +260,9 @@ void Transport::obey(const Request& request, int32_t frame, int32_t late)
             forgetOvertaken(request.leader);
             if (before)
                 overtake(before);
-            takeTempoAfterSong();
+            takeTimeAfterSong();
         }
-        moveTo(request.beats * perBeat, late, frame, kInaudible * m_rate * ticksPerFrame());
+        moveTo(ticksOf(), late, frame, kInaudible * m_rate * ticksPerFrame());
         break;
     case Request::LeadNext:
         if (m_leader != request.leader) {
@@ -243,41 +277,70 @@ void Transport::obey(const Request& request, int32_t frame, int32_t late)
         if (m_leader != request.leader || returnToOvertaken())
             break;
         m_leader = nullptr;
-        takeTempoAfterSong();
+        takeTimeAfterSong();
         setPlaying(false);
         stopOutside(frame);
         break;
     case Request::CountIn:
         m_countedIn = request.leader;
-        m_endOfCountIn = std::llround(request.beats * perBeat);
+        m_endOfCountIn = std::llround(ticksOf());
         break;
     case Request::Follow:
     case Request::StartOutside:
-        if (plays || request.kind == Request::StartOutside)
-            follow(request.beats * double(kPnTicksPerQuarter), frame);
+        if (const bool begins = request.kind == Request::StartOutside; plays || begins)
+            follow(request.beats * double(kPnTicksPerQuarter), frame, begins);
         break;
     }
 }
 
 // Messages of outside clocks arrive with some jitter, which is smoothed.
-void Transport::follow(double ticks, int32_t frame)
+void Transport::follow(double ticks, int32_t frame, bool begins)
 {
     constexpr double jitter = 0.005;  // in seconds
     constexpr double share = 0.125;
+    constexpr double small = double(kPnTicksPerQuarter) / 4;
+    const bool plays = m_followedWish & kPlays;
+    if (begins && (ticks == 0 || std::abs(ticks + double(m_aheadOfOutside) - m_ticks) > small))
+        m_aheadOfOutside = 0;
+    ticks += double(m_aheadOfOutside);
     m_outsideEnds = m_frames + int64_t(kOutsideIsGone * m_rate);
     m_followsOutside = true;
     m_leader = nullptr;
     for (auto& song : m_overtaken)
         song.leader = nullptr;
     const double off = ticks - m_ticks;
-    const bool isClose = (m_followedWish & kPlays) && std::abs(off) < jitter * m_rate * ticksPerFrame();
-    moveTo(isClose ? m_ticks + share * off : ticks, 0, frame, double(kPnTicksPerQuarter) / 4);
+    const bool isClose = plays && std::abs(off) < jitter * m_rate * ticksPerFrame();
+    if (begins && !isClose && std::abs(off) <= small && m_nextStep > 0)
+        goOnAt(ticks, frame);
+    else
+        moveTo(isClose ? m_ticks + share * off : ticks, 0, frame, small);
 }
 
-void Transport::takeTempoAfterSong()
+void Transport::takeTimeAfterSong()
 {
     if (const double next = m_tempoAfterSong.exchange(0); next > 0)
         tempo = next;
+    if (const PnMeter next = m_meterAfterSong.exchange(kNoMeter); next != kNoMeter)
+        meter = next;
+}
+
+// Another meter begins with a bar: with the present one if that has just begun, otherwise with the next one. What plays
+// runs on, only its beats are counted anew. A song counts them from its own beginning.
+void Transport::beginBarOfNewMeter()
+{
+    const PnMeter now = meter;
+    const PnMeter before = std::exchange(m_meterOfBars, now);
+    if (now == before || m_leader || !(m_followedWish & kPlays))
+        return;
+    const auto bar = double(ticksPerBar(before));
+    const auto justBegun = double(ticksPerBeat(before)) / 2;
+    const int64_t first = std::llround(std::ceil((m_ticks - justBegun) / bar) * bar);
+    const int64_t way = (ticksPerBar(now) - first % ticksPerBar(now)) % ticksPerBar(now);
+    m_ticks = m_ticks + double(way);
+    m_nextStep += way;
+    m_aheadOfOutside += way;
+    if (m_endOfCountIn != kNoCountIn)
+        m_endOfCountIn += way;
 }
 
 void Transport::setPlaying(bool plays)
@@ -291,6 +354,16 @@ void Transport::setPlaying(bool plays)
 }
 
 // ---- Time
+
+// Goes on where it has stopped, or was started a little too early.
+void Transport::goOnAt(double ticks, int32_t frame)
+{
+    setPlaying(true);
+    m_ticks = ticks;
+    ++m_jumps;
+    if (!std::exchange(m_hasStarted, true))
+        pulse(midi::Continue, frame);
+}
 
 // Plays from `ticks` on. A correction of up to `small` ticks repeats and skips no click or clock.
 void Transport::moveTo(double ticks, int32_t late, int32_t frame, double small)
@@ -331,6 +404,7 @@ void Transport::followWish()
     if (rewinds) {
         m_ticks = 0;
         m_nextStep = 0;
+        m_aheadOfOutside = 0;
         m_endOfCountIn = kNoCountIn;
     }
     if (!(wish & kPlays)) {
@@ -376,7 +450,8 @@ std::optional<Transport::Beat> Transport::advance(int32_t frames, double rate, i
 {
     m_rate = rate;
     if (!m_leader)
-        takeTempoAfterSong();
+        takeTimeAfterSong();
+    beginBarOfNewMeter();
     if (m_followsOutside && m_frames > m_outsideEnds)
         m_followsOutside = false;
     followWish();

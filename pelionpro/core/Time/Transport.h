@@ -15,6 +15,7 @@
 namespace pelion {
 
 constexpr int64_t ticksPerBeat(PnMeter meter) { return 4 * kPnTicksPerQuarter / meter.denominator; }
+constexpr int64_t ticksPerBar(PnMeter meter) { return meter.numerator * ticksPerBeat(meter); }
 
 class Transport : public KxDSPSongClock {
 public:
@@ -25,16 +26,18 @@ public:
     // In which songs start that lead the clock. 0: in the latest tempo.
     std::atomic<double> tempoOfSongs = 0;
 
-    // Sets the tempo for this patch, which is only compared. The song of another patch keeps its tempo to its end, and
-    // so does any song if the tempo `isNew` to the patch. One thread at a time.
+    // Set the tempo and the meter for this patch, which is only compared. The song of another patch keeps its own to
+    // its end, and so does any song if they are `isNew` to the patch. One thread at a time.
     void setTempoOfPatch(const void* patch, double bpm, bool isNew);
+    void setMeterOfPatch(const void* patch, PnMeter bar, bool isNew);
     // Sets the tempo when no song leads the clock any more, or another one starts.
     void setTempoAfterSong(double bpm);
     // Sets the tempo at once, also if a song leads.
     void setTempo(double bpm) override;
     void returnToTempoOfPatch() override;
-    // The latest tempo that was set, even if it has to wait.
+    // The latest tempo and meter that were set, even if they have to wait.
     double latestTempo() const;
+    PnMeter latestMeter() const;
 
     void start(bool rewinds);
     void stop() { m_wish &= ~kPlays; }
@@ -65,8 +68,8 @@ public:
     void replaceLeader(const void* before, const void* now);
 
     // For the MIDI thread: another machine's clock is at that quarter note, at a frame of the next block. While it
-    // sends its clock, no song can lead.
-    void followOutside(int32_t frame, double quarters, bool starts);
+    // sends its clock, no song can lead. `begins`: it has just started or continued there.
+    void followOutside(int32_t frame, double quarters, bool begins);
 
     struct Beat {
         int32_t frame = 0;
@@ -98,13 +101,15 @@ private:
     void collectRequests(int32_t position);
     void obey(const Request& request, int32_t frame, int32_t late);
     void dropRequests(size_t first, size_t count, const void* leader);
-    void takeTempoAfterSong();
+    void takeTimeAfterSong();
+    void beginBarOfNewMeter();
     void followWish();
     void setPlaying(bool plays);
     void overtake(const void* leader);
     void forgetOvertaken(const void* leader);
     bool returnToOvertaken();
-    void follow(double ticks, int32_t frame);
+    void follow(double ticks, int32_t frame, bool begins);
+    void goOnAt(double ticks, int32_t frame);
     void moveTo(double ticks, int32_t late, int32_t frame, double small);
     void stopOutside(int32_t frame);
     void run(int32_t from, int32_t to, std::optional<Beat>& beat);
@@ -115,7 +120,8 @@ private:
         (void)m_pulses.tryAdd({status, m_frames + frame, sixteenth});
     }
 
-    // Only used in setTempoOfPatch(): the latest patch, and the one in which the song began.
+    bool waitsForSong(const void* patch, bool isNew);
+    // Only used in waitsForSong(): the latest patch, and the one in which the song began.
     const void* m_patch = nullptr;
     const void* m_patchOfSong = nullptr;
 
@@ -123,6 +129,7 @@ private:
     struct Overtaken {
         std::atomic<const void*> leader = nullptr;
         double tempo = 0;
+        PnMeter meter {};
     };
     std::array<Overtaken, 8> m_overtaken;
 
@@ -133,6 +140,8 @@ private:
     std::atomic<uint32_t> m_followedWish = 0;
     std::atomic<bool> m_isMetronomeOn = false;
     std::atomic<double> m_tempoAfterSong = 0;  // 0: none
+    static constexpr PnMeter kNoMeter {0, 0};
+    std::atomic<PnMeter> m_meterAfterSong = kNoMeter;
 
     HandoffQueue<Request> m_requests {63};
     std::atomic<uint32_t> m_numRequests = 0;
@@ -143,6 +152,9 @@ private:
     std::atomic<int32_t> m_shownPosition = 0;
     std::atomic<double> m_shownTicks = 0;
     std::atomic<double> m_shownTicksPerFrame = 0;
+    std::atomic<PnMeter> m_shownMeter = PnMeter();
+    std::atomic<bool> m_showsOutside = false;
+    std::atomic<uint32_t> m_shownJumps = 0;
     std::atomic<const void*> m_leader = nullptr;
     std::atomic<bool> m_followsOutside = false;
     std::atomic<uint32_t> m_jumps = 0;
@@ -156,6 +168,8 @@ private:
     size_t m_numWaiting = 0;
     double m_rate = 44100;
     int64_t m_nextStep = 0;  // in ticks
+    PnMeter m_meterOfBars {};      // of the bars that were played last
+    int64_t m_aheadOfOutside = 0;  // in ticks, since another meter has begun
     static constexpr int64_t kNoCountIn = INT64_MIN;
     int64_t m_endOfCountIn = kNoCountIn;  // in ticks
     const void* m_countedIn = nullptr;    // who has requested the count-in

@@ -315,6 +315,33 @@ TEST(SongTime, isAlsoThatOfLoops)
     band.expectSecondBeats(bar, "the loop was sent back");
 }
 
+TEST(SongTime, hasTheMeterOfItsOwnPatch)
+{
+    Band band;
+    band.transport.setMetronomeOn(true);
+    band.songs.push_back(std::make_unique<Song>(band.transport, 120));
+    Song& song = *band.songs.front();
+    const int patches[] = {0, 1};
+    band.transport.setMeterOfPatch(&patches[0], {4, 4}, true);
+    song.set(Playback::Play, 1);
+    band.play(1);
+    for (const PnMeter next : {PnMeter {3, 4}, PnMeter {6, 8}}) {
+        band.transport.setMeterOfPatch(&patches[1], next, true);
+        band.transport.setMeterOfPatch(&patches[1], next, false);
+        band.expectOneTime(5, "in another patch");
+        song.set(Playback::Play, 0);
+        band.play(0.1);
+        EXPECT_EQ(band.transport.meter.load(), next);
+
+        band.transport.setMeterOfPatch(&patches[0], {4, 4}, true);
+        song.set(Playback::CountIn, 1);
+        song.set(Playback::ReturnToStart, 1);
+        song.set(Playback::Play, 1);
+        band.play(2);
+        band.expectOneTime(5, "after the count-in");
+    }
+}
+
 TEST(SongTime, isFoundAgainByALoopAfterAPatchWithAnotherTempo)
 {
     Band band;
@@ -519,17 +546,31 @@ struct DrumMachine {
     {
         next = double(band.now);
         number = 0;
+        begins = true;
     }
     void stop()
     {
         number = -1;
         band.transport.stop();
     }
+    // After Continue, its first clock is late.
+    void pause(double seconds)
+    {
+        const int before = number;
+        stop();
+        play(seconds);
+        band.transport.start(false);
+        play(0.015);
+        next = double(band.now);
+        number = before;
+        begins = true;
+    }
     void play(double seconds)
     {
         for (const int64_t end = band.now + int64_t(seconds * kRate); band.now < end;) {
             for (; number >= 0 && next < double(band.now + kFrames); next += perClock, ++number) {
-                band.transport.followOutside(int32_t(int64_t(next) - band.now), number / 24.0, number == 0);
+                band.transport.followOutside(
+                    int32_t(int64_t(next) - band.now), number / 24.0, std::exchange(begins, false));
                 if (number % 24 == 0)
                     beats.push_back({int64_t(next), number % 96 == 0});
             }
@@ -554,6 +595,7 @@ struct DrumMachine {
     double perClock = 0;
     double next = 0;  // the frame of the next clock
     int number = -1;  // of the next clock; stopped: -1
+    bool begins = false;
     std::vector<Heard> beats;
 };
 
@@ -579,7 +621,10 @@ TEST(SongTime, isFoundAgainWhenTheOutsideClockStartsAnewOrHadAnotherTempo)
             machine.play(pause);
             machine.start();
             machine.play(0.02);
-            machine.expectSongsOnBeat(8, "after a pause");
+            machine.expectSongsOnBeat(4, "after a new start");
+            machine.pause(pause);
+            machine.play(0.02);
+            machine.expectSongsOnBeat(4, "after a pause");
         }
         if (!isLoop)
             continue;

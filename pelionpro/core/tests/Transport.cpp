@@ -70,6 +70,34 @@ TEST(Transport, thePositionMovesOnlyWithTheSound)
     EXPECT_EQ(transport.position(), 0);
 }
 
+// Who changes the patch with a pedal comes a little too early or too late.
+TEST(Transport, beginsABarWithAnotherMeter)
+{
+    constexpr int clocksPerBeat = 24, framesPerClock = 1000;  // at 120 BPM
+    struct Change {
+        int clock, firstBeat;
+    };
+    for (const bool isOutside : {false, true}) {
+        for (const auto& [clock, firstBeat] : {Change {7 * 24 + 20, 8}, {8 * 24 + 5, 8}, {9 * 24, 12}}) {
+            SCOPED_TRACE(clock);
+            pelion::Transport transport;
+            transport.start(true);
+            for (int i = 0; i < 20 * clocksPerBeat; ++i) {
+                if (i == clock)
+                    transport.setMeterOfPatch(&transport, {3, 4}, true);
+                if (isOutside)
+                    transport.followOutside(0, double(i) / clocksPerBeat, i == 0);
+                const auto beat = transport.advance(framesPerClock, 48000);
+                EXPECT_EQ(beat.has_value(), i % clocksPerBeat == 0) << i;
+                const int number = i / clocksPerBeat;
+                if (beat && (i < clock || number >= firstBeat))
+                    EXPECT_EQ(beat->isFirst, i < clock ? number % 4 == 0 : (number - firstBeat) % 3 == 0) << number;
+            }
+            EXPECT_EQ(takeStatuses(transport).front(), midi::Start);
+        }
+    }
+}
+
 TEST(Transport, goesOnFromWhereItWasAtAnotherRate)
 {
     Stage stage;

@@ -13,53 +13,95 @@
 
 namespace {
 
-void sendStatus(WsMIDIPortReference port, uint8_t status, uint64_t time)
-{
-    if (auto* ports = WsMIDIPorts())
-        ports->send(port.index - 1, {&status, 1}, time);
-}
+constexpr int clocksPerQuarter = 24;
+// In microseconds.
+constexpr uint64_t clockIsGone = 600'000;  // longer than one clock interval at the slowest tempo
+constexpr uint64_t longestEcho = 100'000;
 
 }  // namespace
 
-bool ClockFollower::follow(
-    const Performance& performance, PNDOCUMENT project, WsMIDIPortReference port, uint8_t status, Moment moment)
+bool ClockFollower::hasLeader(uint64_t time) const { return m_lastClock != 0 && time < m_lastClock + clockIsGone; }
+
+// Of a port that does not lead.
+bool ClockFollower::isEcho(
+    PNDOCUMENT project, WsMIDIPortReference port, uint8_t status, Moment moment, const SentClock& sent)
 {
-    constexpr uint64_t leaderIsGone = 600'000;  // longer than one clock interval at the slowest tempo
-    // If the output is connected back to the input, the concert receives its own start message. Ignore it.
-    constexpr uint64_t longestEcho = 100'000;
+    if (status != midi::Clock)
+        return sent.start != 0 && moment.time <= sent.start + longestEcho;
+    return sent.clock != 0 && moment.time <= sent.clock + clockIsGone && isEchoOfClock(project, port, moment);
+}
+
+// An echo has this program's own tempo.
+bool ClockFollower::isEchoOfClock(PNDOCUMENT project, WsMIDIPortReference port, Moment moment)
+{
+    constexpr double sameTempo = 0.02;
+    const double tempo = PnTransportGetTempo(project);
+    const bool isGone = moment.time > m_suspect.lastClock + clockIsGone;
+    if (m_suspect.port == WsMIDIPortReference::none() || isGone || m_suspect.ownTempo != tempo)
+        m_suspect = {port, tempo};
+    if (port != m_suspect.port)
+        return true;
+    m_suspect.lastClock = moment.time;
+    const auto measured = m_suspect.tempo.clock(moment.played);
+    if (!measured)
+        return true;
+    m_suspect = {};
+    return std::abs(*measured - tempo) < sameTempo * tempo;
+}
+
+void ClockFollower::locate(const Performance& performance, WsMIDIPortReference port, int32_t sixteenth, uint64_t time)
+{
+    if (MIDIInput {performance.clockPort}.includes({port}) && (port == m_leader || !hasLeader(time)))
+        m_wantedClock = int64_t(sixteenth) * clocksPerQuarter / 4;
+}
+
+bool ClockFollower::follow(const Performance& performance, PNDOCUMENT project, WsMIDIPortReference port, uint8_t status,
+    Moment moment, const SentClock& sent)
+{
     constexpr double noticeable = 0.1;
-    constexpr int clocksPerQuarter = 24;
 
     const uint64_t time = moment.time;
-    const bool hasLeader = m_lastClock != 0 && time < m_lastClock + leaderIsGone;
-    if (!MIDIInput {performance.clockPort}.includes({port}))
+    const bool hasLeader = this->hasLeader(time);
+    const bool isOfSong = status >= midi::Clock && status <= midi::Stop;
+    if (!isOfSong || !MIDIInput {performance.clockPort}.includes({port}))
         return false;
-    if (hasLeader && port != m_leader && performance.clockPort == WsMIDIPortReference::all())
+    if (port != m_leader && performance.clockPort == WsMIDIPortReference::all()
+        && (hasLeader || isEcho(project, port, status, moment, sent)))
         return false;
+    if (status != midi::Stop && std::exchange(m_leader, port) != port) {
+        m_tempo = {};
+        m_nextClock = unknown;  // until it starts its song
+    }
     switch (status) {
     case midi::Start: {
+        m_wantedClock.reset();
+        // If the output is connected back to the input, the concert receives its own start message. Ignore it.
         const bool isEcho = time <= std::exchange(m_lastStart, time) + longestEcho && PnTransportIsPlaying(project);
         m_nextClock = isEcho ? unknown : 0;
         // The song begins with the next clock. If none has come yet, that can take long.
-        m_startsAtClock = !isEcho && hasLeader;
+        m_waitsForClock = !isEcho && hasLeader;
+        m_begins = !isEcho;
         m_song = Song::Starting;
         if (!isEcho && !hasLeader)
             PnTransportStart(project, true);
         return false;
     }
     case midi::Continue:
-        if (m_nextClock == unknown)
+        m_waitsForClock = hasLeader;
+        m_begins = true;
+        if (const auto wanted = std::exchange(m_wantedClock, {}))
+            m_nextClock = *wanted;
+        else if (m_nextClock == unknown)
             m_nextClock = std::llround(double(PnSong_SPL(project)) * clocksPerQuarter / kPnTicksPerQuarter);
         m_song = Song::Starting;
-        PnTransportStart(project, false);
+        if (!hasLeader)
+            PnTransportStart(project, false);
         return false;
     case midi::Stop:
-        m_startsAtClock = false;
         m_song = Song::Stopped;
         PnTransportStop(project);
         return false;
-    case midi::Clock: break;
-    default: return false;
+    default: break;
     }
     if (m_nextClock != unknown && m_song != Song::Stopped) {
         if (std::exchange(m_song, Song::Playing) == Song::Playing && !hasLeader) {
@@ -67,13 +109,14 @@ bool ClockFollower::follow(
             const double clocksPerMicrosecond = PnTransportGetTempo(project) * clocksPerQuarter / 60e6;
             m_nextClock += std::llround(double(time - m_lastClock) * clocksPerMicrosecond) - 1;
         }
-        const bool starts = std::exchange(m_startsAtClock, false);
         // The first clocks may be those of an echo.
-        if (starts || time > m_lastStart + longestEcho)
-            PnTransportFollow(project, moment.frame, double(m_nextClock) / clocksPerQuarter, starts);
+        if (m_waitsForClock || time > m_lastStart + longestEcho) {
+            const bool begins = std::exchange(m_begins, false);
+            PnTransportFollow(project, moment.frame, double(m_nextClock) / clocksPerQuarter, begins);
+        }
         ++m_nextClock;
     }
-    if (std::exchange(m_leader, port) != port || !hasLeader)
+    if (!hasLeader)
         m_tempo = {};
     m_lastClock = time;
     const auto tempo = m_tempo.clock(moment.played);
@@ -137,7 +180,14 @@ void ClockSender::sendPulse(WsMIDIPortReference port, uint8_t status, uint64_t t
         sendStatus(port, status, time);
 }
 
-void ClockSender::sendStart(WsMIDIPortReference port, uint64_t time) const
+void ClockSender::sendStatus(WsMIDIPortReference port, uint8_t status, uint64_t time)
+{
+    (status == midi::Clock ? m_sent.clock : m_sent.start) = time;
+    if (auto* ports = WsMIDIPorts())
+        ports->send(port.index - 1, {&status, 1}, time);
+}
+
+void ClockSender::sendStart(WsMIDIPortReference port, uint64_t time)
 {
     constexpr int32_t lastPosition = 0x3FFF;
     const int32_t position = m_lastStart.sixteenth;

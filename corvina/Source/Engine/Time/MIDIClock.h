@@ -1,14 +1,24 @@
 // MIDI clock in and out of a concert. On the MIDI thread.
 #pragma once
 
+#include <optional>
+#include <vector>
+
 #include "corvina/Source/Engine/Performance.h"
 #include "corvina/Source/Engine/Time/TempoMeasures.h"
 #include "pelionpro/core/Time/PnTransport.h"
 
 struct JackCycle;
 
+// When this program has last sent a clock, or a start, continue or stop, in microseconds.
+struct SentClock {
+    uint64_t clock = 0;
+    uint64_t start = 0;
+};
+
 // Makes the transport follow the clock, start, continue and stop messages from the concert's clock port, in tempo and
-// beat. If that is "All", the first port that sends clock counts until it stops.
+// beat. If that is "All", the first port that sends clock counts until it stops. Instruments may pass on the clock that
+// this program sends them: such an echo never counts.
 class ClockFollower {
 public:
     // When a message arrived, in microseconds: by the system's clock, and by the amount of audio played until then. The
@@ -19,17 +29,33 @@ public:
         int32_t frame = 0;  // in the period
     };
     // True if the message has set the tempo.
-    bool follow(
-        const Performance& performance, PNDOCUMENT project, WsMIDIPortReference port, uint8_t status, Moment moment);
+    bool follow(const Performance& performance, PNDOCUMENT project, WsMIDIPortReference port, uint8_t status,
+        Moment moment, const SentClock& sent = {});
+    // The other machine has moved to that sixteenth note of its song. It goes on there when it continues.
+    void locate(const Performance& performance, WsMIDIPortReference port, int32_t sixteenth, uint64_t time);
 
 private:
+    // A clock that came while this program sent its own.
+    struct Suspect {
+        WsMIDIPortReference port = WsMIDIPortReference::none();
+        double ownTempo = 0;
+        uint64_t lastClock = 0;
+        ClockTempo tempo {};
+    };
+    bool hasLeader(uint64_t time) const;
+    bool isEcho(PNDOCUMENT project, WsMIDIPortReference port, uint8_t status, Moment moment, const SentClock& sent);
+    bool isEchoOfClock(PNDOCUMENT project, WsMIDIPortReference port, Moment moment);
+
     ClockTempo m_tempo;
+    Suspect m_suspect;
     WsMIDIPortReference m_leader = WsMIDIPortReference::none();
     uint64_t m_lastClock = 0;
     uint64_t m_lastStart = 0;
     static constexpr int64_t unknown = -1;
     int64_t m_nextClock = unknown;  // its number since the start of the song
-    bool m_startsAtClock = false;
+    std::optional<int64_t> m_wantedClock;            // with which it continues
+    bool m_waitsForClock = false;                    // with the start of the song
+    bool m_begins = false;                           // at the next clock that is followed
     enum class Song { Stopped, Starting, Playing };  // Starting: until the next clock
     Song m_song = Song::Starting;  // of the other machine; while it is stopped, clocks only tell the tempo
 };
@@ -46,6 +72,7 @@ public:
     // Call once per cycle. Both pointers may be null. When the project changes, the instruments that the previous one
     // has started are stopped.
     void send(const Performance* performance, PNDOCUMENT project, const JackCycle& cycle);
+    const SentClock& sent() const { return m_sent; }
 
 private:
     static constexpr size_t mostPorts = 256;
@@ -56,9 +83,11 @@ private:
         int64_t nextClock = 0;  // the number of the clock that it expects
     };
     void sendPulse(WsMIDIPortReference port, uint8_t status, uint64_t time, int clocksPerBar);
-    void sendStart(WsMIDIPortReference port, uint64_t time) const;
+    void sendStatus(WsMIDIPortReference port, uint8_t status, uint64_t time);
+    void sendStart(WsMIDIPortReference port, uint64_t time);
     void stopStarted(uint64_t time);
 
+    SentClock m_sent;
     PNDOCUMENT m_project = nullptr;              // only compared, never dereferenced
     std::vector<Started> m_started;              // never grows
     PnClockPulse m_lastStart;                    // start or continue
