@@ -28,7 +28,8 @@ uint8_t rightsLost(const Permissions& before, const Permissions& after)
 // through the outer one as its owner or by its group: that of a band is often closed to everybody else.
 Permissions thoseWhoMayReach(const std::vector<Permissions>& folders, Permissions others)
 {
-    for (const auto& permissions : folders) {
+    for (auto permissions : folders) {
+        permissions.ofOwner = Permissions::All;  // he can take any right that he lacks
         auto next = others.asClosedAs(permissions, Permissions::Reach);
         const auto lost = rightsLost(others, next);
         const auto add = [&](auto& list, auto id, uint8_t rights) {
@@ -87,7 +88,7 @@ Permissions deletersIn(const HeldFolder& folder)
         others.groups.clear();
     }
     return thoseWhoMayReach(
-        folder.permissions(), withOwner(others, Permissions::All).asClosedAs(permissions, Permissions::Write));
+        folder.permissions(), withOwner(others.asClosedAs(permissions, Permissions::Write), Permissions::All));
 }
 
 }  // namespace

@@ -874,7 +874,8 @@ TEST_F(ProjectFolders, shareWithABandWhatItsMembersCanReadAndNothingElse)
     PnApplicationSetAlertHandler(nullptr);
 }
 
-// A mate has closed his folder to all but this user, by an access control list.
+// A mate has closed his folder to all but this user, by an access control list. Even if he has no rights there himself,
+// he can take them back.
 TEST_F(ProjectFolders, askBeforeTheyShareAClosedFileWithTheOwnerOfAFolder)
 {
     const fs::path home = stage.folder.path() / "home", mates = stage.folder.path() / "mates";
@@ -883,19 +884,27 @@ TEST_F(ProjectFolders, askBeforeTheyShareAClosedFileWithTheOwnerOfAFolder)
     if (!giveToStranger(mates))
         GTEST_SKIP() << "needs the administrator";
     fs::permissions(stage.folder.path(), fs::perms(0755));
-    for (const auto& folder : {home, mates})
-        fs::permissions(folder, fs::perms(0700));
+    fs::permissions(home, fs::perms(0700));
     static int questions = 0;
     questions = 0;
     PnApplicationSetAlertHandler([](const PnAlert&) { return ++questions < 0; });
-    addSong(makeSound(stage.folder, "home/Take.wav", "synth 0.1 sine 440"));
+    const auto take = makeSound(stage.folder, "home/Take.wav", "synth 0.1 sine 440");
+    addSong(take);
     stage.document->chosenFiles.clear();  // as when the concert is opened again
-    for (const auto& concert : {mates / "Show.concert", mates / "Show/Show.concert"}) {
-        stage.document->filesNotCopied.clear();
-        ASSERT_TRUE(save(concert));
-        EXPECT_FALSE(fs::exists(concert.parent_path() / "Audio Files/Take.wav")) << concert;
+    for (const auto rights : {fs::perms(0700), fs::perms::none}) {
+        fs::permissions(mates, rights);
+        for (const auto& concert : {mates / "Show.concert", mates / "Show/Show.concert"}) {
+            stage.document->filesNotCopied.clear();
+            ASSERT_TRUE(save(concert));
+            EXPECT_FALSE(fs::exists(concert.parent_path() / "Audio Files/Take.wav")) << concert;
+        }
     }
-    EXPECT_EQ(questions, 2);
+    EXPECT_EQ(questions, 4);
+
+    const PnConsolidation move {.loops = kPnMoveFiles};
+    const auto saveThere = [&] { return save(mates / "Show/Show.concert"); };
+    EXPECT_EQ(PnDocumentConsolidateProject(stage.document, move, saveThere), 1);
+    EXPECT_TRUE(fs::exists(take));
     PnApplicationSetAlertHandler(nullptr);
 }
 
