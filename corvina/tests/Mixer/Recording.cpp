@@ -3,6 +3,8 @@
 #include <QDir>
 #include <csignal>
 
+#include <sched.h>
+#include <sys/mount.h>
 #include <sys/resource.h>
 
 #include "corvina/Source/Controllers/WsMainWindowController.h"
@@ -10,8 +12,10 @@
 #include "corvina/Source/Models/DocumentError.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/tests/Mixer/PlayedConcert.h"
+#include "pelionpro/core/Engine/PnRecord.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "platform/testing/EnvironmentVariable.h"
+#include "platform/testing/Eventually.h"
 
 namespace fs = std::filesystem;
 
@@ -193,6 +197,33 @@ TEST_F(Recording, continuesInAnotherFileWhenSomebodyDeletesIt)
     ASSERT_TRUE(QDir(folder).removeRecursively());
     EXPECT_FALSE(controller.stopRecordingOutErrorFromMapping(&error, nullptr));
     EXPECT_EQ(error.message, problems.value(0));
+}
+
+TEST_F(Recording, continuesInAnotherFileWhenAFullDiskHasRoomAgain)
+{
+    if (::unshare(CLONE_NEWNS) != 0 || ::mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0
+        || ::mount("tmpfs", folder.toUtf8(), "tmpfs", 0, "size=48m") != 0)
+        GTEST_SKIP() << "only the administrator can mount a small disk";
+    QStringList problems;
+    controller.showProblem = [&](const DocumentError& problem) { problems += problem.message; };
+    DocumentError error;
+    ASSERT_TRUE(controller.startRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
+    for (const size_t numFiles : {1, 2}) {
+        pass(1);
+        QFile others(folder + "/others");
+        ASSERT_TRUE(others.open(QFile::WriteOnly));
+        while (others.write(QByteArray(1 << 16, 'x')) > 0 && others.flush()) {}
+        ASSERT_TRUE(eventually([&] { return problems.size() == qsizetype(numFiles); }, [&] { pass(1); }));
+        EXPECT_TRUE(controller.isRecording());
+        EXPECT_FALSE(PnRecordIsOn());
+        ASSERT_TRUE(others.remove());
+        if (numFiles == 1)
+            EXPECT_TRUE(eventually([] { return PnRecordIsOn(); }));
+    }
+    EXPECT_EQ(files().size(), 2);
+    EXPECT_TRUE(controller.stopRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
+    EXPECT_TRUE(staysTrue([] { return !PnRecordIsOn(); }, std::chrono::seconds(2))) << "the user has ended it";
+    ::umount2(folder.toUtf8(), MNT_DETACH);
 }
 
 TEST_F(Recording, staysWholeWhenItsFolderIsRenamed)

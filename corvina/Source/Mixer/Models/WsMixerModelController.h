@@ -10,6 +10,7 @@
 
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "platform/base/HeldFolder.h"
+#include "platform/model/application/DelayedCalls.h"
 #include "platform/model/observing/Observable.h"
 
 class ConcertDocument;
@@ -43,8 +44,8 @@ public:
 
     // Records the pair of outputs in the preference "recordingOutputIndex" into a new file in the user's folder for
     // recordings. On failure, returns false with an error to present. `mapping` is the screen control that has
-    // requested it, or null. If a recording ends by itself, for example because the disk is full, "recording"
-    // changes and showProblem() is called.
+    // requested it, or null. If a recording ends by itself, for example because the disk is too slow, "recording"
+    // changes and showProblem() is called. If the disk is full, it stays on, and continues when there is room.
     bool isRecording() const { return m_isRecording; }
     bool startRecordingOutErrorFromMapping(DocumentError* error, const std::shared_ptr<WsParameterMapping>& mapping);
     // On an error, the file contains what could be written.
@@ -57,6 +58,7 @@ private:
     void setRecording(bool isRecording, const std::shared_ptr<WsParameterMapping>& mapping);
     PnRecordError beginFile();
     void recordingHasEnded(PnRecordError reason);
+    void continueWhenThereIsRoom();
 
     QPointer<ConcertDocument> m_document;
     Observation m_currentNodeObservation;
@@ -68,4 +70,5 @@ private:
     QString m_recordingsPath;  // of the last recording
     // Held while it is recorded: by the time the next file begins, another folder can have its name.
     HeldFolder m_recordingsFolder;
+    DelayedCalls m_delayed;
 };

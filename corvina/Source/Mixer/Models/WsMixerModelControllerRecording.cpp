@@ -59,6 +59,8 @@ DocumentError describeEnd(PnRecordError error, const QString& folder)
     }
 }
 
+constexpr const char* nextAttempt = "continueRecording";
+
 QString defaultFolder() { return QDir::homePath() + "/Music/Corvina"; }
 
 // The default folder is created when needed; a folder that the user has chosen must exist.
@@ -146,6 +148,14 @@ PnRecordError WsMixerModelController::beginFile()
 
 void WsMixerModelController::recordingHasEnded(PnRecordError reason)
 {
+    if (reason == PnRecordError::DiskFull) {
+        continueWhenThereIsRoom();
+        showProblem({tr("The recording waits, because the disk is full."),
+            tr("It goes on in a new file when there is room again. What was recorded until then is in the folder "
+               "\"%1\".")
+                .arg(m_recordingsPath)});
+        return;
+    }
     setRecording(false, nullptr);
     // The engine was restarted, for example because a sound server has returned with another sample rate, or the file
     // is full and the next one could not be created in time, or it has been deleted. Continue with a new file.
@@ -158,12 +168,32 @@ void WsMixerModelController::recordingHasEnded(PnRecordError reason)
         showProblem(error);
 }
 
+void WsMixerModelController::continueWhenThereIsRoom()
+{
+    constexpr double interval = 1;             // in seconds
+    constexpr uintmax_t leastRoom = 32 << 20;  // for a minute or two
+    m_delayed.perform(nextAttempt, interval, [this] {
+        std::error_code unknown;
+        const auto space = std::filesystem::space(m_recordingsFolder.path(), unknown);
+        const auto result = !unknown && space.available < leastRoom ? PnRecordError::DiskFull
+            : PnRecordIsOn()                                        ? PnRecordError::NotWritten
+                                                                    : beginFile();
+        if (result == PnRecordError::DiskFull)
+            return continueWhenThereIsRoom();
+        if (result == PnRecordError::None)
+            return;
+        setRecording(false, nullptr);
+        showProblem(describeStart(result, m_recordingsPath));
+    });
+}
+
 bool WsMixerModelController::stopRecordingOutErrorFromMapping(
     DocumentError* error, const std::shared_ptr<WsParameterMapping>& mapping)
 {
     if (!satisfied(isRecording(), "self.isRecording"))
         return false;
     setRecording(false, mapping);
+    m_delayed.cancel(nextAttempt);
     const auto result = PnRecordStop();
     m_recordingsFolder = HeldFolder();  // its disk can be removed now
     return result == PnRecordError::None || fail(error, describeEnd(result, m_recordingsPath));
