@@ -212,6 +212,21 @@ TEST_F(OtherLayouts, mappingsComeBackWithTheNextLayoutThatHasAPlaceForTheirContr
     }
 }
 
+// So patches from the concert of this layout find their controls.
+TEST_F(OtherLayouts, keepTheirIdentitiesOnAnEmptiedStage)
+{
+    addLamp(10);
+    addLamp(30);
+    ConcertWithLayout other;
+    const auto identity = other.addControl<WsPActivityPlugin>({60, 20, 8, 8})->identity();
+    const auto layout = other.manager.saveData();
+    ASSERT_TRUE(manager.loadData(layout));
+    EXPECT_FALSE(stage().pluginForIdentity(identity)) << "it takes over the first one of the former lamps";
+    stage().removeViewItems(stage().viewObjects());
+    ASSERT_TRUE(manager.loadData(layout));
+    EXPECT_TRUE(stage().pluginForIdentity(identity));
+}
+
 // Layers of all patches refer to keyboards by number.
 TEST_F(OtherLayouts, asManyKeyboardsAsBeforeKeepTheirNumbers)
 {

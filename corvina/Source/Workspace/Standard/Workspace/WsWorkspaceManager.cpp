@@ -110,6 +110,8 @@ bool WsWorkspaceManager::loadData(const std::optional<QByteArray>& data, QString
     if (UserSettings::standard().boolForKey("attemptConversionToStandardResolution"))
         convertToStandardResolution(*layout);
     auto formerControls = objectsTypesAndPositions();
+    if (formerControls.isEmpty() && m_hadControls)
+        m_replacedControls.clear();  // who empties the stage begins anew
     sortInReadingOrder(formerControls);
     install(*layout, formerControls + m_replacedControls);
     return true;
@@ -155,6 +157,7 @@ void WsWorkspaceManager::install(const WsLayout& layout, const QList<WsTypeAndPo
     m_replacedControls = formerControls;
     m_replacedControls.removeIf(
         [this](const auto& control) { return m_standardWorkspace->pluginForIdentity(control.identity()); });
+    m_hadControls = !m_standardWorkspace->viewObjects().empty();
     refreshAssignments();
     updateHasOnlyLamps();
     m_standardWorkspace->startDrawing();

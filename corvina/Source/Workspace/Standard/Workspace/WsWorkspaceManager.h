@@ -165,6 +165,7 @@ private:
     std::optional<QByteArray> m_unreadLayout;  // of the concert
     // Controls that an imported layout had no place for: the next one may have. The patches still have their mappings.
     QList<WsTypeAndPosition> m_replacedControls;
+    bool m_hadControls = false;  // the layout, when it was opened
 
     std::shared_future<QByteArray> m_previewImage;  // is encoded while the rest of the concert is archived
 
