@@ -232,6 +232,13 @@ void PartPlayer::setUpOutsideInstruments(bool restoresValues)
         if (!restoresValues)
             sendOutsideValues(each.destination, false);
     }
+    // Those of other patches may still sound, too.
+    for (const auto& [port, connection] : m_performance->outsidePorts) {
+        for (const auto& known : m_greeted) {
+            if (known.destination.port == port)
+                greet({.destination = known.destination, .connection = connection});
+        }
+    }
     m_outsideInstruments.assign(
         instruments.begin(), instruments.begin() + std::min(instruments.size(), mostOutsideInstruments));
 }

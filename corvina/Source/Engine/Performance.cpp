@@ -101,6 +101,17 @@ void addOutsideInstrument(Performance& performance, const std::shared_ptr<WsChan
             {channel->number, destination, channel->MIDIOutputProgram, WsMIDIPortNumConnections(destination.port)});
 }
 
+std::vector<OutsidePort> outsidePorts()
+{
+    std::vector<OutsidePort> ports;
+    WsMIDIPortReference port;
+    for (int32_t slot = 0; WsMIDIGetPortAtIndex(slot, &port); ++slot) {
+        if (port.type == WsMIDIPortReference::Hardware && !WsMIDIPortIsSource(port) && !WsMIDIPortIsOffline(port))
+            ports.push_back({port, WsMIDIPortNumConnections(port)});
+    }
+    return ports;
+}
+
 }  // namespace
 
 std::vector<MIDIInput> keyboardInputs(const WsHardwareSetup* setup)
@@ -139,6 +150,7 @@ std::unique_ptr<Performance> makePerformance(
         if (channel->channelID()->type() == WsChannelType::ExternalInstrument)
             addOutsideInstrument(*performance, channel);
     }
+    performance->outsidePorts = outsidePorts();
     const auto keyboards = keyboardsOf(setup);
     for (const auto& keyboard : keyboards)
         performance->keyboards.push_back(keyboard.input);

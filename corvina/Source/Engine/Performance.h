@@ -89,6 +89,12 @@ struct OutsideInstrument {
     bool operator==(const OutsideInstrument&) const = default;
 };
 
+// A port to which instruments are connected, and how often it has come online.
+struct OutsidePort {
+    WsMIDIPortReference port;
+    int32_t connection = 0;
+};
+
 // What a screen control keeps for an external instrument.
 struct OutsideValue {
     PartDestination destination;
@@ -104,6 +110,7 @@ struct Performance {
     WsMIDIPortReference clockPort = WsMIDIPortReference::none();
     std::vector<std::shared_ptr<const WsChannelEngine>> clockedChannels;
     std::vector<OutsideInstrument> outsideInstruments;  // that are online
+    std::vector<OutsidePort> outsidePorts;              // the same, also those that only other patches use
     std::vector<OutsideValue> outsideValues;            // programs first, as they reset the other values
     // Its mappings send the values of the new patch by themselves.
     bool restoresValues = false;

@@ -487,6 +487,18 @@ TEST_F(Parts, anOutsideInstrumentGetsItsBankFirstAndAllItsValuesWhenItComesBack)
     player.renewOutsideInstruments();
     player.runRequests();
     EXPECT_EQ(take(), "2:b4 0 6, 2:c4 48 0, 2:b4 7 90");
+
+    const auto performWithout = [&](int32_t connection) {
+        auto performance = makePerformance(first.get(), concert.get(), nullptr);
+        performance->outsidePorts = {{lower, connection}};
+        player.perform(std::move(performance));
+        player.runRequests();
+        return take();
+    };
+    EXPECT_EQ(performWithout(2), "");
+    EXPECT_EQ(performWithout(3), "2:b4 64 0, 2:b4 123 0") << "while a patch without it is played";
+    EXPECT_EQ(performWithout(3), "");
+    EXPECT_EQ(performWith(3, false), "2:b4 0 6, 2:c4 48 0, 2:b4 7 90");
 }
 
 TEST_F(Parts, controllersAreFilteredAndTransformed)
