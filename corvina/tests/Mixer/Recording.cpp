@@ -223,7 +223,7 @@ TEST_F(Recording, continuesInAnotherFileWhenAFullDiskHasRoomAgain)
     EXPECT_EQ(files().size(), 2);
     EXPECT_TRUE(controller.stopRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
     EXPECT_TRUE(staysTrue([] { return !PnRecordIsOn(); }, std::chrono::seconds(2))) << "the user has ended it";
-    ::umount2(folder.toUtf8(), MNT_DETACH);
+    EXPECT_EQ(::umount(folder.toUtf8()), 0) << "its disk can be removed";
 }
 
 TEST_F(Recording, staysWholeWhenItsFolderIsRenamed)

@@ -116,8 +116,10 @@ bool WsMixerModelController::startRecordingOutErrorFromMapping(
     if (PnRecordIsOn())
         return fail(error, {tr("Another concert is being recorded."), tr("End that recording first.")});
     const auto result = beginFile();
-    if (result != PnRecordError::None)
+    if (result != PnRecordError::None) {
+        m_recordingsFolder = {};
         return fail(error, describeStart(result, m_recordingsPath));
+    }
     setRecording(true, mapping);
     return true;
 }
@@ -157,6 +159,7 @@ void WsMixerModelController::recordingHasEnded(PnRecordError reason)
         return;
     }
     setRecording(false, nullptr);
+    m_recordingsFolder = {};  // its disk can be removed, unless it goes on there
     // The engine was restarted, for example because a sound server has returned with another sample rate, or the file
     // is full and the next one could not be created in time, or it has been deleted. Continue with a new file.
     const bool isDeleted = reason == PnRecordError::Deleted;
@@ -183,6 +186,7 @@ void WsMixerModelController::continueWhenThereIsRoom()
         if (result == PnRecordError::None)
             return;
         setRecording(false, nullptr);
+        m_recordingsFolder = {};
         showProblem(describeStart(result, m_recordingsPath));
     });
 }
@@ -195,6 +199,6 @@ bool WsMixerModelController::stopRecordingOutErrorFromMapping(
     setRecording(false, mapping);
     m_delayed.cancel(nextAttempt);
     const auto result = PnRecordStop();
-    m_recordingsFolder = HeldFolder();  // its disk can be removed now
+    m_recordingsFolder = {};
     return result == PnRecordError::None || fail(error, describeEnd(result, m_recordingsPath));
 }
