@@ -2202,6 +2202,27 @@ TEST_F(MappedControllers, thousandsOfControlsThatMoveTogetherFollowOnce)
     EXPECT_LE(work, 10 * count);
 }
 
+// Each message goes to all parts, on the MIDI thread.
+TEST_F(MappedControllers, aMoveOfTheWheelAsksPartsALimitedNumberOfTimes)
+{
+    constexpr size_t numMappings = 1500;
+    for (int i = 0; i < 60; ++i)
+        add(WsChannelType::ExternalInstrument, patch);
+    for (size_t i = 0; i < numMappings; ++i) {
+        const auto toParts = WsTranslatingMIDIParameterMapping::midiMappingWithIndexAndController(
+            0, WsController::pitchWheelForMainController({}));
+        patch->engineNode()->parameterMappingMap()->addObjectForKey(toParts, addControl(midi::Modulation));
+    }
+    rebuild();
+    const auto table = engine->mappingEngine().table();
+    const auto wheel = table->controlsForControllerID(midi::Modulation);
+    EXPECT_EQ(wheel.size(), numMappings);
+    const auto numActive = std::ranges::count_if(wheel,
+        [](const auto& control) { return control->records.front().target.kind == mapping::Target::Kind::Parts; });
+    EXPECT_GE(numActive, 100);
+    EXPECT_LE(60 * numActive, 50'000);
+}
+
 TEST_F(MappedControllers, aPresetKnobStartsAtTheBottomAndReachesPresetsThatCome)
 {
     struct Presets : WsParameterMapping {

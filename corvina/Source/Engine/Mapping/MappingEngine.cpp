@@ -149,8 +149,9 @@ std::shared_ptr<const Table> MappingEngine::update(const std::shared_ptr<WsNodeE
         if (setup && control->hasNewType())
             setup->correctType(control->identity, *control->controller, control->learnedType());
     }
-    const auto now =
-        node ? TableBuilder(*node, setup, *before).updateMappingsByController() : std::make_shared<Table>();
+    const auto now = node
+        ? TableBuilder(*node, setup, *before, performance ? performance->parts.size() : 0).updateMappingsByController()
+        : std::make_shared<Table>();
     m_table = now;
     m_formerTable = before;
     m_outputs.report();

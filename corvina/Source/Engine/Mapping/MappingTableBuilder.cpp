@@ -77,13 +77,18 @@ size_t leaderOf(const Control& control)
     return size_t((leader == records.end() ? std::ranges::find_if(records, keeps) : leader) - records.begin());
 }
 
+// How many parts the mappings of one controller may ask, all together, whether they take a message: the MIDI thread
+// does so for each move. A stranger's concert can have thousands of parts, and as many mappings.
+constexpr size_t mostVisits = 50'000;
+
 }  // namespace
 
-TableBuilder::TableBuilder(WsNodeEngine& node, const WsHardwareSetup* setup, const Table& before)
+TableBuilder::TableBuilder(WsNodeEngine& node, const WsHardwareSetup* setup, const Table& before, size_t numParts)
     : m_node(node),
       m_setup(setup),
       m_before(before),
-      m_preferredBehavior(ControllerBehavior(UserSettings::standard().intForKey("ControllerBehavior")))
+      m_preferredBehavior(ControllerBehavior(UserSettings::standard().intForKey("ControllerBehavior"))),
+      m_mostToParts(std::max<size_t>(1, mostVisits / std::max<size_t>(1, numParts)))
 {
 }
 
@@ -146,12 +151,16 @@ void TableBuilder::addRecords(Control& control, uint32_t group)
     if (isPedal)
         control.controller->setType(WsController::ButtonMomentary);
     control.records.reserve(size_t(targets.size()));
+    size_t onScreenOnly = 0;
+    auto& numToParts = control.controller ? m_numToParts[control.controller->controllerID()] : onScreenOnly;
     bool hasFirst = false;
     for (const auto& mapping : targets) {
         resolveProxy(*mapping, m_node);
         const auto link = m_node.parameterMappingLinkForPluginIdentityParameterMappingGroupSubIndex(
             control.identity, mapping, group, uint32_t(control.records.size()));
         auto record = createCorvinaMappingForMappingLinkController(link, control.controller, m_defaultCurves);
+        if (record.target.kind == Target::Kind::Parts && ++numToParts > m_mostToParts)
+            record = {link, record.parameter};  // drives nothing
         // A mapping with its own graph defines where it switches.
         record.followsFirst = hasFirst && record.target.kind == Target::Kind::Parameter && record.isBinary()
             && record.parameter->scalingGraph().isEmpty();

@@ -13,8 +13,8 @@ namespace mapping {
 // Build only one table with each object.
 class TableBuilder {
 public:
-    // `setup` may be null. Screen controls take over their state from `before`.
-    TableBuilder(WsNodeEngine& node, const WsHardwareSetup* setup, const Table& before);
+    // `setup` may be null. Screen controls take over their state from `before`. `numParts`: of the node's performance.
+    TableBuilder(WsNodeEngine& node, const WsHardwareSetup* setup, const Table& before, size_t numParts = 0);
 
     // Makes one group for each screen control that has a controller or mappings.
     std::shared_ptr<const Table> updateMappingsByController();
@@ -39,6 +39,8 @@ private:
     const Table& m_before;
     const ControllerBehavior m_preferredBehavior;
     Curves m_defaultCurves;  // by the width of the range and whether it is flipped
+    const size_t m_mostToParts;
+    std::map<int32_t, size_t> m_numToParts;  // by controller number: records that send messages to the parts
 };
 
 }  // namespace mapping
