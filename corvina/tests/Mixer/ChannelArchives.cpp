@@ -1,3 +1,7 @@
+#include <QFile>
+
+#include "corvina/Source/Mappings/Channel/WsPlugInParameterMapping.h"
+#include "corvina/Source/Mappings/SavedValues.h"
 #include "corvina/Source/Models/Archives/WsArchiverDelegate.h"
 #include "corvina/Source/Models/Archives/WsKeyedArchiver.h"
 #include "corvina/Source/Models/Archives/WsKeyedUnarchiver.h"
@@ -7,6 +11,7 @@
 #include "corvina/tests/Mixer/SavedConcert.h"
 #include "frameworks/KxAudioUnitSupport/tests/TestBundles.h"
 #include "pelionpro/core/PlugIns/PnLv2PlugIns.h"
+#include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/Strips/PnEvent.h"
 #include "pelionpro/core/tests/Stage.h"
 #include "platform/midi/MidiMessage.h"
@@ -84,7 +89,18 @@ TEST_F(ChannelArchives, anOrganComesBackWithItsRegistration)
 
 struct ArchivedOrgan : Stage, ChannelArchives {
     using ChannelArchives::document;
+
+    // Returns once the plug-in is there or, after it was removed, no longer.
+    void scanFor(const std::string& plugIn, bool isThere = true)
+    {
+        PnLv2PlugInsScan();
+        ASSERT_TRUE(eventually([&] {
+            pass(0.05);
+            return !PnLv2PlugInsAreScanning() && PnPlugInIsOffered(plugInNamed(plugIn)) == isThere;
+        }));
+    }
 };
+using ArchivedPlugIn = ArchivedOrgan;
 
 // An LV2 organ may store its own swell. Others begin as if there were no pedal, or a strip could stay silent, unless
 // the same keyboard plays an organ, too.
@@ -92,11 +108,7 @@ TEST_F(ArchivedOrgan, comesBackAtThePositionOfItsSwellPedal)
 {
     const TestBundles bundles;
     bundles.addInstalled("mda.lv2");
-    PnLv2PlugInsScan();
-    ASSERT_TRUE(eventually([&] {
-        pass(0.05);
-        return !PnLv2PlugInsAreScanning() && plugInNamed("MDA ePiano") >= 0;
-    }));
+    scanFor("MDA ePiano");
     const auto sampler = add(WsChannelType::Instrument, patch);
     const auto together = add(WsChannelType::Instrument, patch);
     sampler->keyboardLayer()->setKeyboardIndex(1);
@@ -114,6 +126,50 @@ TEST_F(ArchivedOrgan, comesBackAtThePositionOfItsSwellPedal)
         EXPECT_EQ(copy.mixerModel()->channelForUUID(strip->UUID())->expression(), expression);
         EXPECT_EQ(PnOwnExpression(copy.pelionDocument(), strip->instID()), 127) << "as without a pedal";
     }
+}
+
+// As on a friend's computer, which lacks it, and then at home, where it was updated.
+TEST_F(ArchivedPlugIn, isDrivenByTheSameKnobAfterItWasMissingAndInItsNextVersion)
+{
+    const TestBundles bundles;
+    bundles.add("busy", TestBundles::Sound | TestBundles::ManyControls);
+    const std::string plugIn = "Test busy: 1/2";
+    constexpr int slot = 1;
+    constexpr int level = 3;
+    scanFor(plugIn);
+    ASSERT_TRUE(piano->setCurrentPlugInIndexForSlot(plugInNamed(plugIn), slot));
+    PnStripSetParam(document.pelionDocument(), piano->instID(), slot, level, 1234);
+    patch->setMappingAtIndexForPluginIdentity(
+        WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(piano, slot, level), 0, "Knob");
+    const auto knobIn = [](const WsDocument& concert) {
+        return concert.concert()->childAtIndex(0)->mappingForPluginIdentityAtIndex("Knob", 0)->parameterMapping();
+    };
+    savedValues::saveAll(*patch);
+    ASSERT_EQ(knobIn(document)->savedValue(), 1234);
+    const auto atHome = save(document);
+
+    QFile manifest(QString::fromStdString(bundles.path("busy.lv2") / "manifest.ttl"));
+    ASSERT_TRUE(manifest.open(QIODevice::ReadOnly));
+    const auto text = manifest.readAll();
+    manifest.close();
+    ASSERT_TRUE(manifest.remove());
+    scanFor(plugIn, false);
+    PnApplicationSetAlertHandler([](const PnAlert&) { return false; });
+    WsDocument away;
+    open(atHome, away);
+    savedValues::saveAll(*away.concert()->childAtIndex(0));
+    EXPECT_EQ(knobIn(away)->savedValue(), 1234);
+    const auto there = save(away);
+    PnApplicationSetAlertHandler(nullptr);
+
+    ASSERT_TRUE(manifest.open(QIODevice::WriteOnly));
+    manifest.write(QByteArray(text).replace("\"level\"", "\"new\"").replace("\"more9\"", "\"level\""));
+    manifest.close();
+    scanFor(plugIn);
+    WsDocument updated;
+    open(there, updated);
+    EXPECT_EQ(knobIn(updated)->name(), "level");
+    EXPECT_EQ(knobIn(updated)->savedValue(), 1234);
 }
 
 TEST_F(ChannelArchives, aMissingStripBecomesAnEmptyOne)

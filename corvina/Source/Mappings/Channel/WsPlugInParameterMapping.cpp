@@ -5,6 +5,7 @@
 #include "corvina/Source/Foundation/WsTypeAdditions.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "frameworks/KxDSP/Loops/Loopback.h"
+#include "pelionpro/core/PlugIns/PnLv2PlugIns.h"
 #include "platform/base/Log.h"
 #include "platform/midi/Midi.h"
 #include "platform/model/archives/Coder.h"
@@ -42,7 +43,8 @@ WsPlugInParameterMapping::WsPlugInParameterMapping(const WsPlugInParameterMappin
     : WsAbstractChannelParameterMapping(other),
       WsPlugInBasedParameterMapping(other),
       m_slot(other.m_slot.load()),
-      m_plugIn(other.m_plugIn)
+      m_plugIn(other.m_plugIn),
+      m_storedControl(other.m_storedControl)
 {
 }
 
@@ -147,7 +149,9 @@ int32_t WsPlugInParameterMapping::actualLongValue() const
 int32_t WsPlugInParameterMapping::currentValueToSave() const
 {
     const auto target = plugIn();
-    if (target && target->plugInID() == kPnLoopback && index() == Loopback::Record)
+    if (!target || !target->isLoaded() || target->paramName(index()).isNull())
+        return savedValue();
+    if (target->plugInID() == kPnLoopback && index() == Loopback::Record)
         return 0;
     if (const auto value = heldValueReturnsTo())
         return *value;
@@ -223,10 +227,19 @@ void WsPlugInParameterMapping::encodeWithCoder(Coder& coder) const
 {
     WsAbstractChannelParameterMapping::encodeWithCoder(coder);
     encodeLongForKey(coder, m_slot, "slot");
+    const auto target = plugIn();
+    const auto present = target && target->isLoaded() ? target->lastingNameOfParam(index()) : QString();
+    const auto control = present.isEmpty() ? m_storedControl : present;
+    if (!control.isEmpty())
+        coder.encodeObjectForKey(control, "control");
 }
 
 std::shared_ptr<Object> WsPlugInParameterMapping::initWithCoder(Coder& coder)
 {
     m_slot = decodeLongForKey(coder, "slot");
-    return WsAbstractChannelParameterMapping::initWithCoder(coder);
+    const auto self = WsAbstractChannelParameterMapping::initWithCoder(coder);
+    m_storedControl = coder.decodeObjectForKey("control").toString();
+    if (const auto number = PnLv2ControlNumber(m_storedControl.toStdString(), index()))
+        setParameterIndex(*number);
+    return self;
 }

@@ -1,5 +1,5 @@
-// A mapping to a parameter of the plug-in in a slot. Only the slot is stored. Values, limits and texts come from the
-// plug-in, and are available only while the mapping is awake.
+// A mapping to a parameter of the plug-in in a slot. Only the slot and the parameter are stored. Values, limits and
+// texts come from the plug-in, and are available only while the mapping is awake.
 #pragma once
 
 #include <atomic>
@@ -37,6 +37,7 @@ public:
     // value.
     int32_t longValue() const override { return momentaryType() ? 0 : actualLongValue(); }
     int32_t actualLongValue() const;
+    // While the plug-in is missing, what was saved before: it can be there again on another computer.
     // 0 for the Record button of a looper: it must not overdub its loop by itself when the patch is played. A song that
     // begins with its patch goes on doing so until the user has switched it off, as it also ends by itself.
     int32_t currentValueToSave() const override;
@@ -88,6 +89,7 @@ private:
 
     std::atomic<int> m_slot = 0;
     Guarded<std::weak_ptr<DfPlugIn>> m_plugIn;
+    QString m_storedControl;  // its lasting name, if the plug-in was there when the concert was saved
     mutable std::atomic<bool> m_hasToldMissing = false;
     std::atomic<bool> m_wasSwitchedOff = false;
 };

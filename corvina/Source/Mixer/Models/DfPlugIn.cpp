@@ -7,6 +7,7 @@
 #include "frameworks/KxDSP/KxDSPDataSources.h"
 #include "pelionpro/core/PlugIns/NeighbourSetting.h"
 #include "pelionpro/core/PlugIns/PlaybackFiles.h"
+#include "pelionpro/core/PlugIns/PnLv2PlugIns.h"
 #include "pelionpro/core/PlugIns/PnPlugIn.h"
 #include "pelionpro/core/PlugIns/PnPlugInEditor.h"
 #include "pelionpro/core/Strips/PnStrip.h"
@@ -173,6 +174,10 @@ DfPlugIn::Param DfPlugIn::param(int index) const
 void DfPlugIn::shareParam(int index) const { readParam(index); }
 int DfPlugIn::numberOfParams() const { return PnPlugInParamCount(pelionDocument(), instID(), m_slot); }
 QString DfPlugIn::paramName(int index) const { return param(index).name; }
+QString DfPlugIn::lastingNameOfParam(int index) const
+{
+    return QString::fromStdString(PnLv2ControlName(catalogueIndex(), index));
+}
 QString DfPlugIn::paramPath(int index) const { return param(index).path; }
 qint32 DfPlugIn::valueLimitOfParam(int index) const { return param(index).limit; }
 qint32 DfPlugIn::defaultLongValueOfParam(int index) const { return param(index).defaultValue; }

@@ -76,6 +76,8 @@ public:
     int numberOfParams() const;
     // Null if there is no such parameter.
     QString paramName(int index) const;
+    // See PnLv2ControlName().
+    QString lastingNameOfParam(int index) const;
     // The groups of the parameter, separated by ":".
     QString paramPath(int index) const;
     // The highest value; the lowest is 0. A parameter with limit 0 cannot be controlled.
