@@ -4,7 +4,9 @@
 #include <filesystem>
 
 #include "kxaudioengine/Sampler/Instrument/CSamplerFile.h"
+#include "kxfiles/Source/FileSystem.h"
 #include "platform/base/EquivalentFile.h"
+#include "platform/base/HangingDisks.h"
 
 namespace fs = std::filesystem;
 
@@ -14,6 +16,7 @@ constexpr int kDeepestFolder = 5;
 constexpr int kMostFiles = 20000;
 constexpr int kMostCompared = 100'000;  // further files with a missing sample's name, for all samples together
 constexpr size_t kSearchedLevels = 2;   // the instrument's folder and the one around it
+constexpr size_t kMostMovedFolders = 100;
 
 // Names that differ in case only are the same.
 std::string comparable(const std::string& name)
@@ -52,7 +55,8 @@ struct Match {
 
 }  // namespace
 
-SampleSearch::SampleSearch(const CFileRef& instrument) : m_nextFolder(fs::path(std::string(instrument)).parent_path())
+SampleSearch::SampleSearch(const CFileRef& instrument)
+    : m_folder(fs::path(std::string(instrument)).parent_path()), m_nextFolder(m_folder)
 {
 }
 
@@ -101,5 +105,47 @@ std::optional<CFileRef> SampleSearch::find(const CSamplerFile& sample)
         if (best)
             return CFileRef(best->path.c_str());
     }
+    return findByEndOfPath(sample);
+}
+
+// As "/home/ann/Music/Samples" for an instrument that is now below "/media/stick/ann", or "/media/ann/Stick/Samples",
+// which is "/media/bert/Stick/Samples" for another user.
+std::optional<CFileRef> SampleSearch::findByEndOfPath(const CSamplerFile& sample)
+{
+    const fs::path stored = sample.longPath().empty() ? sample.storedFolder() + '/' : sample.longPath();
+    const auto old = stored.parent_path();
+    if (!old.is_absolute() || (m_movedFolders.size() >= kMostMovedFolders && !m_movedFolders.contains(old)))
+        return std::nullopt;
+    const auto [known, isNew] = m_movedFolders.try_emplace(old);
+    if (isNew)
+        known->second = foldersEndingLike(old);
+    for (const auto& folder : known->second) {
+        const auto file = folder / sample.fileName();
+        std::error_code error;
+        if (fs::file_size(file, error) == uintmax_t(sample.data.fileEnd) && !error)
+            return CFileRef(file.c_str());
+    }
     return std::nullopt;
+}
+
+std::vector<fs::path> SampleSearch::foldersEndingLike(const fs::path& old) const
+{
+    std::vector<fs::path> around;
+    for (auto folder = m_folder; folder.has_relative_path(); folder = folder.parent_path())
+        around.push_back(folder);
+    for (const auto& disk : filesystem::mountedVolumes()) {
+        if (disk.root != "/")
+            around.emplace_back(disk.root);
+    }
+    std::vector<fs::path> places;
+    for (auto part = old.begin(); part != old.end();) {
+        fs::path end;
+        for (auto name = ++part; name != old.end(); ++name)
+            end /= *name;
+        for (const auto& folder : around) {
+            if (isThere(folder / end))
+                places.push_back(folder / end);
+        }
+    }
+    return places;
 }

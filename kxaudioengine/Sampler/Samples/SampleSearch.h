@@ -1,4 +1,5 @@
-// Finds missing samples of an instrument, for instance if they were copied with it or if the disk was renamed.
+// Finds missing samples of an instrument, for instance if they were copied with it, if the home folder has another
+// name, or if somebody else plugs in the disk.
 #pragma once
 
 #include <filesystem>
@@ -20,16 +21,22 @@ public:
 
     // Before the samples of another instrument, as the time for each is limited.
     void beginInstrument() { m_numCompared = 0; }
-    // Of several files with the sample's name and size, returns the one whose path is most similar to the old one.
+    // Of several files with the sample's name and size near the instrument, returns the one whose path is most similar
+    // to the old one. If there is none, looks for the end of the old path in all folders around the instrument, and on
+    // disks.
     std::optional<CFileRef> find(const CSamplerFile& sample);
 
 private:
     using Files = std::unordered_multimap<std::string, std::filesystem::path>;  // by comparable names
 
     void read(const std::filesystem::path& folder);
+    std::optional<CFileRef> findByEndOfPath(const CSamplerFile& sample);
+    std::vector<std::filesystem::path> foldersEndingLike(const std::filesystem::path& old) const;
 
-    std::filesystem::path m_nextFolder;  // around those that were read
+    const std::filesystem::path m_folder;  // of the instrument
+    std::filesystem::path m_nextFolder;    // around those that were read
     std::vector<Files> m_levels;         // the instrument's own folder comes first
+    std::unordered_map<std::string, std::vector<std::filesystem::path>> m_movedFolders;  // where each may be now
     int m_numFiles = 0;
     int m_numCompared = 0;
 };

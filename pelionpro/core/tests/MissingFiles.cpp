@@ -249,6 +249,20 @@ TEST_F(MissingFiles, instrumentsWithSamplesFromOneFolderEachFindTheirOwn)
     }
 }
 
+// As in a copy of the home folder on a disk or for another user.
+TEST_F(MissingFiles, anInstrumentFindsItsSamplesWhereAFolderAroundBothWasCopied)
+{
+    const auto home = folder.path() / "Ann";
+    const auto instrument = "Own/Sampler/Instruments/Square.ovt";
+    const fs::path written = writeSquareInstrument(home / "Music/Sounds/Squares");
+    fs::create_directories((home / instrument).parent_path());
+    fs::rename(written, home / instrument);
+    fs::rename(home, folder.path() / "Bert");
+    EXPECT_TRUE(loads(folder.path() / "Bert" / instrument));
+    EXPECT_EQ(whatPlays(), "the instrument");
+    EXPECT_EQ(alerts, std::vector<std::string>());
+}
+
 // A patch of a project that was renamed or deleted names the project's copy of such an instrument.
 TEST_F(MissingFiles, anInstrumentThatComesWithTheProgramPlaysInPlaceOfACopyThatIsGone)
 {
