@@ -14,6 +14,7 @@ struct Move {
 };
 std::mutex g_mutex;
 std::vector<Move> g_moves;  // in their order
+std::map<std::string, std::string> g_seen;  // where files that were moved have been found
 std::map<std::string, std::string> g_copies;
 
 }  // namespace
@@ -38,7 +39,12 @@ std::string presentPath(const std::string& path)
         if (isPart)
             present.replace(0, from.size(), to);
     }
-    return isThere(present) ? present : path;
+    const bool isFound = isThere(present);
+    const std::scoped_lock lock(g_mutex);
+    if (isFound)
+        g_seen[path] = present;
+    const auto seen = g_seen.find(path);
+    return seen == g_seen.end() ? path : seen->second;
 }
 
 void rememberCopy(const std::string& original, const std::string& copy)

@@ -7,7 +7,8 @@
 
 void rememberMovedFile(const std::filesystem::path& from, const std::filesystem::path& to);
 
-// Returns the path itself if it exists, otherwise the path to which the file was moved.
+// Returns the path itself if it exists, otherwise the path to which the file was moved, if it was seen there: its disk
+// may be unplugged now.
 std::string presentPath(const std::string& path);
 
 // For files that are played while their disk is unplugged: where the program has copied them to. copyOf() returns an
