@@ -8,6 +8,7 @@
 
 #include "frameworks/KxCore/core/Checksum.h"
 #include "frameworks/KxDSP/SettingsFiles.h"
+#include "kxfiles/Source/MountedDisks.h"
 #include "pelionpro/core/Files/ProjectFolder.h"
 #include "platform/base/Bytes.h"
 #include "platform/base/EquivalentFile.h"
@@ -284,7 +285,7 @@ private:
 
 // Returns the file relative to the concert's folder if it exists there, otherwise the old path. Files that came with
 // the program are found in its current location. A file that is missing in a project belongs to the project's present
-// folder, which the user is told.
+// folder, which the user is told. One on a disk that somebody else has plugged in is found there.
 std::string Places::find(const std::string& path, const std::string& relative)
 {
     if (!m_folder.empty() && !relative.empty()) {
@@ -300,7 +301,7 @@ std::string Places::find(const std::string& path, const std::string& relative)
         if (isThere(own))
             return own.string();
     }
-    return path;
+    return isThere(path) ? path : filesystem::pathOnDiskOfSameName(path).value_or(path);
 }
 
 PlugInData readPlugIn(ChunkReader& from, Places& places)
