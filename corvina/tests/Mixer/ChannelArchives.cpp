@@ -170,6 +170,16 @@ TEST_F(ArchivedPlugIn, isDrivenByTheSameKnobAfterItWasMissingAndInItsNextVersion
     open(there, updated);
     EXPECT_EQ(knobIn(updated)->name(), "level");
     EXPECT_EQ(knobIn(updated)->savedValue(), 1234);
+
+    ASSERT_TRUE(manifest.remove());
+    scanFor(plugIn, false);
+    ASSERT_TRUE(manifest.open(QIODevice::WriteOnly));
+    manifest.write(QByteArray(text).replace("lv2:maximum 1.0", "lv2:maximum 9.0"));
+    manifest.close();
+    scanFor(plugIn);
+    WsDocument widened;
+    open(there, widened);
+    EXPECT_EQ(knobIn(widened)->savedValue(), -1) << "it would be another level";
 }
 
 TEST_F(ChannelArchives, aMissingStripBecomesAnEmptyOne)

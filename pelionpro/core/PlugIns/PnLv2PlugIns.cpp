@@ -1,6 +1,8 @@
 #include "pelionpro/core/PlugIns/PnLv2PlugIns.h"
 
 #include <algorithm>
+#include <bit>
+#include <sstream>
 
 #include "pelionpro/core/PlugIns/PnPlugIn.h"
 #include "pelionpro/core/PnRuntime.h"
@@ -16,6 +18,18 @@ std::shared_ptr<const lv2::PlugIn> aboutPlugIn(int32_t catalogueIndex)
 {
     const auto* record = PnPlugInRecordAt(catalogueIndex);
     return record && !record->isOwn ? plugIns().about(record->typeCode) : nullptr;
+}
+
+// Its symbol, the plug-in's URI, and what its values mean.
+std::string nameOf(const lv2::PlugIn& plugIn, const lv2::Port& port)
+{
+    constexpr uint32_t kinds =
+        lv2::Port::Toggled | lv2::Port::Enumeration | lv2::Port::Integer | lv2::Port::Logarithmic;
+    std::string name = port.symbol + ' ' + plugIn.uri;
+    for (const uint32_t part :
+        {std::bit_cast<uint32_t>(port.minimum), std::bit_cast<uint32_t>(port.maximum), port.flags & kinds})
+        name += ' ' + std::to_string(part);
+    return name;
 }
 
 }  // namespace
@@ -55,26 +69,25 @@ bool PnLv2PlugInIsForSends(int32_t catalogueIndex)
     return about && about->isForSends();
 }
 
-// The port's symbol, and the plug-in's URI.
 std::string PnLv2ControlName(int32_t catalogueIndex, int32_t control)
 {
     const auto about = aboutPlugIn(catalogueIndex);
     const bool exists = about && control > 0 && size_t(control) <= about->ports.size();
-    return exists ? about->ports[size_t(control) - 1].symbol + ' ' + about->uri : "";
+    return exists ? nameOf(*about, about->ports[size_t(control) - 1]) : "";
 }
 
-std::optional<int32_t> PnLv2ControlNumber(const std::string& name, int32_t stored)
+std::optional<PnLv2Control> PnLv2ControlOf(const std::string& name, int32_t number)
 {
-    const auto blank = name.find(' ');
-    const auto about =
-        blank == std::string::npos ? nullptr : plugIns().about(lv2::PlugIn::subtypeOf(name.substr(blank + 1)));
+    std::istringstream words(name);
+    std::string symbol, uri;
+    const auto about = words >> symbol >> uri ? plugIns().about(lv2::PlugIn::subtypeOf(uri)) : nullptr;
     if (!about)
         return std::nullopt;
-    const auto port = std::ranges::find(about->ports, name.substr(0, blank), &lv2::Port::symbol);
+    const auto port = std::ranges::find(about->ports, symbol, &lv2::Port::symbol);
     const auto count = int32_t(about->ports.size());
     if (port == about->ports.end())
-        return stored > count ? stored : count + std::max(stored, 1);
-    return int32_t(port - about->ports.begin()) + 1;
+        return PnLv2Control {number > count ? number : count + std::max(number, 1), name};
+    return PnLv2Control {int32_t(port - about->ports.begin()) + 1, nameOf(*about, *port)};
 }
 
 void PnLv2PlugInSetHidden(const std::string& uri, bool hides) { Lv2PlugIns::setHidden(uri, hides); }

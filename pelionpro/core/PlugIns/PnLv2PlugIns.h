@@ -28,12 +28,17 @@ uint32_t PnLv2PlugInRevision();
 // True for a reverb or delay that returns none of the sound that goes in, as it is meant for sends.
 bool PnLv2PlugInIsForSends(int32_t catalogueIndex);
 
-// Names a control for what is stored, as its number can be another one in the next version of the plug-in. Empty for
-// our own plug-ins, and if there is no such control.
+// Names a control for what is stored, as its number and range can be others in the next version of the plug-in. Empty
+// for our own plug-ins, and if there is no such control.
 std::string PnLv2ControlName(int32_t catalogueIndex, int32_t control);
-// Its number in the version that is installed. If that lacks it, a number that no control has; `stored` is the one that
-// it had. Nullopt if the plug-in is missing, or the name is empty.
-std::optional<int32_t> PnLv2ControlNumber(const std::string& name, int32_t stored);
+
+struct PnLv2Control {
+    int32_t number = 0;
+    std::string name;  // another one if its range has changed, so that stored values mean something else
+};
+// The control of that name in the installed version; `number` is its former one. If this version lacks it, its number
+// is one that no control has. Nullopt if the plug-in is missing, or the name is empty.
+std::optional<PnLv2Control> PnLv2ControlOf(const std::string& name, int32_t number);
 
 // Hidden plug-ins are not listed in menus. Concerts that use them still load them.
 void PnLv2PlugInSetHidden(const std::string& uri, bool hides);

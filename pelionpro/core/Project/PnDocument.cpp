@@ -82,6 +82,7 @@ namespace {
 void findPlugInsOf(const ProjectData& project)
 {
     auto& runtime = PnRuntime::shared();
+    runtime.takeLv2PlugIns();
     for (const auto& strip : project.strips) {
         for (const auto& plugIn : strip.slots) {
             if (!plugIn || plugIn->makerCode != lv2::kMaker || runtime.catalogue.find(*plugIn) >= 0

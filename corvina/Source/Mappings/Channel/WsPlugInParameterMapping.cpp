@@ -228,8 +228,8 @@ void WsPlugInParameterMapping::encodeWithCoder(Coder& coder) const
     WsAbstractChannelParameterMapping::encodeWithCoder(coder);
     encodeLongForKey(coder, m_slot, "slot");
     const auto target = plugIn();
-    const auto present = target && target->isLoaded() ? target->lastingNameOfParam(index()) : QString();
-    const auto control = present.isEmpty() ? m_storedControl : present;
+    const bool isNew = m_storedControl.isEmpty() && target && target->isLoaded();
+    const auto control = isNew ? target->lastingNameOfParam(index()) : m_storedControl;
     if (!control.isEmpty())
         coder.encodeObjectForKey(control, "control");
 }
@@ -239,7 +239,12 @@ std::shared_ptr<Object> WsPlugInParameterMapping::initWithCoder(Coder& coder)
     m_slot = decodeLongForKey(coder, "slot");
     const auto self = WsAbstractChannelParameterMapping::initWithCoder(coder);
     m_storedControl = coder.decodeObjectForKey("control").toString();
-    if (const auto number = PnLv2ControlNumber(m_storedControl.toStdString(), index()))
-        setParameterIndex(*number);
+    if (const auto control = PnLv2ControlOf(m_storedControl.toStdString(), index())) {
+        setParameterIndex(control->number);
+        const auto name = QString::fromStdString(control->name);
+        // With another range, the plug-in's own settings have the right value.
+        setHasSavedValue(hasSavedValue() && name == m_storedControl);
+        m_storedControl = name;
+    }
     return self;
 }

@@ -89,7 +89,7 @@ private:
 
     std::atomic<int> m_slot = 0;
     Guarded<std::weak_ptr<DfPlugIn>> m_plugIn;
-    QString m_storedControl;  // its lasting name, if the plug-in was there when the concert was saved
+    QString m_storedControl;  // its lasting name, or empty for a new mapping
     mutable std::atomic<bool> m_hasToldMissing = false;
     std::atomic<bool> m_wasSwitchedOff = false;
 };
