@@ -66,11 +66,12 @@ int32_t valueToSave(const WsParameterMapping& mapping)
 
 enum class Edit { OfPlayedPatch, OfAllPatches };
 
-// Where the played patch has its own value, the one that the other patches get from the set or the concert.
-void changeValueOfOthers(const WsParameterMapping& mapping, int32_t value, Edit edit)
+// Where the played patch has its own value, the one that the other patches get from the set or the concert. Returns
+// false if that stays as it is.
+bool changeValueOfOthers(const WsParameterMapping& mapping, int32_t value, Edit edit)
 {
-    if (const auto engine = engineOf(mapping); engine && value >= 0)
-        engine->mappingEngine().changeLentValue(mapping, value, edit == Edit::OfAllPatches);
+    const auto engine = value < 0 ? nullptr : engineOf(mapping);
+    return !engine || engine->mappingEngine().changeLentValue(mapping, value, edit == Edit::OfAllPatches);
 }
 
 // Saves those of the node's mappings to the channel that `isMeant` selects. Adds their former values.
@@ -81,10 +82,10 @@ void saveIn(
         for (const auto& mapping : mappings) {
             const auto parameter =
                 std::dynamic_pointer_cast<WsAbstractChannelParameterMapping>(mapping->parameterMapping());
-            if (!parameter || !isMeant(*parameter))
+            if (!parameter || !isMeant(*parameter)
+                || !changeValueOfOthers(*parameter, valueOfEdit(*parameter, parameter->currentValueToSave()), edit))
                 continue;
             former.emplace_back(parameter, parameter->savedValue());
-            changeValueOfOthers(*parameter, valueOfEdit(*parameter, parameter->currentValueToSave()), edit);
             save(*parameter);
         }
     }

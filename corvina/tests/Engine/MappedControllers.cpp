@@ -1,3 +1,5 @@
+#include <random>
+
 #include "corvina/Source/Engine/Mapping/ControllerInput.h"
 #include "corvina/Source/Engine/Mapping/MappingTableBuilder.h"
 #include "corvina/Source/Engine/WsCorvinaController.h"
@@ -1215,6 +1217,95 @@ TEST_F(MappedControllers, whatACueSetsOnAStripThatItSharesEndsWithTheCue)
         const auto inPlain = hear(plain);
         EXPECT_EQ(inPlain[0], 70);
         EXPECT_EQ(inPlain[1], 0);
+    }
+}
+
+// Against a plain rule: each node with a fader has its own level while it stays entered, and else its saved one. What
+// is heard is that of the innermost one, or the strip's own. Faders are chosen and moved at random.
+TEST(MappedStrip, hasTheLevelOfTheInnermostNodeWithAFader)
+{
+    const auto first = qEnvironmentVariable("CORVINA_SEED", "1").toUInt();
+    const auto rounds = qEnvironmentVariable("CORVINA_ROUNDS", "40").toUInt();
+    for (uint32_t seed = first; seed < first + rounds; ++seed) {
+        MappedConcert concert;
+        std::mt19937 random(seed);
+        const auto below = [&](size_t limit) { return size_t(random() % limit); };
+        const auto set = ::make<WsSet>(&concert.document);
+        concert.document.concert()->addSet(set);
+        struct Level {
+            std::shared_ptr<WsAbstractNode> node;
+            int controller = 0;
+            int saved = 90, now = 90;
+        };
+        std::vector<Level> levels {{concert.document.concert()}, {set}};
+        for (const auto& folder :
+            {std::shared_ptr<WsAbstractFolder>(set), std::shared_ptr<WsAbstractFolder>(concert.document.concert())}) {
+            for (int i = 0; i < 3; ++i) {
+                const auto patch = WsPatch::patchWithNameAndDocument("Patch", &concert.document);
+                folder->insertChildAtIndex(patch, 0);
+                levels.push_back({patch});
+            }
+        }
+        const size_t home = below(2);
+        const auto strip = concert.add(WsChannelType::Instrument, levels[home].node);
+        QString steps = QStringLiteral("home %1").arg(home);
+        for (size_t i = 0; i < levels.size(); ++i) {
+            const auto& node = levels[i].node;
+            const bool isInside = node == levels[home].node || node->isDescendantOfNode(*levels[home].node);
+            auto channel = strip;
+            if (!isInside || (i != home && below(2))) {
+                channel = WsChannelAlias::aliasOfChannel(strip);
+                node->addChannelInteractively(channel, false);
+            }
+            if (below(2) || !isInside) {
+                levels[i].controller = 20 + int(i);
+                levels[i].saved = int(30 + i);
+                addMapping(*node, concert.addControl(levels[i].controller), valueOf(channel, kPnVolume))
+                    ->setSavedValue(levels[i].saved << 24);
+                steps += QStringLiteral(", fader in %1").arg(i);
+            }
+        }
+        concert.engine->mappingEngine().keepValuesOf(nullptr);  // as when it is opened
+        int own = 90;
+        std::vector<size_t> entered;  // innermost first
+        for (int step = 0; step < 60; ++step) {
+            const auto chainOf = [&](size_t patch) {
+                return patch < 5 ? std::vector<size_t> {patch, 1, 0} : std::vector<size_t> {patch, 0};
+            };
+            std::vector<size_t> driving;
+            std::ranges::copy_if(entered, std::back_inserter(driving), [&](size_t i) { return levels[i].controller; });
+            const int value = int(40 + below(80));
+            if (const size_t kind = below(6); kind < 2 || entered.empty()) {
+                const size_t patch = 2 + below(6);
+                const auto before = std::exchange(entered, chainOf(patch));
+                for (const size_t i : entered)
+                    if (std::ranges::count(before, i) == 0)
+                        levels[i].now = levels[i].saved;
+                concert.changeTo(levels[patch].node);
+                steps += QStringLiteral(", to %1").arg(patch);
+            } else if (kind == 2 && !driving.empty()) {
+                const size_t moved = driving[below(driving.size())];
+                levels[moved].now = levels[driving[0]].now = value;
+                concert.turn(levels[moved].controller, value);
+                steps += QStringLiteral(", fader of %1 to %2").arg(moved).arg(value);
+            } else if (kind == 4) {
+                savedValues::saveAll(*levels[entered[0]].node);
+                for (const size_t i : driving)
+                    levels[i].saved = levels[i].now;
+                steps += QStringLiteral(", saved");
+            } else if (kind == 3 && strip->longVolume() >> 24 != value) {
+                concert.undo.endAction();
+                strip->setLongVolume(value << 24);
+                if (driving.empty())
+                    own = value;
+                else
+                    levels[driving[0]].saved = levels[driving[0]].now = value;
+                steps += QStringLiteral(", mixer to %1").arg(value);
+            }
+            const auto heard = std::ranges::find_if(entered, [&](size_t i) { return levels[i].controller; });
+            ASSERT_EQ(strip->longVolume() >> 24, heard == entered.end() ? own : levels[*heard].now)
+                << "seed " << seed << ": " << steps.toStdString();
+        }
     }
 }
 

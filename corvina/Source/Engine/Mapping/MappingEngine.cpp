@@ -423,11 +423,15 @@ void MappingEngine::didMove(const Control* control, const Record& record, Positi
     else if (const auto message = kind == Target::Kind::Transposition ? std::nullopt : mapping->controller())
         m_deliveries.addOutputActivity(*message, message->port());
     m_deliveries.valueDidChange(mapping);
-    if (control) {  // a set's control that is moved has its value again
+    if (control) {  // the other patches will have it, too, even if this one changes it again
         m_lentValues.update([&](LentValues& values) {
-            const auto lent = values.find(record.target);
-            if (lent != values.end())
-                std::erase_if(lent->second, [&](const auto& each) { return each.owner.lock() == control->owner; });
+            const auto all = values.find(record.target);
+            if (all == values.end())
+                return;
+            for (auto& lent : all->second) {
+                if (lent.owner.lock() == control->owner)
+                    lent.value = record.output(position);
+            }
         });
     }
     // If the value turns out to be another one, as of an action that cannot be run now, the control will follow it.

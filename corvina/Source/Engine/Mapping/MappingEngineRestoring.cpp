@@ -443,11 +443,11 @@ std::optional<int32_t> MappingEngine::lentValueOf(const WsParameterMapping& mapp
     return lent.owner.expired() ? std::nullopt : std::optional(lent.value);
 }
 
-void MappingEngine::changeLentValue(const WsParameterMapping& mapping, int32_t value, bool isForAll)
+bool MappingEngine::changeLentValue(const WsParameterMapping& mapping, int32_t value, bool isForAll)
 {
     const auto owner = lentBy(mapping).owner.lock();
     if (!owner)
-        return;
+        return true;
     const auto target = Target::of(mapping);
     if (!isForAll) {
         Nodes played;
@@ -456,7 +456,7 @@ void MappingEngine::changeLentValue(const WsParameterMapping& mapping, int32_t v
         const Drivers drivers(played);
         const auto& all = drivers.of(target);
         if (!all.empty() && all.front().owner != owner)
-            return;  // it is the patch's or the set's own
+            return false;
     }
     m_lentValues.update([&](LentValues& values) {
         for (auto& lent : values[target]) {
@@ -464,6 +464,7 @@ void MappingEngine::changeLentValue(const WsParameterMapping& mapping, int32_t v
                 lent.value = value;
         }
     });
+    return true;
 }
 
 void MappingEngine::returnLentValues(const Drivers& drivers, const Nodes& staying)
