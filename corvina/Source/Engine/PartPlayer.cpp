@@ -1,6 +1,7 @@
 #include "corvina/Source/Engine/PartPlayer.h"
 
 #include <algorithm>
+#include <bitset>
 #include <cmath>
 #include <utility>
 
@@ -265,11 +266,19 @@ void PartPlayer::greet(const OutsideInstrument& instrument)
     const bool isPedalDown = std::ranges::any_of(m_controls, [&](const HeldControl& held) {
         return held.isDown && held.soundingController == Sustain && held.destination == destination;
     });
-    bool isHeld = isPedalDown;
-    m_notes.forEachHeld([&](const HeldNote& note) { isHeld |= note.destination == destination; });
+    std::bitset<midi::keyCount> held;
+    m_notes.forEachHeld([&](const HeldNote& note) {
+        if (note.destination == destination)
+            held.set(size_t(note.soundingKey));
+    });
     send(destination, eventFromMessage(ControlChange, Sustain, isPedalDown ? midi::highestValue : 0));
+    const bool isHeld = held.any() || isPedalDown;
     if (!isHeld)
         send(destination, eventFromMessage(ControlChange, AllNotesOff, 0));
+    for (size_t key = 0; isHeld && key < held.size(); ++key) {
+        if (!held[key])
+            send(destination, eventFromMessage(NoteOff, uint8_t(key), 0));
+    }
     for (auto& moved : m_movedChannels)
         moved.isBehind |= moved.destination == destination;
 }

@@ -1,3 +1,4 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <atomic>
@@ -499,6 +500,29 @@ TEST_F(Parts, anOutsideInstrumentGetsItsBankFirstAndAllItsValuesWhenItComesBack)
     EXPECT_EQ(performWithout(3), "2:b4 64 0, 2:b4 123 0") << "while a patch without it is played";
     EXPECT_EQ(performWithout(3), "");
     EXPECT_EQ(performWith(3, false), "2:b4 0 6, 2:c4 48 0, 2:b4 7 90");
+}
+
+TEST_F(Parts, anOutsideInstrumentThatComesBackEndsOnlyWhatWasLetGoMeanwhile)
+{
+    const auto synthesizer = add(*first, 1, 0, 127, WsChannelType::ExternalInstrument);
+    synthesizer->MIDIOutputPort = lower;
+    synthesizer->MIDIOutputChannel = 5;
+    const auto connect = [&](int32_t connection) {
+        auto performance = makePerformance(first.get(), concert.get(), nullptr);
+        performance->outsideInstruments = {
+            {.channelNumber = 1, .destination = {.port = lower, .channel = 5}, .connection = connection}};
+        player.perform(std::move(performance));
+        player.runRequests();
+        return take();
+    };
+    connect(1);
+    EXPECT_EQ(play({0x90, 60, 100}), "2:94 60 100");
+    play({0x90, 64, 100});
+    play({0x80, 64, 0});  // which its cable has lost
+    const auto sentAgain = connect(2);
+    EXPECT_THAT(sentAgain, testing::HasSubstr("2:84 64 0"));
+    EXPECT_THAT(sentAgain, testing::Not(testing::HasSubstr("2:84 60 ")));
+    EXPECT_THAT(sentAgain, testing::Not(testing::HasSubstr("2:b4 123 ")));
 }
 
 TEST_F(Parts, controllersAreFilteredAndTransformed)
