@@ -190,7 +190,7 @@ QString WsChannelController::songOnStageNote() const
 {
     const auto concert = m_document->concert();
     const auto owner = channel() ? channel()->parent() : nullptr;
-    if (owner && !owner->isConcert() && concert->patchCount() > 1) {
+    if (owner && !owner->isConcert() && !channel()->isAlias() && concert->patchCount() > 1) {
         return tr(
             "Only “%1” has this song. For a button on stage that works in all patches, first move the song: press "
             "Ctrl+X, click “%2”, the top row of the Patch List, and press Ctrl+V.")

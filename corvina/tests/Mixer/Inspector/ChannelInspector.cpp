@@ -504,6 +504,11 @@ TEST_F(ChannelInspectorTabs, aSongOfOnePatchTellsHowItsButtonWorksInAll)
     EXPECT_THAT(noteFor(document.concert()), testing::HasSubstr("drag a Button there"));
 
     const auto controller = std::make_shared<WsChannelController>(&document);
+    const auto alias = WsChannelAlias::aliasOfChannel(document.concert()->channels().first());
+    patch->addChannelInteractively(alias, false);
+    controller->setChannels({alias});
+    EXPECT_THAT(controller->songOnStageNote().toStdString(), testing::HasSubstr("drag a Button there"))
+        << "the concert has it";
     controller->setChannels({patch->channels().first()});
     const auto view = withSong(controller, std::make_unique<QWidget>());
     patch->setName("Waltz");
