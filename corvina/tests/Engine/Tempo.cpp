@@ -217,6 +217,9 @@ TEST_F(Tempo, isNeverThatOfItsOwnEcho)
     EXPECT_FALSE(PnTransportIsPlaying(project()));
     clock(72, 97, stranger);
     EXPECT_NEAR(PnTransportGetTempo(project()), 97, 0.1) << "another machine";
+    time += 1e6;
+    clock(200, 97.8);
+    EXPECT_NEAR(PnTransportGetTempo(project()), 97.8, 0.1) << "nearly in the same tempo";
 }
 
 // On a busy machine the sound is interrupted again and again, and the transport with it.

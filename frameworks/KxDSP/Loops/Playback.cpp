@@ -308,7 +308,7 @@ void Playback::Process(const KxDSPProcessRecord& block)
         obeyControls();
     keepTime(block.position);
     int32_t done = 0;
-    if (const auto end = countIn(block.frames)) {
+    if (const auto end = isHeldUp() ? std::nullopt : countIn(block.frames)) {
         render(left, right, 0, *end);
         done = *end;
         const int32_t position = advanced(block.position, done);
@@ -417,6 +417,7 @@ void Playback::wantStart()
     m_firstBeat = 0;
     m_tempoOfFile = leading.tempo;
     m_joins = follows(now);
+    m_joinsOutside = m_joins && now.followsOutside;
     if (std::exchange(m_playsOn, false))
         return start(m_now);
     if (m_joins)
@@ -494,6 +495,12 @@ bool Playback::follows(const KxDSPSongPosition& song) const
         return false;
     return song.followsOutside
         || (isOn(Cycle) && song.leader != host() && std::abs(song.tempo - m_tempoOfFile) < sameTempo);
+}
+
+// A song that waits for the bar of an outside clock does not begin without it if that is stopped meanwhile.
+bool Playback::isHeldUp() const
+{
+    return m_joinsOutside && isCountingIn() && !m_voices[Main].stream && !song(m_now).isPlaying;
 }
 
 // Gives the file the beats that the song has now, so that the song runs on when this file leads it.

@@ -73,6 +73,7 @@ private:
     double beatAt(int64_t frame, const KxDSPSongPosition& song) const;
     void switchMetronome(bool isOn);
     bool follows(const KxDSPSongPosition& song) const;
+    bool isHeldUp() const;
     void countFrom(const KxDSPSongPosition& now, int64_t frame);
     void followSong(int32_t position);
     void goToBar(const KxDSPSongPosition& now);
@@ -114,6 +115,7 @@ private:
     double m_firstBeat = 0;  // the song's beat at the start of the file: later ones after repetitions
     double m_tempoOfFile = 0;
     bool m_joins = false;  // what is about to start waits for a bar of the clock
+    bool m_joinsOutside = false;  // the same for the clock of another machine
     bool m_needsMetronome = false;
     bool m_playsOn = false;  // starts at once, without a count-in
 };

@@ -643,6 +643,27 @@ TEST(SongTime, isFoundAgainWhenTheOutsideClockStartsAnewOrHadAnotherTempo)
     }
 }
 
+TEST(SongTime, doesNotBeginWithoutTheOutsideClockThatWasStopped)
+{
+    for (const bool countsIn : {false, true}) {
+        Band band;
+        band.songs.push_back(std::make_unique<Song>(band.transport, 124));
+        Song& song = *band.songs.front();
+        song.set(Playback::CountIn, countsIn);
+        DrumMachine machine(band, 124);
+        machine.start();
+        machine.play(0.3);
+        song.set(Playback::Play, 1);
+        machine.play(0.3);
+        machine.stop();
+        machine.play(5);
+        EXPECT_TRUE(band.beatsOfSongs.empty()) << "a false start of the band";
+        machine.start();
+        machine.play(2);
+        machine.expectSongsOnBeat(4, "the next start");
+    }
+}
+
 TEST(SongTime, isThatOfAnOutsideClock)
 {
     Band band;

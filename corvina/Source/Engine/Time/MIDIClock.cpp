@@ -31,10 +31,11 @@ bool ClockFollower::isEcho(
     return sent.clock != 0 && moment.time <= sent.clock + clockIsGone && isEchoOfClock(project, port, moment);
 }
 
-// An echo has this program's own tempo.
+// An echo has this program's own tempo. The longer a clock is heard, the smaller a difference tells.
 bool ClockFollower::isEchoOfClock(PNDOCUMENT project, WsMIDIPortReference port, Moment moment)
 {
-    constexpr double sameTempo = 0.02;
+    constexpr double differenceInBeats = 0.03;
+    constexpr int mostBeats = 16;
     const double tempo = PnTransportGetTempo(project);
     const bool isGone = moment.time > m_suspect.lastClock + clockIsGone;
     if (m_suspect.port == WsMIDIPortReference::none() || isGone || m_suspect.ownTempo != tempo)
@@ -45,8 +46,11 @@ bool ClockFollower::isEchoOfClock(PNDOCUMENT project, WsMIDIPortReference port, 
     const auto measured = m_suspect.tempo.clock(moment.played);
     if (!measured)
         return true;
-    m_suspect = {};
-    return std::abs(*measured - tempo) < sameTempo * tempo;
+    m_suspect.ahead += *measured / tempo - 1;
+    const bool isOther = std::abs(m_suspect.ahead) > differenceInBeats;
+    if (isOther || ++m_suspect.numBeats == mostBeats)
+        m_suspect = {};
+    return !isOther;
 }
 
 void ClockFollower::locate(const Performance& performance, WsMIDIPortReference port, int32_t sixteenth, uint64_t time)

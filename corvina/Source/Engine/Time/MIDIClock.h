@@ -41,6 +41,8 @@ private:
         double ownTempo = 0;
         uint64_t lastClock = 0;
         ClockTempo tempo {};
+        int numBeats = 0;
+        double ahead = 0;  // of this program's clock, in beats
     };
     bool hasLeader(uint64_t time) const;
     bool isEcho(PNDOCUMENT project, WsMIDIPortReference port, uint8_t status, Moment moment, const SentClock& sent);
