@@ -648,37 +648,6 @@ TEST_F(Parts, aSustainPedalThatIsDownHoldsNoNotesWhereItDoesSomethingElse)
     EXPECT_EQ(play({0xB0, 64, 0}), "1:b0 64 0");
 }
 
-TEST_F(Parts, aKnobWithThousandsOfMappingsToManyPartsDoesNotStopTheSound)
-{
-    MappingPlayer mappings(player, {.send = [](const auto&...) {}, .report = [] {}});
-    const auto knob = std::make_shared<mapping::Control>();
-    knob->controller = WsController(upper, 0, 20, WsController::Absolute);
-    knob->state = std::make_shared<mapping::ControlState>();
-    const mapping::Target target {.kind = mapping::Target::Kind::Parts,
-        .destination = {.channel = 1},
-        .status = midi::ControlChange,
-        .index = 74};
-    constexpr size_t numMappings = 2000;
-    const mapping::Record record {.link = {nullptr, nullptr, {}, 0, 0},
-        .target = target,
-        .curve = std::make_shared<mapping::Curve>(),
-        .rangeHigh = 127};
-    knob->records.assign(numMappings, record);
-    knob->shownValues = std::vector<std::atomic<int32_t>>(numMappings);
-    constexpr int numParts = 100;
-    for (int strip = 1; strip <= numParts; ++strip)
-        add(*first, strip);
-    auto performance = makePerformance(first.get(), concert.get(), setup.get());
-    performance->mappings = std::make_shared<mapping::Table>(mapping::Table::Controls {knob});
-    player.perform(std::move(performance));
-    for (int turn = 0; turn < 2; ++turn) {
-        const auto text = play({0xB0, 20, 64});
-        const auto numSent = std::ranges::count(text, ':');
-        EXPECT_GT(numSent, 10'000);
-        EXPECT_LT(numSent, 20'000);
-    }
-}
-
 TEST_F(Parts, aSustainPedalMadeByTheTransformComesUpInItsOwnPatch)
 {
     const auto channel = add(*first, 1);

@@ -14,10 +14,6 @@ using namespace mapping;
 namespace {
 
 constexpr size_t mostHeldMessages = 1024;
-// What one event may send to parts, and what a new patch or the mouse may. A stranger's concert can have thousands of
-// mappings to thousands of parts, which would stop the sound for seconds.
-constexpr size_t mostMessagesOfEvent = 1 << 14;
-constexpr size_t mostWaitingMessages = 1 << 17;
 
 bool hears(const WsController& assigned, const WsController& message)
 {
@@ -97,7 +93,6 @@ void MappingPlayer::forgetSoon(const WsController& controller)
 void MappingPlayer::runRequests(const Performance* performance)
 {
     m_performance = performance;
-    m_room = mostWaitingMessages;
     while (const auto message = m_messages.take()) {
         const auto& target = message->target;
         switch (message->purpose) {
@@ -121,7 +116,6 @@ void MappingPlayer::runRequests(const Performance* performance)
 std::optional<CEv> MappingPlayer::play(const Performance& performance, WsMIDIPortReference port, const CEv& event)
 {
     m_performance = &performance;
-    m_room = mostMessagesOfEvent;
     const auto message = WsController::controllerWithPortMidiEvent(port, event);
     if (!message || !performance.mappings)
         return event;
@@ -290,7 +284,6 @@ void MappingPlayer::endWhatIsMappedNoMore(const Table& table, const WsController
 void MappingPlayer::end(std::optional<WsMIDIPortReference> port, bool resetsStrips)
 {
     m_performance = m_parts.performance();
-    m_room = mostWaitingMessages;
     endWhere([&](const Held& held) {
         // Releasing everything does not affect parameters, such as the mute of a strip while its button is held.
         return port ? held.source && held.source->port() == *port : held.target.kind != Target::Kind::Parameter;
@@ -401,23 +394,12 @@ void MappingPlayer::send(const Message& message)
     if (target.kind == Target::Kind::Parameter || target.kind == Target::Kind::Channel)
         m_outputs.send(target.destination, event, target.slot,
             isHeld ? std::optional(eventWith(*message.rest).value) : std::nullopt);
-    else if (!hasRoomFor(message))
-        return;
     else if (!event.isChannelMessage())
         setInParts(target, event);
     else if (target.kind == Target::Kind::PassThrough && message.source)
         m_parts.playInParts(inputOf(*message.source), event);
     else
         m_parts.playInParts(MIDIInput::forKeyboard(target.keyboardIndex, event.channel()), event);
-}
-
-// What releases a note or pedal is always sent.
-bool MappingPlayer::hasRoomFor(const Message& message)
-{
-    const size_t numParts = m_performance ? m_performance->parts.size() : 0;
-    const bool hasRoom = numParts <= m_room;
-    m_room -= hasRoom ? numParts : 0;
-    return hasRoom || message.value == restingValue(message.target);
 }
 
 // Messages that are not channel messages bypass the filters and ranges of the parts.

@@ -102,7 +102,6 @@ private:
     void endWhatIsMappedNoMore(const mapping::Table& table, const WsController& message);
     void sendAndHold(const mapping::Message& message);
     void send(const mapping::Message& message);
-    bool hasRoomFor(const mapping::Message& message);
     void setInParts(const mapping::Target& target, const CEv& event);
     MIDIInput inputOf(const WsController& source) const { return inputOf(source, m_performance); }
     bool isHolding(const mapping::Target& target) const;
@@ -118,5 +117,4 @@ private:
     // MIDI thread only. The list never grows.
     const Performance* m_performance = nullptr;
     std::vector<Held> m_held;
-    size_t m_room = 0;  // for further messages to parts in this event
 };
