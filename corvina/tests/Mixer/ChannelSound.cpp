@@ -1,6 +1,9 @@
 // Channels as they are heard, in recordings of the device that needs no hardware.
 #include "corvina/tests/Mixer/PlayedConcert.h"
+#include "frameworks/KxDSP/Loops/LoopPlugIn.h"
 #include "kxaudioengine/tests/Sampler/SamplerHost.h"
+#include "pelionpro/core/Time/PnTransport.h"
+#include "pelionpro/core/tests/Catalogue.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/testing/Benchmark.h"
 
@@ -212,6 +215,21 @@ TEST_F(ChannelSound, muteAndSoloHoldWhileTheirPatchIsPlayed)
     select(patch);
     play(0.3);
     EXPECT_GT(measure(0.05).peak, 0.05);
+}
+
+// Otherwise it would lead the next patch's tempo, and be heard again when its own patch comes back.
+TEST_F(ChannelSound, aSongEndsOnceAPatchSilencesIt)
+{
+    const auto song = add(WsChannelType::Instrument, patch);
+    ASSERT_TRUE(song->setCurrentPlugInIndexForSlot(plugInWithID(kPnPlayback), 0));
+    const auto isPlaying = [&] { return PnSongsArePlaying(document.pelionDocument()); };
+    PnStripSetParam(document.pelionDocument(), song->instID(), 0, LoopPlugIn::Play, 1);
+    select(addPatch("Next"));
+    EXPECT_TRUE(isPlaying());
+    const auto last = addPatch("Last");
+    last->setInstantlyKillsPatches(true);
+    select(last);
+    EXPECT_FALSE(isPlaying());
 }
 
 TEST_F(ChannelSound, aDeletedAliasIsSilentAtOnceUnlessItsChannelRingsOnFromAnotherPatch)

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "frameworks/KxDSP/Loops/LoopPlugIn.h"
 #include "kxaudioengine/Engine/Host/CPlugIn.h"
 #include "pelionpro/core/Engine/EngineAccess.h"
 #include "pelionpro/core/Files/ProjectFile.h"
@@ -232,8 +233,16 @@ bool PnStripSilence(PNDOCUMENT document, int32_t instance)
     Strip* strip = find(document, instance);
     if (!strip || strip->live.isActive)
         return false;
-    const EnginePass pass;
-    strip->live.setCutOff(true, pass.engine());
+    {
+        const EnginePass pass;
+        strip->live.setCutOff(true, pass.engine());
+    }
+    // A song that nobody hears would go on leading the tempo, and be heard again when its patch comes back.
+    for (int32_t slot = 0; slot < kPnNumSlots; ++slot) {
+        const auto& plugIn = strip->slots[size_t(slot)];
+        if (plugIn && plugIn->takesAudioFiles() && PnStripGetParam(document, instance, slot, LoopPlugIn::Play) > 0)
+            PnStripSetParam(document, instance, slot, LoopPlugIn::Play, 0);
+    }
     return true;
 }
 
