@@ -241,7 +241,7 @@ int32_t FileCollector::takeInstrument(const std::string& path)
     CSamplerInst instrument(false);
     bool isChanged = false;
     if (instrument.Load(reference(*source)) != kFileOk) {
-        unreadable.push_back(path);
+        filesLike(*source).push_back(path);
         return kFileOk;
     }
     m_hasTakenSample = m_hasNewCopy = false;
@@ -399,6 +399,13 @@ HeldPlace FileCollector::hold(const fs::path& source)
     return {m_lastSource.folder.folder({}), source.filename()};
 }
 
+std::vector<std::string>& FileCollector::filesLike(const fs::path& file)
+{
+    struct stat status {};
+    const Descriptor opened(openFile(file, O_RDONLY, status));
+    return !opened.isOpen() && (errno == EBUSY || errno == EACCES) ? inUse : unreadable;
+}
+
 fs::path FileCollector::copy(const fs::path& source, const fs::path& folder, IsKind isKind, int32_t& status)
 {
     if (m_isLeft)
@@ -409,7 +416,7 @@ fs::path FileCollector::copy(const fs::path& source, const fs::path& folder, IsK
     const auto known = copies.find(source.string());
     const bool isKnown = known != copies.end() && isCurrent(known->second, state, folder);
     if (!held.folder.isOpen() || (!isKnown && !isKind(held.path())))
-        return unreadable.push_back(source), fs::path();
+        return filesLike(held.path()).push_back(source), fs::path();
     failedFile = source.filename().string();
     const auto place = openFolder(folder, status);
     if (status != kFileOk)

@@ -64,6 +64,7 @@ public:
     FileCopies copies;
     std::vector<std::string> missing;  // files that were not found
     std::vector<std::string> unreadable;  // neither sound nor instruments, so they were not copied
+    std::vector<std::string> inUse;       // which others keep from being opened, or have closed to this user
     std::vector<std::string> tooLarge;    // for the room on the disk, so they were not copied
     std::set<std::string> links;          // folders of the project that lead elsewhere, so nothing was copied into them
     std::set<std::string> closedFolders;  // the same if somebody else has closed them, or put a file in their place
@@ -76,6 +77,8 @@ public:
     std::vector<std::filesystem::path> places() const;
 
 private:
+    // Files that were not copied for the reason for which this one could not be read.
+    std::vector<std::string>& filesLike(const std::filesystem::path& file);
     // A copy that has the name of others, but for its number.
     struct Namesake {
         std::filesystem::path name;

@@ -93,6 +93,10 @@ void tellOfFilesNotCopied(const FileCollector& collector, std::set<std::string>&
     tellOfNew("These files were not found, and are missing from the project: %@", collector.missing);
     tellOfNew("These files are neither sounds nor sampler instruments, and were not copied into the project: %@",
         collector.unreadable);
+    tellOfNew(
+        "These files could not be opened, as somebody else is using them or has closed them to you. They were not "
+        "copied into the project: %@",
+        collector.inUse);
     tellOfNew("There is not enough room on the disk for these files, so they were not copied into the project: %@",
         collector.tooLarge);
     tellOfNew("These folders of the project are links to other places, so no files were copied into them: %@",

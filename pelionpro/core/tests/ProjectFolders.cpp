@@ -554,6 +554,19 @@ TEST_F(ProjectFolders, takeOnlySoundAndInstruments)
     EXPECT_EQ(collector.unreadable, std::vector<std::string>({diary, program, diary, program}));
 }
 
+// As file servers do.
+TEST_F(ProjectFolders, sayWhichSongsSomebodyElseIsUsing)
+{
+    const auto song = makeSound(stage.folder, "library/Intro.wav", "synth 0.1 sine 330").string();
+    const Descriptor holder(::open(song.c_str(), O_RDWR | O_CLOEXEC));
+    ASSERT_EQ(::fcntl(holder.get(), F_SETSIG, SIGURG), 0);
+    ASSERT_EQ(::fcntl(holder.get(), F_SETLEASE, F_WRLCK), 0);
+    pelion::FileCollector collector(pelion::ProjectFolder(concert), {true, true, true}, {});
+    EXPECT_EQ(collector.run({.sounds = {song}}), kFileOk);
+    EXPECT_EQ(collector.inUse, std::vector {song});
+    EXPECT_TRUE(collector.unreadable.empty());
+}
+
 // Somebody else can write to the folder of the songs, and exchanges one while it is copied.
 TEST_F(ProjectFolders, takeWhatWasLookedAt)
 {
