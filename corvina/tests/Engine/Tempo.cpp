@@ -197,6 +197,12 @@ TEST_F(Tempo, followsASteadyClockAndNothingElse)
     time += 1e6;
     clock(50, 140, stranger);
     EXPECT_NEAR(tempo(), 140, 0.1) << "it takes over from the one that has stopped";
+    for (int i = 0; i < 100; ++i) {
+        constexpr uint8_t undefined = 0xF9;
+        time += 10'000;
+        follower.follow(performance, project(), stranger, undefined, momentAfter(0));
+    }
+    EXPECT_NEAR(tempo(), 140, 0.1);
     performance.clockPort = WsMIDIPortReference::none();
     EXPECT_EQ(clock(100, 60, stranger), 0);
 }
@@ -220,6 +226,30 @@ TEST_F(Tempo, isNeverThatOfItsOwnEcho)
     time += 1e6;
     clock(200, 97.8);
     EXPECT_NEAR(PnTransportGetTempo(project()), 97.8, 0.1) << "nearly in the same tempo";
+}
+
+TEST_F(Tempo, changesWithoutTheEchoOfTheFormerOne)
+{
+    isSending = true;
+    PnTransportSetTempo(project(), 60);
+    clock(60, 60, stranger);
+    PnTransportSetTempo(project(), 120);
+    clock(2, 60, stranger);  // they were on their way
+    clock(100, 120, stranger);
+
+    auto& transport = project()->transport;
+    const int song = 0;
+    transport.lead(&song, 0, 0);
+    transport.advance(128, 48000);
+    PnTransportSetTempoAfterSong(project(), 90);
+    clock(100, 120, stranger);
+    EXPECT_EQ(PnTransportGetTempo(project()), 90);
+    EXPECT_EQ(transport.tempo, 120);
+    transport.endLead(&song, {});
+    transport.advance(128, 48000);
+
+    follower.follow(performance, project(), drummer, midi::Start, momentAfter(0), sent);
+    EXPECT_TRUE(PnTransportIsPlaying(project())) << "the echo does not lead";
 }
 
 // On a busy machine the sound is interrupted again and again, and the transport with it.

@@ -78,6 +78,8 @@ double PnTransportGetTempoOfSongs(PNDOCUMENT document)
 
 double PnTransportGetTempo(PNDOCUMENT document) { return document ? document->transport.latestTempo() : 0; }
 
+double PnTransportGetPlayedTempo(PNDOCUMENT document) { return document ? document->transport.tempo.load() : 0; }
+
 void PnTransportFollow(PNDOCUMENT document, int32_t frame, double quarters, bool begins)
 {
     if (document)

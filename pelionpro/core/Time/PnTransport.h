@@ -31,6 +31,8 @@ void PnTransportSetTempoOfSongs(PNDOCUMENT document, double bpm);
 double PnTransportGetTempoOfSongs(PNDOCUMENT document);
 // The latest tempo, set here or for the song; 0 without a document.
 double PnTransportGetTempo(PNDOCUMENT document);
+// The tempo of the counter and its MIDI clock: another one while a song with Sync keeps its own.
+double PnTransportGetPlayedTempo(PNDOCUMENT document);
 
 // ---- Backing tracks, which play with or without the transport. Main thread only.
 

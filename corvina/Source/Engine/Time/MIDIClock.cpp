@@ -31,18 +31,21 @@ bool ClockFollower::isEcho(
     return sent.clock != 0 && moment.time <= sent.clock + clockIsGone && isEchoOfClock(project, port, moment);
 }
 
-// An echo has this program's own tempo. The longer a clock is heard, the smaller a difference tells.
+// An echo has this program's own tempo, soon after that has changed. The longer a clock is heard, the smaller a
+// difference tells.
 bool ClockFollower::isEchoOfClock(PNDOCUMENT project, WsMIDIPortReference port, Moment moment)
 {
     constexpr double differenceInBeats = 0.03;
     constexpr int mostBeats = 16;
-    const double tempo = PnTransportGetTempo(project);
+    const double tempo = PnTransportGetPlayedTempo(project);
     const bool isGone = moment.time > m_suspect.lastClock + clockIsGone;
     if (m_suspect.port == WsMIDIPortReference::none() || isGone || m_suspect.ownTempo != tempo)
-        m_suspect = {port, tempo};
+        m_suspect = {port, tempo, moment.time};
     if (port != m_suspect.port)
         return true;
     m_suspect.lastClock = moment.time;
+    if (moment.time < m_suspect.since + longestEcho)
+        return true;
     const auto measured = m_suspect.tempo.clock(moment.played);
     if (!measured)
         return true;
@@ -66,7 +69,7 @@ bool ClockFollower::follow(const Performance& performance, PNDOCUMENT project, W
 
     const uint64_t time = moment.time;
     const bool hasLeader = this->hasLeader(time);
-    const bool isOfSong = status >= midi::Clock && status <= midi::Stop;
+    const bool isOfSong = status == midi::Clock || (status >= midi::Start && status <= midi::Stop);
     if (!isOfSong || !MIDIInput {performance.clockPort}.includes({port}))
         return false;
     if (port != m_leader && performance.clockPort == WsMIDIPortReference::all()

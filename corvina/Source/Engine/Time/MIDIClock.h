@@ -39,6 +39,7 @@ private:
     struct Suspect {
         WsMIDIPortReference port = WsMIDIPortReference::none();
         double ownTempo = 0;
+        uint64_t since = 0;
         uint64_t lastClock = 0;
         ClockTempo tempo {};
         int numBeats = 0;
