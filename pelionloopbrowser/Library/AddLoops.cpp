@@ -16,6 +16,7 @@
 #include "pelionloopbrowser/Library/LoopFiles.h"
 #include "pelionloopbrowser/Library/SharedSearchEngine.h"
 #include "pelionloopbrowser/LoopBrowserNotifications.h"
+#include "platform/base/FileRemoval.h"
 #include "platform/base/HeldFolder.h"
 #include "platform/model/observing/NotificationCenter.h"
 
@@ -446,14 +447,18 @@ void removeLoop(const QString& path, QWidget* windowOfLoop)
     const auto folder = DfResolveAliasPath(preferences().userLoopLibrarySingleFileFolder());
     if (folder.isEmpty() || QFileInfo(loop.canonicalFilePath()).path() != folder)
         return;
+    // Others may be able to exchange it while the user is asked.
+    const HeldFolder held(loop.path().toStdString());
+    const auto name = loop.fileName().toStdString();
+    const auto item = held.item(name);
     Alert alert(Alert::Informational, localized("Delete Korvan Loop?"),
         localized(
             "Do you want to permanently remove this Korvan Loop from the loop library and from the existing song?"));
     alert.setButtons(localized("No"), {}, localized("Yes"));  // Escape presses the first, as there is no second
     if (alert.runModal() != Alert::Other)
         return;
-    if (QFile file(path); !file.remove())
-        Alert(Alert::Warning, localized("The loop could not be deleted."), file.errorString()).runModal();
+    if (!FileRemoval(held).remove(name, item))
+        Alert(Alert::Warning, localized("The loop could not be deleted."), qt_error_string()).runModal();
     searchEngineReindexUserSingleFiles(window);
 }
 

@@ -639,6 +639,38 @@ TEST_F(AddingLoops, DeletesALoopOnlyWhenTheUserSaysYes)
     EXPECT_FALSE(QFile::exists(loop));
 }
 
+// Others may be able to write into the folder.
+TEST_F(AddingLoops, DeletesNothingElseThatTakesTheNameOfTheLoopMeanwhile)
+{
+    copy({writeLoop("Jazz Drums.wav")});
+    const auto loop = loops + "/SingleFiles/Jazz Drums.wav";
+    struct Exchange : QObject {
+        explicit Exchange(const QString& loop) : loop(loop) { qApp->installEventFilter(this); }
+        bool eventFilter(QObject* receiver, QEvent* event) override
+        {
+            auto* box = qobject_cast<QMessageBox*>(receiver);
+            if (!box || event->type() != QEvent::Show)
+                return false;
+            if (numAlerts++ == 0) {
+                QFile::rename(loop, loop + " 2");
+                OwnHome::write(loop, "private");
+            }
+            QTimer::singleShot(0, box, [box] {
+                for (auto* button : box->buttons())
+                    if (button->text() != "No")
+                        return button->click();
+            });
+            return false;
+        }
+        const QString loop;
+        int numAlerts = 0;
+    } exchange(loop);
+    looplibrary::removeLoop(loop, nullptr);
+    LibraryJobs::shared().waitForEnd();
+    EXPECT_EQ(exchange.numAlerts, 2) << "the user is told";
+    EXPECT_EQ(QFileInfo(loop).size(), 7) << "the private file";
+}
+
 TEST(Dropping, TakesLoopsAndFoldersButNoVolume)
 {
     const LoopLibrary library;
