@@ -1248,20 +1248,23 @@ TEST(MappedStrip, hasTheLevelOfTheInnermostNodeWithAFader)
         }
         const size_t home = below(2);
         const auto strip = concert.add(WsChannelType::Instrument, levels[home].node);
-        QString steps = QStringLiteral("home %1").arg(home);
+        const bool isOneFader = below(2);  // which the nodes override
+        const auto shared = concert.addControl(20);
+        QString steps = QStringLiteral("home %1, %2").arg(home).arg(isOneFader ? "one fader" : "own faders");
         for (size_t i = 0; i < levels.size(); ++i) {
             const auto& node = levels[i].node;
             const bool isInside = node == levels[home].node || node->isDescendantOfNode(*levels[home].node);
             auto channel = strip;
-            if (!isInside || (i != home && below(2))) {
+            if (!isInside || (i != home && (isOneFader || below(2)))) {
                 channel = WsChannelAlias::aliasOfChannel(strip);
                 node->addChannelInteractively(channel, false);
             }
             if (below(2) || !isInside) {
-                levels[i].controller = 20 + int(i);
+                levels[i].controller = isOneFader ? 20 : 21 + int(i);
                 levels[i].saved = int(30 + i);
-                addMapping(*node, concert.addControl(levels[i].controller), valueOf(channel, kPnVolume))
-                    ->setSavedValue(levels[i].saved << 24);
+                const auto fader = isOneFader ? shared : concert.addControl(levels[i].controller);
+                node->engineNode()->parameterMappingMap()->setOverrideForKey(isOneFader, fader);
+                addMapping(*node, fader, valueOf(channel, kPnVolume))->setSavedValue(levels[i].saved << 24);
                 steps += QStringLiteral(", fader in %1").arg(i);
             }
         }
@@ -1284,7 +1287,7 @@ TEST(MappedStrip, hasTheLevelOfTheInnermostNodeWithAFader)
                 concert.changeTo(levels[patch].node);
                 steps += QStringLiteral(", to %1").arg(patch);
             } else if (kind == 2 && !driving.empty()) {
-                const size_t moved = driving[below(driving.size())];
+                const size_t moved = driving[isOneFader ? 0 : below(driving.size())];
                 levels[moved].now = levels[driving[0]].now = value;
                 concert.turn(levels[moved].controller, value);
                 steps += QStringLiteral(", fader of %1 to %2").arg(moved).arg(value);

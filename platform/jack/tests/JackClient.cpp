@@ -367,8 +367,11 @@ TEST(JackClient, connectsPortsThatWentWhileItWasBusy)
     auto before = server.launch("jack_metro -b 440 -n metro");
     EXPECT_TRUE(eventually([&] { return part.port->isConnected(); }));
     client.add(part);
-    server.run("jack_disconnect metro:440_bpm Corvina:in");
-    EXPECT_TRUE(eventually([&] { return part.isBusy.load(); }));
+    // JACK announces a port a little after it can be connected. What is taken off before that is connected again.
+    EXPECT_TRUE(eventually([&] {
+        server.run("jack_disconnect metro:440_bpm Corvina:in");
+        return within(500ms, [&] { return part.isBusy.load(); });
+    }));
     before.stop();
     sleepMicroseconds(500'000);
     part.mayGoOn = true;
