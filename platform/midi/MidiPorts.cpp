@@ -113,6 +113,22 @@ struct Destination {
 
 }  // namespace
 
+// For which device a port is kept; another one may use it meanwhile.
+struct Keeping {
+    HardwareId owner;
+    bool isExpected = false;   // the owner was named by add()
+    bool hadOwner = false;     // the expected owner has been online
+    bool hasReturned = false;  // the owner was away since the program started
+};
+
+struct MidiPorts::Assignment {
+    struct Place {
+        Keeping keeping;
+        bool isOnline = false;
+    };
+    std::vector<Place> places;  // by number
+};
+
 class MidiPorts::Implementation : public JackPart {
 public:
     Implementation(JackClient& jackClient, std::string system) : m_jack(jackClient), m_system(std::move(system))
@@ -155,6 +171,31 @@ public:
                 expect(port, id);
         });
         return number;
+    }
+
+    std::shared_ptr<const Assignment> assignment()
+    {
+        std::lock_guard editing(m_editing);
+        auto now = std::make_shared<Assignment>();
+        for (const auto& port : m_ports)
+            now->places.push_back({linkOf(port), port.isOnline});
+        return now;
+    }
+
+    void assign(const Assignment& assignment)
+    {
+        change([&] {
+            for (const auto& port : m_ports) {
+                const auto number = static_cast<size_t>(port.number);
+                const auto place = number < assignment.places.size() ? assignment.places[number] : Assignment::Place();
+                static_cast<Keeping&>(linkOf(port)) = place.keeping;
+                // Where nothing is known of the devices, each goes back to the port that it had.
+                if (!place.isOnline)
+                    linkOf(port).peer.clear();
+            }
+            if (m_jack.isOnline())
+                update();
+        });
     }
 
     std::shared_ptr<void> listen(std::function<void(const std::vector<MidiPort>&)> hear)
@@ -246,15 +287,11 @@ public:
 
 private:
     // The program's own port that is connected to another.
-    struct Link {
+    struct Link : Keeping {
         std::shared_ptr<JackPort> port;
-        std::string peer;         // also while it is offline, as long as another device of its name is there
-        bool isNew = false;       // and not connected yet
-        uint64_t readyAt = 0;     // see Destination
-        HardwareId owner;         // the device for which the port is kept; another one may use it meanwhile
-        bool isExpected = false;  // the owner was named by add()
-        bool hadOwner = false;    // the expected owner has been online
-        bool hasReturned = false;  // the owner was away since the program started
+        std::string peer;      // also while it is offline, as long as another device of its name is there
+        bool isNew = false;    // and not connected yet
+        uint64_t readyAt = 0;  // see Destination
     };
     Link& linkOf(const MidiPort& port) { return m_links[static_cast<size_t>(port.number)]; }
     const Link& linkOf(const MidiPort& port) const { return m_links[static_cast<size_t>(port.number)]; }
@@ -606,6 +643,10 @@ std::vector<MidiPort> MidiPorts::ports() const { return m_implementation->ports(
 std::optional<MidiPort> MidiPorts::port(int number) const { return m_implementation->port(number); }
 
 int MidiPorts::add(const MidiPort& port) { return m_implementation->add(port); }
+
+std::shared_ptr<const MidiPorts::Assignment> MidiPorts::assignment() const { return m_implementation->assignment(); }
+
+void MidiPorts::assign(const Assignment& assignment) { m_implementation->assign(assignment); }
 
 std::shared_ptr<void> MidiPorts::listen(std::function<void(const std::vector<MidiPort>&)> hear)
 {

@@ -60,7 +60,7 @@ public:
     MidiPorts(const MidiPorts&) = delete;
     MidiPorts& operator=(const MidiPorts&) = delete;
 
-    // All ports seen since the program started, by number. This and the next four functions are thread-safe, but not
+    // All ports seen since the program started, by number. This and the next six functions are thread-safe, but not
     // real-time safe.
     std::vector<MidiPort> ports() const;
     std::optional<MidiPort> port(int number) const;
@@ -69,6 +69,12 @@ public:
     // with this name and direction is already listed, only its device can change: the one with this serial number or
     // location gets the port, and another one that has it moves.
     int add(const MidiPort& port);
+
+    // Which device each port belongs to now. With assign(), all devices go back to the ports that they had then:
+    // another concert may have asked for others with add().
+    struct Assignment;
+    std::shared_ptr<const Assignment> assignment() const;
+    void assign(const Assignment& assignment);
 
     // Calls `hear` with all ports after any change, on the notification thread or the thread that calls add(), until
     // the returned token is destroyed. Destroying it waits for a running call.

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <span>
@@ -39,6 +40,9 @@ std::shared_ptr<MidiLayer> g_layer;
 std::recursive_mutex g_lock;
 ConcertDocument* g_documentOfHandler = nullptr;
 Guarded<std::shared_ptr<WsCorvinaEngine>> g_engine;  // of the active document
+
+// Of open concerts that are not active, and of the active one while another is read, which can ask for other devices.
+std::map<std::weak_ptr<WsCorvinaEngine>, std::shared_ptr<const MidiPorts::Assignment>, std::owner_less<>> g_assignments;
 
 // The port's queue may be full if many messages are sent at once: waits for room.
 void sendAtLast(WsMIDIPortReference port, const CEv& event)
@@ -89,12 +93,21 @@ void WsMIDIShutdown()
     WsMIDISetPorts(nullptr);
     g_layer.reset();
     g_engine = nullptr;
+    g_assignments.clear();
     g_documentOfHandler = nullptr;
 }
 
 void WsMIDILock() { g_lock.lock(); }
 
 void WsMIDIUnlock() { g_lock.unlock(); }
+
+void WsMIDIKeepAssignment()
+{
+    std::erase_if(g_assignments, [](const auto& each) { return each.first.expired(); });
+    const auto active = g_engine.get();
+    if (auto* ports = WsMIDIPorts(); active && ports && !g_assignments.contains(active))
+        g_assignments[active] = ports->assignment();
+}
 
 void WsMIDISetActiveDocument(ConcertDocument* document)
 {
@@ -103,11 +116,15 @@ void WsMIDISetActiveDocument(ConcertDocument* document)
     if (!g_layer)
         return;
     const auto engine = document ? document->corvinaEngine() : nullptr;
+    if (g_engine.get() != engine)
+        WsMIDIKeepAssignment();
     const auto before = g_engine.exchange(engine);
     if (before == engine)
         return;
     g_layer->filePlayer().play(nullptr);
     g_layer->setEngine(engine);
+    if (const auto kept = g_assignments.extract(engine))
+        g_layer->ports().assign(*kept.mapped());
     if (engine) {
         engine->partPlayer().wake();
         WsMIDIShowPatch(*engine);

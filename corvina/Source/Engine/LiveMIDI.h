@@ -47,6 +47,9 @@ void WsMIDIShutdown();
 void WsMIDILock();
 void WsMIDIUnlock();
 
+// Call before another concert than the active one adds ports: the active one gets the devices of its own ports back
+// when it is active again. Main thread.
+void WsMIDIKeepAssignment();
 // Sets the document whose current node is played, or null. Main thread, with WsMIDILock() held. Releases what the
 // previous document holds; when this returns, its handler has finished and will not be called again.
 void WsMIDISetActiveDocument(ConcertDocument* document);

@@ -3,6 +3,7 @@
 #include <QHash>
 #include <QStringList>
 
+#include "corvina/Source/Engine/LiveMIDI.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/UsedByConcert.h"
 #include "platform/base/LargestSizes.h"
@@ -32,6 +33,8 @@ WsMIDIPortReference portNamedInArchive(const Coder& coder, const QVariantMap& de
             return WsMIDIPortReference::unknown();
     }
     auto& ports = g_portsByDescription.of(coder);
+    if (const auto engine = engineOfCoder(coder); engine && ports.isEmpty() && WsMIDIIsInBackground(*engine))
+        WsMIDIKeepAssignment();
     if (const auto known = ports.constFind(texts); known != ports.constEnd())
         return *known;
     if (ports.size() >= largest::portsInConcert) {

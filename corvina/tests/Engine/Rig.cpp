@@ -4,7 +4,9 @@
 
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsAppDelegate.h"
+#include "corvina/Source/Engine/LiveMIDI.h"
 #include "corvina/Source/Engine/PartPlayer.h"
+#include "corvina/Source/Engine/PortsInArchives.h"
 #include "corvina/Source/Engine/WsChannelEngine.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
@@ -14,6 +16,7 @@
 #include "corvina/Source/Mappings/Channel/WsPlugInParameterMapping.h"
 #include "corvina/Source/Mappings/Lists/WsLooperDataMapping.h"
 #include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
+#include "corvina/Source/Models/Archives/WsUnarchiverDelegate.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "corvina/tests/Engine/Desk.h"
@@ -27,6 +30,7 @@
 #include "pelionpro/core/Time/PnTransport.h"
 #include "pelionpro/core/tests/Catalogue.h"
 #include "platform/model/application/EngineServices.h"
+#include "platform/model/archives/KeyedArchiver.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Benchmark.h"
 #include "platform/testing/EnvironmentVariable.h"
@@ -318,6 +322,35 @@ TEST_F(Rig, patchesWhoseProgramsComeBackDoNotSelectEachOther)
     EXPECT_TRUE(eventually([&] { return server.areConnected("Corvina", "Pedals:out"); }));
     pedals.play({program, 0});
     EXPECT_TRUE(eventually([&] { return concert->currentNode() == patches[0]; })) << "a pedal still selects it";
+}
+
+// A friend's concert names a keyboard of the same kind, which is not here.
+TEST_F(Rig, equalKeyboardsComeBackToAConcertAfterAnotherHasBeenOpen)
+{
+    JackClient bridge("a2j", server.name());
+    const auto first = bridge.addPort("Keys [20] (capture): Keys", JackPortKind::MidiOutput);
+    const auto port = portNamed("Keys", true);
+    const auto second = bridge.addPort("Keys [24] (capture): Keys", JackPortKind::MidiOutput);
+    portNamed("Keys 2", true);
+
+    WsDocument other;
+    WsUnarchiverDelegate ofOther(&other, WsUnarchiverDelegate::Concert);
+    KeyedArchiver archive;
+    archive.setDelegate(&ofOther);
+    const QVariantMap description {{"uniqueIDType", 1}, {"isSource", true}, {"name", "Keys"}, {"serialNumber", "X"}};
+    EXPECT_EQ(portNamedInArchive(archive, description), port);
+    EXPECT_TRUE(WsMIDIPortIsOffline(port)) << "neither keyboard is the friend's";
+    const auto activate = [](WsDocument& document) {
+        WsMIDILock();
+        WsMIDISetActiveDocument(&document);
+        WsMIDIUnlock();
+    };
+    for (int i = 0; i < 2; ++i) {
+        activate(other);
+        EXPECT_TRUE(WsMIDIPortIsOffline(port)) << i;
+        activate(*concert);
+        EXPECT_FALSE(WsMIDIPortIsOffline(port)) << i;
+    }
 }
 
 TEST_F(Rig, outsideInstrumentsGetTheClockOfTheClick)

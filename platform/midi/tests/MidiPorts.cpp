@@ -371,6 +371,29 @@ TEST_F(EqualKeyboards, areAllHeardWhenTheyWereOnInOtherSocketsBeforeTheConcertOp
     }
 }
 
+TEST_F(EqualKeyboards, comeBackToTheirPortsAfterAnotherConcertHasAskedForOthers)
+{
+    const Places before {{"Keys MIDI 1", "1"}, {"Keys MIDI 1 2", "2"}};
+    plug(1, "1");
+    plug(2, "2");
+    JackClient jack("Corvina", server.name());
+    MidiPorts midi(jack, sys);
+    ASSERT_TRUE(eventually([&] { return places(midi) == before; }));
+    for (const char* location : {"usb-0000:00:14.0-2", "usb-0000:00:14.0-9"}) {
+        SCOPED_TRACE(location);
+        const auto assignment = midi.assignment();
+        midi.add({.isSource = true, .name = "Keys MIDI 1", .location = location});
+        EXPECT_NE(places(midi), before);
+        const auto others = midi.assignment();
+        midi.assign(*assignment);
+        EXPECT_EQ(places(midi), before);
+        midi.assign(*others);
+        EXPECT_NE(places(midi), before);
+        midi.assign(*assignment);
+        EXPECT_EQ(places(midi), before);
+    }
+}
+
 TEST_F(EqualKeyboards, areFoundInOtherSocketsByTheirSerialNumbers)
 {
     JackClient jack("Corvina", server.name());
