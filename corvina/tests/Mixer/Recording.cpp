@@ -27,6 +27,7 @@ protected:
     {
         QDir().mkpath(folder);
         WsPreferences::setAudioRecordingsFolder(folder);
+        controller.showProblem = [this](const DocumentError& problem) { problems += problem.message; };
     }
     ~Recording() override
     {
@@ -36,8 +37,26 @@ protected:
 
     QStringList files() const { return QDir(folder).entryList(QDir::Files); }
 
+    // Returns false if the user is not the administrator, who alone can mount one.
+    bool mountSmallDisk() const
+    {
+        return ::unshare(CLONE_NEWNS) == 0 && ::mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0
+            && ::mount("tmpfs", folder.toUtf8(), "tmpfs", 0, "size=48m") == 0;
+    }
+
+    // Returns once the recording waits for room.
+    void fillDisk()
+    {
+        QFile others(folder + "/others");
+        ASSERT_TRUE(others.open(QFile::WriteOnly));
+        while (others.write(QByteArray(1 << 16, 'x')) > 0 && others.flush()) {}
+        ASSERT_TRUE(eventually([] { return !PnRecordIsOn(); }, [&] { pass(1); }));
+        EXPECT_TRUE(controller.isRecording());
+    }
+
     WsMixerModelController& controller = *document.mixerModelController();
     const QString folder = QString::fromStdString((Stage::folder.path() / "Recordings").string());
+    QStringList problems;
 };
 
 TEST_F(Recording, isNamedAfterConcertAndTimeAndNeverReplacesAnother)
@@ -113,8 +132,6 @@ TEST_F(Recording, staysClosedWhenAMoreOpenFolderHasTakenThePlaceOfTheChosenOne)
     for (const auto& open : {Stage::folder.path(), shared})
         fs::permissions(open, fs::perms(0777));
     fs::permissions(closed, fs::perms(0700));
-    QStringList problems;
-    controller.showProblem = [&](const DocumentError& problem) { problems += problem.message; };
     const auto record = [&] {
         DocumentError error;
         const auto count = [](const fs::path& folder) { return QDir(QString::fromStdString(folder)).count(); };
@@ -182,8 +199,6 @@ TEST_F(Recording, continuesInAnotherFileWhenOneIsFull)
 
 TEST_F(Recording, continuesInAnotherFileWhenSomebodyDeletesIt)
 {
-    QStringList problems;
-    controller.showProblem = [&](const DocumentError& problem) { problems += problem.message; };
     DocumentError error;
     ASSERT_TRUE(controller.startRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
     pass(1);
@@ -201,22 +216,15 @@ TEST_F(Recording, continuesInAnotherFileWhenSomebodyDeletesIt)
 
 TEST_F(Recording, continuesInAnotherFileWhenAFullDiskHasRoomAgain)
 {
-    if (::unshare(CLONE_NEWNS) != 0 || ::mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0
-        || ::mount("tmpfs", folder.toUtf8(), "tmpfs", 0, "size=48m") != 0)
-        GTEST_SKIP() << "only the administrator can mount a small disk";
-    QStringList problems;
-    controller.showProblem = [&](const DocumentError& problem) { problems += problem.message; };
+    if (!mountSmallDisk())
+        GTEST_SKIP();
     DocumentError error;
     ASSERT_TRUE(controller.startRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
     for (const size_t numFiles : {1, 2}) {
         pass(1);
-        QFile others(folder + "/others");
-        ASSERT_TRUE(others.open(QFile::WriteOnly));
-        while (others.write(QByteArray(1 << 16, 'x')) > 0 && others.flush()) {}
-        ASSERT_TRUE(eventually([&] { return problems.size() == qsizetype(numFiles); }, [&] { pass(1); }));
-        EXPECT_TRUE(controller.isRecording());
-        EXPECT_FALSE(PnRecordIsOn());
-        ASSERT_TRUE(others.remove());
+        fillDisk();
+        EXPECT_EQ(problems.size(), qsizetype(numFiles));
+        ASSERT_TRUE(QFile::remove(folder + "/others"));
         if (numFiles == 1)
             EXPECT_TRUE(eventually([] { return PnRecordIsOn(); }));
     }
@@ -224,6 +232,39 @@ TEST_F(Recording, continuesInAnotherFileWhenAFullDiskHasRoomAgain)
     EXPECT_TRUE(controller.stopRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
     EXPECT_TRUE(staysTrue([] { return !PnRecordIsOn(); }, std::chrono::seconds(2))) << "the user has ended it";
     EXPECT_EQ(::umount(folder.toUtf8()), 0) << "its disk can be removed";
+}
+
+TEST_F(Recording, continuesInAnotherFolderThatIsChosenWhenTheDiskIsFull)
+{
+    if (!mountSmallDisk())
+        GTEST_SKIP();
+    DocumentError error;
+    ASSERT_TRUE(controller.startRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
+    pass(1);
+    fillDisk();
+    EXPECT_EQ(::umount(folder.toUtf8()), 0) << "its disk can be removed";
+    const auto next = folder + " 2";
+    QDir().mkpath(next);
+    WsPreferences::setAudioRecordingsFolder(next);
+    EXPECT_TRUE(eventually([] { return PnRecordIsOn(); }));
+    EXPECT_EQ(QDir(next).entryList(QDir::Files).size(), 1);
+    EXPECT_TRUE(controller.stopRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
+}
+
+TEST_F(Recording, leavesThatOfAnotherConcertAloneWhileItWaitsForRoom)
+{
+    if (!mountSmallDisk())
+        GTEST_SKIP();
+    DocumentError error;
+    ASSERT_TRUE(controller.startRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
+    pass(1);
+    fillDisk();
+    EXPECT_EQ(::umount(folder.toUtf8()), 0);
+    WsMixerModelController other(document);
+    ASSERT_TRUE(other.startRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
+    EXPECT_TRUE(controller.stopRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
+    EXPECT_TRUE(PnRecordIsOn());
+    EXPECT_TRUE(other.stopRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
 }
 
 TEST_F(Recording, staysWholeWhenItsFolderIsRenamed)

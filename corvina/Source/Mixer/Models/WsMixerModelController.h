@@ -67,6 +67,7 @@ private:
     std::vector<Observation> m_metronomeObservations;
     std::optional<bool> m_heldMetronome;
     bool m_isRecording = false;
+    bool m_waitsForRoom = false;  // the recording, on a full disk
     QString m_recordingsPath;  // of the last recording
     // Held while it is recorded: by the time the next file begins, another folder can have its name.
     HeldFolder m_recordingsFolder;

@@ -10,6 +10,7 @@
 #include "corvina/Source/Models/DocumentError.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "pelionpro/core/Engine/PnRecord.h"
+#include "platform/base/HangingDisks.h"
 #include "platform/base/Log.h"
 #include "platform/model/files/FileNameLength.h"
 #include "platform/model/files/FileWrapper.h"
@@ -95,7 +96,7 @@ bool fail(DocumentError* error, const DocumentError& reason)
 
 WsMixerModelController::~WsMixerModelController()
 {
-    if (m_isRecording)
+    if (m_isRecording && !m_waitsForRoom)
         PnRecordStop();
 }
 
@@ -153,8 +154,8 @@ void WsMixerModelController::recordingHasEnded(PnRecordError reason)
     if (reason == PnRecordError::DiskFull) {
         continueWhenThereIsRoom();
         showProblem({tr("The recording waits, because the disk is full."),
-            tr("It goes on in a new file when there is room again. What was recorded until then is in the folder "
-               "\"%1\".")
+            tr("It goes on in a new file when there is room again, or you have chosen another folder in the audio "
+               "preferences. What was recorded until then is in the folder \"%1\".")
                 .arg(m_recordingsPath)});
         return;
     }
@@ -175,14 +176,20 @@ void WsMixerModelController::continueWhenThereIsRoom()
 {
     constexpr double interval = 1;             // in seconds
     constexpr uintmax_t leastRoom = 32 << 20;  // for a minute or two
+    m_waitsForRoom = true;
+    m_recordingsFolder = {};  // the user may want to remove its disk, and choose another folder
     m_delayed.perform(nextAttempt, interval, [this] {
-        std::error_code unknown;
-        const auto space = std::filesystem::space(m_recordingsFolder.path(), unknown);
-        const auto result = !unknown && space.available < leastRoom ? PnRecordError::DiskFull
-            : PnRecordIsOn()                                        ? PnRecordError::NotWritten
-                                                                    : beginFile();
+        const std::filesystem::path folder = WsPreferences::audioRecordingsFolder().toStdString();
+        const auto isFull = [&] {
+            std::error_code unknown;
+            const auto space = std::filesystem::space(folder, unknown);
+            return !unknown && space.available < leastRoom;
+        };
+        const bool mustWait = PnRecordIsOn() || !doesDiskAnswer(folder) || isFull();
+        const auto result = mustWait ? PnRecordError::DiskFull : beginFile();
         if (result == PnRecordError::DiskFull)
             return continueWhenThereIsRoom();
+        m_waitsForRoom = false;
         if (result == PnRecordError::None)
             return;
         setRecording(false, nullptr);
@@ -198,7 +205,8 @@ bool WsMixerModelController::stopRecordingOutErrorFromMapping(
         return false;
     setRecording(false, mapping);
     m_delayed.cancel(nextAttempt);
-    const auto result = PnRecordStop();
+    // While this one waits, another concert may be recorded.
+    const auto result = std::exchange(m_waitsForRoom, false) ? PnRecordError::None : PnRecordStop();
     m_recordingsFolder = {};
     return result == PnRecordError::None || fail(error, describeEnd(result, m_recordingsPath));
 }
