@@ -1236,6 +1236,8 @@ TEST(MappedStrip, hasTheLevelOfTheInnermostNodeWithAFader)
             std::shared_ptr<WsAbstractNode> node;
             int controller = 0;
             int saved = 90, now = 90;
+            std::shared_ptr<WsAbstractChannel> channel {};
+            Key fader {};
         };
         std::vector<Level> levels {{concert.document.concert()}, {set}};
         for (const auto& folder :
@@ -1246,11 +1248,19 @@ TEST(MappedStrip, hasTheLevelOfTheInnermostNodeWithAFader)
                 levels.push_back({patch});
             }
         }
-        const size_t home = below(2);
+        const size_t home = below(3);  // the concert, the set or one of its patches
         const auto strip = concert.add(WsChannelType::Instrument, levels[home].node);
         const bool isOneFader = below(2);  // which the nodes override
         const auto shared = concert.addControl(20);
         QString steps = QStringLiteral("home %1, %2").arg(home).arg(isOneFader ? "one fader" : "own faders");
+        const auto addFader = [&](size_t i) {
+            auto& [node, controller, saved, now, channel, fader] = levels[i];
+            controller = isOneFader ? 20 : 21 + int(i);
+            saved = now = int(strip->longVolume() >> 24);
+            node->engineNode()->parameterMappingMap()->setOverrideForKey(isOneFader, fader);
+            steps += QStringLiteral(", fader in %1").arg(i);
+            return addMapping(*node, fader, valueOf(channel, kPnVolume));
+        };
         for (size_t i = 0; i < levels.size(); ++i) {
             const auto& node = levels[i].node;
             const bool isInside = node == levels[home].node || node->isDescendantOfNode(*levels[home].node);
@@ -1259,33 +1269,32 @@ TEST(MappedStrip, hasTheLevelOfTheInnermostNodeWithAFader)
                 channel = WsChannelAlias::aliasOfChannel(strip);
                 node->addChannelInteractively(channel, false);
             }
-            if (below(2) || !isInside) {
-                levels[i].controller = isOneFader ? 20 : 21 + int(i);
+            levels[i].channel = channel;
+            levels[i].fader = isOneFader ? shared : concert.addControl(21 + int(i));
+            if (below(2)) {
+                addFader(i)->setSavedValue(int(30 + i) << 24);
                 levels[i].saved = int(30 + i);
-                const auto fader = isOneFader ? shared : concert.addControl(levels[i].controller);
-                node->engineNode()->parameterMappingMap()->setOverrideForKey(isOneFader, fader);
-                addMapping(*node, fader, valueOf(channel, kPnVolume))->setSavedValue(levels[i].saved << 24);
-                steps += QStringLiteral(", fader in %1").arg(i);
             }
         }
         concert.engine->mappingEngine().keepValuesOf(nullptr);  // as when it is opened
-        int own = 90;
+        int own = levels[home].controller ? levels[home].saved : 90;
+        PnStripSetParam(concert.document.pelionDocument(), strip->instID(), -1, kPnVolume, own << 24);
         std::vector<size_t> entered;  // innermost first
+        const auto goTo = [&](size_t patch) {
+            const auto before =
+                std::exchange(entered, patch < 5 ? std::vector<size_t> {patch, 1, 0} : std::vector<size_t> {patch, 0});
+            for (const size_t i : entered)
+                if (std::ranges::count(before, i) == 0)
+                    levels[i].now = levels[i].saved;
+            concert.changeTo(levels[patch].node);
+            steps += QStringLiteral(", to %1").arg(patch);
+        };
         for (int step = 0; step < 60; ++step) {
-            const auto chainOf = [&](size_t patch) {
-                return patch < 5 ? std::vector<size_t> {patch, 1, 0} : std::vector<size_t> {patch, 0};
-            };
             std::vector<size_t> driving;
             std::ranges::copy_if(entered, std::back_inserter(driving), [&](size_t i) { return levels[i].controller; });
             const int value = int(40 + below(80));
             if (const size_t kind = below(6); kind < 2 || entered.empty()) {
-                const size_t patch = 2 + below(6);
-                const auto before = std::exchange(entered, chainOf(patch));
-                for (const size_t i : entered)
-                    if (std::ranges::count(before, i) == 0)
-                        levels[i].now = levels[i].saved;
-                concert.changeTo(levels[patch].node);
-                steps += QStringLiteral(", to %1").arg(patch);
+                goTo(2 + below(6));
             } else if (kind == 2 && !driving.empty()) {
                 const size_t moved = driving[isOneFader ? 0 : below(driving.size())];
                 levels[moved].now = levels[driving[0]].now = value;
@@ -1296,7 +1305,20 @@ TEST(MappedStrip, hasTheLevelOfTheInnermostNodeWithAFader)
                 for (const size_t i : driving)
                     levels[i].saved = levels[i].now;
                 steps += QStringLiteral(", saved");
-            } else if (kind == 3 && strip->longVolume() >> 24 != value) {
+            } else if (kind == 5 && entered[0] != home) {
+                auto& played = levels[entered[0]];
+                if (!played.controller) {
+                    addFader(entered[0]);
+                    concert.rebuild();
+                } else {
+                    played.node->setParameterMappingsForPluginIdentity({}, played.fader);
+                    played.controller = 0;
+                    steps += QStringLiteral(", no fader in %1").arg(entered[0]);
+                    concert.rebuild();
+                    goTo(2 + (entered[0] - 1) % 6);  // until then, the level stays
+                }
+            } else if (kind == 3 && strip->longVolume() >> 24 != value
+                && !(driving.empty() && levels[home].controller)) {  // the home's fader would undo it
                 concert.undo.endAction();
                 strip->setLongVolume(value << 24);
                 if (driving.empty())
@@ -1306,6 +1328,8 @@ TEST(MappedStrip, hasTheLevelOfTheInnermostNodeWithAFader)
                 steps += QStringLiteral(", mixer to %1").arg(value);
             }
             const auto heard = std::ranges::find_if(entered, [&](size_t i) { return levels[i].controller; });
+            if (levels[home].controller)
+                own = levels[home].saved;
             ASSERT_EQ(strip->longVolume() >> 24, heard == entered.end() ? own : levels[*heard].now)
                 << "seed " << seed << ": " << steps.toStdString();
         }

@@ -489,8 +489,10 @@ void MappingEngine::returnLentValues(const Drivers& drivers, const Nodes& stayin
         }
         std::erase_if(values, [](const auto& each) { return each.second.empty(); });
     });
-    for (const auto& [record, value] : returned)
+    for (const auto& [record, value] : returned) {
+        lendFromStrip(record.target, drivers);
         giveBack(record.target, [&] { send(record, value, std::nullopt); });
+    }
 }
 
 // The strips of the node and the folders around it. The concert's own are never left: a volume of the whole hall must
