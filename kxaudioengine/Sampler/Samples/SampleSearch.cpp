@@ -4,7 +4,6 @@
 #include <filesystem>
 
 #include "kxaudioengine/Sampler/Instrument/CSamplerFile.h"
-#include "kxfiles/Source/FileSystem.h"
 #include "platform/base/EquivalentFile.h"
 #include "platform/base/HangingDisks.h"
 
@@ -55,8 +54,8 @@ struct Match {
 
 }  // namespace
 
-SampleSearch::SampleSearch(const CFileRef& instrument)
-    : m_folder(fs::path(std::string(instrument)).parent_path()), m_nextFolder(m_folder)
+SampleSearch::SampleSearch(const CFileRef& instrument, std::vector<Volume> disks)
+    : m_folder(fs::path(std::string(instrument)).parent_path()), m_disks(std::move(disks)), m_nextFolder(m_folder)
 {
 }
 
@@ -67,7 +66,8 @@ void SampleSearch::read(const fs::path& folder)
     fs::recursive_directory_iterator entry(folder, fs::directory_options::skip_permission_denied, error);
     for (; !error && entry != fs::recursive_directory_iterator() && m_numFiles < kMostFiles; entry.increment(error)) {
         ++m_numFiles;
-        if (entry.depth() >= kDeepestFolder)
+        const bool isDisk = std::ranges::count(m_disks, entry->path().native(), &Volume::root) > 0;
+        if (entry.depth() >= kDeepestFolder || (isDisk && !doesDiskAnswer(entry->path())))
             entry.disable_recursion_pending();
         if (std::error_code ignored; entry->is_regular_file(ignored))
             files.emplace(comparable(entry->path().filename().string()), entry->path());
@@ -133,8 +133,9 @@ std::vector<fs::path> SampleSearch::foldersEndingLike(const fs::path& old) const
     std::vector<fs::path> around;
     for (auto folder = m_folder; folder.has_relative_path(); folder = folder.parent_path())
         around.push_back(folder);
-    for (const auto& disk : filesystem::mountedVolumes()) {
-        if (disk.root != "/")
+    for (const auto& disk : m_disks) {
+        // Asked once for each disk, as isThere() would wait for each folder of one that hangs.
+        if (disk.root != "/" && doesDiskAnswer(disk.root))
             around.emplace_back(disk.root);
     }
     std::vector<fs::path> places;

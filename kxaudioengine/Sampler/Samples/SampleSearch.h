@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "kxfiles/Source/CFileRef.h"
+#include "kxfiles/Source/FileSystem.h"
 
 class CSamplerFile;
 
@@ -17,7 +18,7 @@ class CSamplerFile;
 // folder while they are copied. Blocks on the disk, but for a limited time.
 class SampleSearch {
 public:
-    explicit SampleSearch(const CFileRef& instrument);
+    explicit SampleSearch(const CFileRef& instrument, std::vector<Volume> disks = filesystem::mountedVolumes());
 
     // Before the samples of another instrument, as the time for each is limited.
     void beginInstrument() { m_numCompared = 0; }
@@ -34,6 +35,7 @@ private:
     std::vector<std::filesystem::path> foldersEndingLike(const std::filesystem::path& old) const;
 
     const std::filesystem::path m_folder;  // of the instrument
+    const std::vector<Volume> m_disks;
     std::filesystem::path m_nextFolder;    // around those that were read
     std::vector<Files> m_levels;         // the instrument's own folder comes first
     std::unordered_map<std::string, std::vector<std::filesystem::path>> m_movedFolders;  // where each may be now

@@ -2,6 +2,8 @@
 #include <chrono>
 
 #include "frameworks/KxDSP/Loops/Playback.h"
+#include "kxaudioengine/Sampler/Instrument/CSamplerFile.h"
+#include "kxaudioengine/Sampler/Samples/SampleSearch.h"
 #include "pelionpro/core/Files/PnProjectFiles.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/tests/Playing.h"
@@ -132,4 +134,15 @@ TEST_F(HangingDisks, keepAllOriginalsThatAnotherConcertMayNeed)
     EXPECT_TRUE(std::filesystem::exists(server.path + "/Square.ovt"));
     EXPECT_FALSE(std::filesystem::exists(song));
     PnDocumentDelete(other);
+}
+
+TEST_F(HangingDisks, holdUpTheSearchForSamplesOnlyOnce)
+{
+    const CSamplerFile missing(CFileRef("/a/b/c/d/e/f/g/h/i/j/k/l/m/n/o/p/q/r/s/t/u/v/w/x/y/z.wav"), AudioFileInfo());
+    SampleSearch search(CFileRef((stage.folder.path() / "local/Square.ovt").c_str()), {{.root = server.path}});
+    server.hang();
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_FALSE(search.find(missing));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 10 * diskTimeout);
+    server.answer();
 }
