@@ -188,8 +188,10 @@ TEST_F(Rig, aFaderIsHeardSentOnAndFedBack)
     for (const char* message : {"b4 4a 40", "e4 40 40", "b1 15 40"})
         EXPECT_TRUE(eventually([&] { return monitor.hasWritten(message); })) << message << monitor.output();
     EXPECT_FALSE(monitor.hasWritten("b4 14")) << "the fader's own message goes no further";
-    piano->setLongVolume(0x11000000);
-    EXPECT_TRUE(eventually([&] { return monitor.hasWritten("b1 15 11"); })) << monitor.output();
+    EXPECT_TRUE(eventually([&] {
+        piano->setLongVolume(0x11000000);  // again, if one of the fader's messages came late
+        return within(200ms, [&] { return monitor.hasWritten("b1 15 11"); });
+    })) << monitor.output();
 
     const auto peakAt = [&](uint8_t value) {
         EXPECT_TRUE(moveTo(value));
