@@ -109,6 +109,12 @@ void WsMIDIKeepAssignment()
         g_assignments[active] = ports->assignment();
 }
 
+void WsMIDIReturnAssignment()
+{
+    if (const auto kept = g_assignments.extract(g_engine.get()))
+        g_layer->ports().assign(*kept.mapped());
+}
+
 void WsMIDISetActiveDocument(ConcertDocument* document)
 {
     if (document != g_documentOfHandler)
@@ -123,8 +129,7 @@ void WsMIDISetActiveDocument(ConcertDocument* document)
         return;
     g_layer->filePlayer().play(nullptr);
     g_layer->setEngine(engine);
-    if (const auto kept = g_assignments.extract(engine))
-        g_layer->ports().assign(*kept.mapped());
+    WsMIDIReturnAssignment();
     if (engine) {
         engine->partPlayer().wake();
         WsMIDIShowPatch(*engine);

@@ -50,6 +50,9 @@ void WsMIDIUnlock();
 // Call before another concert than the active one adds ports: the active one gets the devices of its own ports back
 // when it is active again. Main thread.
 void WsMIDIKeepAssignment();
+// Gives them back at once. Call when another concert closes, as it may have been read without becoming active. Main
+// thread.
+void WsMIDIReturnAssignment();
 // Sets the document whose current node is played, or null. Main thread, with WsMIDILock() held. Releases what the
 // previous document holds; when this returns, its handler has finished and will not be called again.
 void WsMIDISetActiveDocument(ConcertDocument* document);

@@ -335,13 +335,21 @@ TEST_F(Rig, equalKeyboardsComeBackToAConcertAfterAnotherHasBeenOpen)
     const auto second = bridge.addPort("Keys [24] (capture): Keys", JackPortKind::MidiOutput);
     portNamed("Keys 2", true);
 
+    const auto read = [&](WsDocument& document) {
+        WsUnarchiverDelegate delegate(&document, WsUnarchiverDelegate::Concert);
+        KeyedArchiver archive;
+        archive.setDelegate(&delegate);
+        const QVariantMap keys {{"uniqueIDType", 1}, {"isSource", true}, {"name", "Keys"}, {"serialNumber", "X"}};
+        EXPECT_EQ(portNamedInArchive(archive, keys), port);
+        EXPECT_TRUE(WsMIDIPortIsOffline(port)) << "neither keyboard is the friend's";
+    };
+    {
+        WsDocument cancelled;
+        read(cancelled);
+    }
+    EXPECT_FALSE(WsMIDIPortIsOffline(port)) << "the other concert was not opened";
     WsDocument other;
-    WsUnarchiverDelegate ofOther(&other, WsUnarchiverDelegate::Concert);
-    KeyedArchiver archive;
-    archive.setDelegate(&ofOther);
-    const QVariantMap description {{"uniqueIDType", 1}, {"isSource", true}, {"name", "Keys"}, {"serialNumber", "X"}};
-    EXPECT_EQ(portNamedInArchive(archive, description), port);
-    EXPECT_TRUE(WsMIDIPortIsOffline(port)) << "neither keyboard is the friend's";
+    read(other);
     const auto activate = [](WsDocument& document) {
         WsMIDILock();
         WsMIDISetActiveDocument(&document);

@@ -168,6 +168,7 @@ void WsDocument::close()
     if (m_pelionDocument && autosavedConcerts().isEmpty())
         PnDocumentAutosavedSounds(m_pelionDocument).allAreGone();
     documentDidResignMain();
+    WsMIDIReturnAssignment();
     m_mainWindowController = nullptr;
     if (!m_corvinaEngine)
         return;
