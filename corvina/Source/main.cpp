@@ -5,6 +5,7 @@
 #include <QStandardPaths>
 #include <QTimer>
 #include <QUrl>
+#include <atomic>
 #include <clocale>
 #include <cstdio>
 #include <cstdlib>
@@ -80,7 +81,7 @@ bool confirmRunningBesideAnother(const SingleProgram& single)
     return question.runModal() == Alert::Other || single.hasAnotherMoved();
 }
 
-bool g_isRunning = false;
+std::atomic<bool> g_isRunning = false;  // any thread may lose the display
 
 }  // namespace
 
