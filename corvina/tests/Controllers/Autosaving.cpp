@@ -16,6 +16,7 @@
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Engine/Mapping/MappingEngine.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Models/WsChannelAlias.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
@@ -299,9 +300,12 @@ TEST_F(Autosaving, keepsWhatACueSetsOnAStripOfTheConcertToTheCue)
         SCOPED_TRACE(isCrash ? "after a crash" : "saved");
         QString pad;
         const auto valuesIn = [&](WsDocument& concert, const std::shared_ptr<WsAbstractNode>& node) {
-            if (concert.currentNode() != node)
+            const auto& mappings = concert.corvinaEngine()->mappingEngine();
+            if (const auto before = mappings.table(); concert.currentNode() != node) {
                 concert.setCurrentNode(node);
-            EXPECT_TRUE(eventually([&] { return concert.corvinaEngine()->currentNode() == node->engineNode(); }));
+                // Otherwise the next change could come first, and this node would never be played.
+                EXPECT_TRUE(eventually([&] { return mappings.table() != before; }));
+            }
             const auto strip = concert.mixerModel()->channelForUUID(pad);
             const bool isMuted = node != concert.concert();
             EXPECT_TRUE(eventually(
