@@ -299,13 +299,18 @@ TEST_F(Autosaving, keepsWhatACueSetsOnAStripOfTheConcertToTheCue)
     for (const bool isCrash : {true, false}) {
         SCOPED_TRACE(isCrash ? "after a crash" : "saved");
         QString pad;
+        // Only the cue has mappings. A node that is left before the engine has played it changes nothing.
+        const auto isPlayed = [](const WsDocument& concert, const std::shared_ptr<WsAbstractNode>& node) {
+            const auto table = concert.corvinaEngine()->mappingEngine().table();
+            const bool isCue = table && std::ranges::any_of(table->controls(), [&](const auto& control) {
+                return !control->records.empty() && control->owner != concert.concert()->engineNode();
+            });
+            return isCue == (node != concert.concert());
+        };
         const auto valuesIn = [&](WsDocument& concert, const std::shared_ptr<WsAbstractNode>& node) {
-            const auto& mappings = concert.corvinaEngine()->mappingEngine();
-            if (const auto before = mappings.table(); concert.currentNode() != node) {
+            if (concert.currentNode() != node)
                 concert.setCurrentNode(node);
-                // Otherwise the next change could come first, and this node would never be played.
-                EXPECT_TRUE(eventually([&] { return mappings.table() != before; }));
-            }
+            EXPECT_TRUE(eventually([&] { return isPlayed(concert, node); }));
             const auto strip = concert.mixerModel()->channelForUUID(pad);
             const bool isMuted = node != concert.concert();
             EXPECT_TRUE(eventually(
@@ -325,6 +330,7 @@ TEST_F(Autosaving, keepsWhatACueSetsOnAStripOfTheConcertToTheCue)
             for (const auto& [index, saved] : {std::pair {kPnMute, 1}, {kPnVolume, 40 << 24}})
                 addMapping(*cue, addMixerControl(stage, "Button", {20, 60, 12, 12})->identity(), valueOf(alias, index))
                     ->setSavedValue(saved);
+            EXPECT_TRUE(eventually([&] { return isPlayed(concert, concert.currentNode()); }));
             EXPECT_EQ(valuesIn(concert, concert.concert()), std::pair(0, 90));
             EXPECT_EQ(valuesIn(concert, cue), std::pair(1, 40));
             if (isCrash) {
