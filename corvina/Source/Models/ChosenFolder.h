@@ -1,8 +1,10 @@
-// A folder that the user has chosen in the settings, and who could use what is in it then. Where others can write into
-// a folder above it, they could give it another name, and put a more open one in its place. Can wait for the disk.
+// A folder that the user has chosen, such as for recordings or a concert, and who could use what is in it then. Where
+// others can write into a folder above it, they could give it another name, and put a more open one in its place. Can
+// wait for the disk.
 #pragma once
 
 #include <QVariantMap>
+#include <utility>
 #include <vector>
 
 #include "platform/base/HeldFolder.h"
@@ -15,9 +17,13 @@ public:
     explicit ChosenFolder(const HeldFolder& folder) : m_number(folder.numberOf({})), m_limits(folder.limitsIfShared())
     {
     }
+    // One of which only HeldFolder::limitsIfShared() is known.
+    explicit ChosenFolder(std::vector<Permissions> limits) : m_limits(std::move(limits)) {}
 
     // Whether `folder` is another one, and others could read or delete more of what the user puts there.
     bool isMoreClosedThan(const HeldFolder& folder) const;
+    // Empty if nobody else could exchange it.
+    const std::vector<Permissions>& limits() const { return m_limits; }
 
     static ChosenFolder from(const QVariantMap& stored);
     QVariantMap stored() const;

@@ -210,6 +210,74 @@ TEST_F(ProjectsWithPlugIns, canBeSavedAgainWhenAMissingSongIsBack)
     EXPECT_FALSE(concert->canBeSaved());
 }
 
+// Somebody else can rename the user's closed folder in a shared one, and put an open copy there.
+TEST_F(ProjectsWithPlugIns, askBeforeTheyShareAClosedSongInAnExchangedFolder)
+{
+    namespace fs = std::filesystem;
+    const auto gigs = folder.path() / "gigs", mates = folder.path() / "mates";
+    const TemporaryFolder home;  // where nobody else can write
+    fs::create_directory(gigs);
+    for (const auto& closed : {gigs, home.path()})
+        fs::permissions(closed, fs::perms(0700));
+    fs::permissions(folder.path(), fs::perms(0777));
+    concert->setProject(true);
+    concert->setShouldCopyLoopPlaybackFiles(true);
+    ASSERT_TRUE(save("Show/Show.concert"));
+    fs::copy(gigs, mates, fs::copy_options::recursive);
+    fs::permissions(mates, fs::perms(0777));
+    for (const auto& item : fs::recursive_directory_iterator(mates))
+        fs::permissions(item, fs::perms(item.is_directory() ? 0777 : 0666));
+    const auto exchange = [&] {
+        fs::rename(gigs, folder.path() / "former");
+        fs::rename(mates, gigs);
+    };
+    const auto exchangeBack = [&] {
+        fs::rename(gigs, mates);
+        fs::rename(folder.path() / "former", gigs);
+    };
+    PnAlertCollector::sharedInstance();  // shows what the engine asks
+    const auto end = qScopeGuard([] { PnAlertCollector::releaseSharedInstance(); });
+    const auto saveInPlace = [&] {
+        return concert->saveToURLForSaveOperation(pathOf("Show/Show.concert"), SaveOperation::Save);
+    };
+    // Also at the second save, when the first one has made folders there.
+    const auto expectQuestions = [&] {
+        const auto first = home.path() / "First.wav";
+        strip = addSongStrip(concert->pelionDocument(), first, "synth 1 sine 440");
+        fs::copy_file(first, home.path() / "Second.wav", fs::copy_options::overwrite_existing);
+        for (const char* name : {"First.wav", "Second.wav"}) {
+            EXPECT_EQ(PnPlugInLoadFile(concert->pelionDocument(), strip, 0, home.path() / name), 0);
+            const AlertAnswer answer("Don't Copy");
+            ASSERT_TRUE(saveInPlace());
+            EXPECT_EQ(answer.messages().size(), 1) << name;
+            EXPECT_FALSE(fs::exists(gigs / "Show/Audio Files" / name));
+        }
+    };
+
+    concert->close();
+    exchange();
+    {
+        const AlertAnswer answer("OK");
+        concert = documents.openDocumentWithContentsOfURLDisplay(pathOf("Show/Show.concert"), false);
+        ASSERT_TRUE(concert);
+        EXPECT_TRUE(eventually([&] { return answer.messages().size() == 1; }));
+        EXPECT_TRUE(answer.messages().value(0).startsWith("Another folder has taken the place"));
+    }
+    expectQuestions();
+
+    concert->close();
+    exchangeBack();
+    reopen("Show/Show.concert");
+    exchange();
+    {
+        concert->setDirty(true);
+        const AlertAnswer answer("Replace");
+        concert->saveDocument();
+        EXPECT_EQ(answer.messages().size(), 1);
+    }
+    expectQuestions();
+}
+
 TEST_F(ProjectsWithPlugIns, takeTheirBackingTracksWhenConsolidated)
 {
     ASSERT_TRUE(save("Show.concert"));

@@ -7,11 +7,26 @@
 
 #include "platform/base/HeldFolder.h"
 
+namespace {
+
+HeldFolder folderAround(const QString& concert) { return HeldFolder(QFileInfo(concert).path().toStdString()); }
+
+}  // namespace
+
 ConcertPlace ConcertPlace::of(const QString& path)
 {
     const auto place = withoutLinks(path);
     return {diskOf(path), ConcertIdentity::of(path), place.isEmpty() ? path : place, {},
-        place.isEmpty() ? std::vector<Permissions>() : HeldFolder(place.toStdString()).limitsIfShared()};
+        place.isEmpty() ? std::vector<Permissions>() : HeldFolder(place.toStdString()).limitsIfShared(),
+        ChosenFolder(folderAround(place.isEmpty() ? path : place))};
+}
+
+bool ConcertPlace::keepFolder(const ChosenFolder& known)
+{
+    if (!known.isMoreClosedThan(folderAround(path)))
+        return false;
+    folder = known;
+    return true;
 }
 
 std::optional<quint64> ConcertPlace::diskOf(const QString& path)

@@ -8,6 +8,7 @@
 
 #include "corvina/Source/Controllers/Document/ConcertIdentity.h"
 #include "corvina/Source/Controllers/Document/ConcertVersion.h"
+#include "corvina/Source/Models/ChosenFolder.h"
 #include "platform/base/Permissions.h"
 
 // Where a concert was read from or saved to last.
@@ -17,6 +18,11 @@ struct ConcertPlace {
     QString path;                             // without links
     ConcertVersion version;                   // what it held
     std::vector<Permissions> limits = {};     // of those who could use it: HeldFolder::limitsIfShared()
+    ChosenFolder folder = {};                 // the one around it, as the user knows it
+
+    // If somebody has put a more open folder in the place of the one that is known, the user still counts on that one.
+    // Returns whether it is so.
+    bool keepFolder(const ChosenFolder& known);
 
     // What is at `path` now. The version is left out.
     static ConcertPlace of(const QString& path);

@@ -10,6 +10,7 @@
 namespace {
 
 constexpr const char* key = "RecentConcerts";
+constexpr const char* foldersKey = "FoldersOfRecentConcerts";
 constexpr int capacity = 10;
 
 // Each disk has a folder such as .Trash-1000; the one in the home folder has a different name.
@@ -47,4 +48,28 @@ void addRecentConcert(const QString& path)
     UserSettings::standard().setValue(paths, key);
 }
 
-void clearRecentConcerts() { UserSettings::standard().remove(key); }
+void clearRecentConcerts()
+{
+    UserSettings::standard().remove(key);
+    UserSettings::standard().remove(foldersKey);
+}
+
+ChosenFolder folderOfRecentConcert(const QString& path)
+{
+    return ChosenFolder::from(UserSettings::standard().value(foldersKey).toMap().value(path).toMap());
+}
+
+void rememberFolderOfConcert(const QString& path, const ChosenFolder& folder)
+{
+    const auto known = UserSettings::standard().value(foldersKey).toMap();
+    const auto recent = UserSettings::standard().value(key).toStringList();
+    QVariantMap folders;
+    for (const auto& concert : recent)
+        if (known.contains(concert))
+            folders[concert] = known[concert];
+    folders.remove(path);
+    if (!path.isEmpty() && !folder.limits().empty())
+        folders[path] = folder.stored();
+    if (folders != known)
+        UserSettings::standard().setValue(folders, foldersKey);
+}

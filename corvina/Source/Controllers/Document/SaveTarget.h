@@ -51,6 +51,8 @@ public:
     // gets access by a save: he could have moved a closed folder away, and put an open one in its place.
     std::vector<Permissions> limits() const { return m_isSameFolder ? std::vector<Permissions>() : formerLimits(); }
     const std::vector<Permissions>& formerLimits() const { return m_concert.limits; }
+    // The one around the concert, as the user knows it.
+    const ChosenFolder& formerFolder() const { return m_concert.folder; }
     // Whether the save replaces that very folder.
     bool replacesOriginal() const { return m_original.isOpen() && m_replaced.isSameAs(m_original); }
     // What somebody else has saved in that folder; null if it is as this program left it.

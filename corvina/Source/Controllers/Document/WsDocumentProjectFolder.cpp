@@ -116,9 +116,7 @@ int32_t WsDocument::copyProjectFiles(const QString& path, int saveKind, PnSaveTo
             || waitForEndOf(work, QString::fromStdString(hanging.front()),
                 m_mainWindowController ? m_mainWindowController->window() : nullptr);
     };
-    auto limits = path == filePath() ? m_place.limits : std::vector<Permissions>();
-    if (!limits.empty())
-        limits.erase(limits.begin());  // the concert's own
+    const auto limits = path == filePath() ? m_place.folder.limits() : std::vector<Permissions>();
     return PnDocumentPrepareSave(m_pelionDocument, PnSaveKind(saveKind), path.toStdString(), token, run, limits);
 }
 
@@ -144,6 +142,7 @@ void WsDocument::concertsDidMove()
             continue;
         document->moveTo(path);
         document->m_place.path = doesDiskAnswer(path) ? QFileInfo(path).canonicalFilePath() : path;
+        rememberFolderOfConcert(path, document->m_place.folder);
         document->m_autosavedConcert.concertDidMove(path);
     }
     if (!QFileInfo::exists(WsPreferences::currentOpenPanelDirectoryForType("concert")))

@@ -4,6 +4,7 @@
 
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
 #include "corvina/Source/Controllers/Document/MissingThings.h"
+#include "corvina/Source/Controllers/Document/RecentConcerts.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/Scripts/KorvanScript.h"
@@ -180,8 +181,10 @@ bool WsDocument::readFromAutosavedConcert(const FoundConcert& found, bool isOutd
     m_place.version = found.version.isKnown() ? found.version
         : original && !isOutdated             ? ConcertVersion(*original)
                                               : ConcertVersion();
-    if (!found.limits.empty())
-        m_place.limits = found.limits;  // somebody else can have put another concert there since
+    if (!found.limits.empty()) {  // somebody else can have put another concert there since
+        m_place.limits = found.limits;
+        m_place.folder = ChosenFolder({found.limits.begin() + 1, found.limits.end()});
+    }
     if (!found.folders.isEmpty() && !isOutdated)
         m_userFiles.moveTo(found.folders);
     else if (original)
@@ -267,6 +270,8 @@ bool WsDocument::readFromFileWrapper(const FileWrapper& package, const QString& 
         if (m_place.identity && m_place.identity->folder != package.state().number)
             m_place.identity.reset();  // exchanged while it was read; or the package is a backup copy
         m_place.version = ConcertVersion(package);
+        const auto present = m_place.folder;
+        const bool isFolderExchanged = doesDiskAnswer(path) && m_place.keepFolder(folderOfRecentConcert(path));
         const auto isCancelled = [this] { return isLoadingCancelled(); };
         if (!openPelionDocument(*project, path)) {
             if (isCancelled())
@@ -301,6 +306,14 @@ bool WsDocument::readFromFileWrapper(const FileWrapper& package, const QString& 
         for (const auto& sentence : missingThings::connectionsOf(*this)
                 + missingThings::metronomeOf(*this, metronomeOutput) + missingThings::scriptsOf(*this))
             PnAlertCollector::sharedInstance().add(sentence);
+        if (!package.member(concertPackage::autosaveMember)) {  // that one stays as closed as it was
+            if (isFolderExchanged)
+                PnAlertCollector::sharedInstance().add(
+                    tr("Another folder has taken the place of \"%1\", and more people can use what is in it. To keep "
+                       "the concert \"%2\" to yourself, save it elsewhere.")
+                        .arg(inOneLine(QFileInfo(path).path()), fileNameInText(path)));
+            rememberFolderOfConcert(path, present);  // the user has been told
+        }
     }
     NotificationCenter::defaultCenter().post(didLoadNotification, this);
     if (m_workspaceManager->hasUnreadLayout())

@@ -11,6 +11,7 @@
 #include "corvina/Source/Controllers/Document/CopyingProgress.h"
 #include "corvina/Source/Controllers/Document/DiskWaiting.h"
 #include "corvina/Source/Controllers/Document/EndOfPerformance.h"
+#include "corvina/Source/Controllers/Document/RecentConcerts.h"
 #include "corvina/Source/Controllers/Document/SaveTarget.h"
 #include "corvina/Source/Controllers/Document/UnreportedChanges.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
@@ -290,6 +291,8 @@ void WsDocument::Saving::Writing::run()
         place = ConcertPlace::of(path);
         if (place.identity && place.identity->folder != package->state().number)
             place = {place.disk, {}, target->place(), {}, target->formerLimits()};  // exchanged since it was written
+        if (target->isInPlace())
+            place.keepFolder(target->formerFolder());
         place.version = ConcertVersion(*package);
     }
     package.reset();
@@ -439,9 +442,12 @@ bool WsDocument::endSaving(const Saving& saving, DocumentError* error)
         return !problem;
 
     m_userFiles = saving.userFiles;
-    if (path != filePath())
+    const bool isElsewhere = path != filePath();
+    if (isElsewhere)
         moveTo(path);
     m_place = saving.writing->place;
+    if (isElsewhere)
+        rememberFolderOfConcert(path, m_place.folder);
     if (saving.point)
         wasSaved(*saving.point);
     else
