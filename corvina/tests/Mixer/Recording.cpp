@@ -243,6 +243,8 @@ TEST_F(Recording, continuesInAnotherFolderThatIsChosenWhenTheDiskIsFull)
     pass(1);
     fillDisk();
     EXPECT_EQ(::umount(folder.toUtf8()), 0) << "its disk can be removed";
+    ASSERT_TRUE(QDir(folder).removeRecursively()) << "as its place is then";
+    EXPECT_TRUE(staysTrue([&] { return controller.isRecording(); }, std::chrono::seconds(2)));
     const auto next = folder + " 2";
     QDir().mkpath(next);
     WsPreferences::setAudioRecordingsFolder(next);

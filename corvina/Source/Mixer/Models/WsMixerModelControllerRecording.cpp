@@ -187,7 +187,7 @@ void WsMixerModelController::continueWhenThereIsRoom()
         };
         const bool mustWait = PnRecordIsOn() || !doesDiskAnswer(folder) || isFull();
         const auto result = mustWait ? PnRecordError::DiskFull : beginFile();
-        if (result == PnRecordError::DiskFull)
+        if (result == PnRecordError::DiskFull || result == PnRecordError::NoFolder)  // its disk has been removed
             return continueWhenThereIsRoom();
         m_waitsForRoom = false;
         if (result == PnRecordError::None)
