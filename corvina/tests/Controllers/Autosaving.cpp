@@ -296,6 +296,7 @@ TEST_F(Autosaving, offersWhatACrashHasLeft)
 
 TEST_F(Autosaving, keepsWhatACueSetsOnAStripOfTheConcertToTheCue)
 {
+    UserSettings::standard().setValue(0, "autosavingDelay");  // crash() makes the copies
     for (const bool isCrash : {true, false}) {
         SCOPED_TRACE(isCrash ? "after a crash" : "saved");
         QString pad;
