@@ -17,6 +17,7 @@
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "corvina/tests/Engine/Allocations.h"
+#include "corvina/tests/Engine/CountedMapping.h"
 #include "corvina/tests/Engine/MappedConcert.h"
 #include "frameworks/KxDSP/Loops/LoopPlugIn.h"
 #include "pelionpro/core/PnApplication.h"
@@ -2281,29 +2282,13 @@ TEST_F(MappedControllers, aMappingWhoseChannelIsGoneSendsNothing)
 
 TEST_F(MappedControllers, thousandsOfControlsThatMoveTogetherFollowOnce)
 {
-    struct CountedVolume : WsBaseplateParameterMapping {
-        CountedVolume(size_t& work, const std::shared_ptr<WsAbstractChannel>& channel)
-            : WsBaseplateParameterMapping(channel, kPnVolume), work(work)
-        {
-        }
-        int32_t longValue() const override
-        {
-            ++work;
-            return WsBaseplateParameterMapping::longValue();
-        }
-        bool isEqual(const Object& other) const override
-        {
-            ++work;
-            return WsBaseplateParameterMapping::isEqual(other);
-        }
-        size_t& work;
-    };
+    using CountedVolume = CountedMapping<WsBaseplateParameterMapping>;
     constexpr size_t count = 200;
     size_t work = 0;
     Key fader;
     for (size_t i = 0; i < count; ++i) {
         fader = addControl(20);
-        patch->engineNode()->parameterMappingMap()->addObjectForKey(make<CountedVolume>(work, piano), fader);
+        patch->engineNode()->parameterMappingMap()->addObjectForKey(make<CountedVolume>(work, piano, kPnVolume), fader);
     }
     rebuild();
     work = 0;

@@ -136,6 +136,12 @@ struct Rig : testing::Test {
         EXPECT_TRUE(eventually([&] { return !WsMIDIPortIsOffline(port); }));
         return port;
     }
+    // Waits until a Synth gets what the program sends, and can send it back.
+    bool isSynthConnected() const
+    {
+        return eventually(
+            [&] { return server.areConnected("Corvina", "Synth:in") && server.areConnected("Corvina", "Cable"); });
+    }
     std::shared_ptr<WsAbstractChannel> addOutsideInstrument(WsMIDIPortReference port, int channelNumber)
     {
         const auto channel = concert->mixerModel()->createChannelWithType(WsChannelType::ExternalInstrument);
@@ -286,8 +292,7 @@ TEST_F(Rig, aControllerThatEchoesItsFeedbackStartsNoLoop)
     synth.echoes = true;
     const auto port = portNamed("Synth");
     portNamed("Cable", true);
-    ASSERT_TRUE(eventually(
-        [&] { return server.areConnected("Corvina", "Synth:in") && server.areConnected("Corvina", "Cable"); }));
+    ASSERT_TRUE(isSynthConnected());
     const auto piano = patch->channels().first();
     const auto knob = addScreenControl(*concert, 20, WsController::Relative2C);
     addMapping(*patch, knob, valueOf(piano, kPnVolume));
@@ -303,8 +308,7 @@ TEST_F(Rig, patchesWhoseProgramsComeBackDoNotSelectEachOther)
     synth.echoes = true;
     const auto port = portNamed("Synth");
     portNamed("Cable", true);
-    ASSERT_TRUE(eventually(
-        [&] { return server.areConnected("Corvina", "Synth:in") && server.areConnected("Corvina", "Cable"); }));
+    ASSERT_TRUE(isSynthConnected());
     const auto next = WsPatch::patchWithNameAndDocument("Next", concert);
     concert->concert()->addPatch(next);
     const std::array patches {patch, std::shared_ptr<WsAbstractNode>(next)};
@@ -583,8 +587,7 @@ TEST_F(Rig, aCableFromOutToInIsCutOffWhileTheClockGoesOn)
     Synth synth(server.name());
     TimedDesk desk(server.name());
     addOutsideInstrument(portNamed("Synth"), 1);
-    ASSERT_TRUE(eventually(
-        [&] { return server.areConnected("Corvina", "Synth:in") && server.areConnected("Corvina", "Cable"); }));
+    ASSERT_TRUE(isSynthConnected());
     int loops = 0;
     const auto observation =
         NotificationCenter::defaultCenter().addObserver(MIDILoopDetectedNotification, [&] { ++loops; });
@@ -608,8 +611,7 @@ TEST_F(Rig, aPanicEndsTheNoteThatACableSendsRoundAndRound)
     Synth synth(server.name());
     TimedDesk desk(server.name());
     addOutsideInstrument(portNamed("Synth"), 1);
-    ASSERT_TRUE(eventually(
-        [&] { return server.areConnected("Corvina", "Synth:in") && server.areConnected("Corvina", "Cable"); }));
+    ASSERT_TRUE(isSynthConnected());
     std::vector<WsMIDIPortReference> loops;
     const auto observation = NotificationCenter::defaultCenter().addObserver(
         MIDILoopDetectedNotification, [&](const MIDILoop& loop) { loops.push_back(loop.port); });

@@ -8,6 +8,7 @@
 #include "corvina/Source/Models/Archives/WsUnarchiverDelegate.h"
 #include "corvina/Source/Models/Dictionaries/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
+#include "corvina/tests/Engine/CountedMapping.h"
 #include "corvina/tests/Engine/MappedConcert.h"
 #include "pelionpro/core/Time/PnTransport.h"
 #include "platform/base/Clock.h"
@@ -196,27 +197,11 @@ TEST_F(Actions, followEventsButNotTheirOwn)
 
 TEST_F(Actions, followAChangeOnceEachHoweverManyAreEqual)
 {
-    struct CountedAction : WsActionParameterMapping {
-        CountedAction(size_t& work, const ConcertDocument* document)
-            : WsActionParameterMapping(int32_t(MasterMute), {}, document), work(work)
-        {
-        }
-        int32_t longValue() const override
-        {
-            ++work;
-            return WsActionParameterMapping::longValue();
-        }
-        bool isEqual(const Object& other) const override
-        {
-            ++work;
-            return WsActionParameterMapping::isEqual(other);
-        }
-        size_t& work;
-    };
+    using CountedAction = CountedMapping<WsActionParameterMapping>;
     size_t work = 0;
     std::vector<std::shared_ptr<CountedAction>> actions;
     for (int i = 0; i < 200; ++i) {
-        actions.push_back(make<CountedAction>(work, &document));
+        actions.push_back(make<CountedAction>(work, int32_t(MasterMute), QString(), &document));
         document.concert()->engineNode()->parameterMappingMap()->addObjectForKey(
             actions.back(), std::make_shared<WsPluginIdentity>());
     }

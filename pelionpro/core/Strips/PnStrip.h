@@ -104,7 +104,7 @@ bool PnStripSetActive(PNDOCUMENT document, int32_t instance, bool isActive, int3
 // Whether inactive strips still hold notes on external instruments, which do not pass through a strip: their time only
 // begins when these are released. Real-time safe.
 void PnStripsHoldOutside(PNDOCUMENT document, bool isHolding);
-// Silences an inactive strip, independent of its mute, until it becomes active again. Its solo is ignored, too.
+// Ends the songs of an inactive strip, and silences it whatever its mute and solo say, until it becomes active again.
 bool PnStripSilence(PNDOCUMENT document, int32_t instance);
 // Wakes strips that are about to become active, without waiting for the main thread. If that is currently changing the
 // engine, it will wake them itself. Thread-safe, but not real-time safe.

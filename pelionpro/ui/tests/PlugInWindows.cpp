@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sys/inotify.h>
 
 #include "kxaudioengine/tests/Sampler/SamplerHost.h"
 #include "pelionpro/core/PnCallbacks.h"
@@ -6,8 +7,6 @@
 
 #include <QAbstractItemView>
 #include <QAccessible>
-#include <sys/inotify.h>
-
 #include <QCheckBox>
 #include <QComboBox>
 #include <QFile>

@@ -31,7 +31,7 @@ public:
     // thread.
     std::optional<int32_t> lentValueOf(const WsParameterMapping& mapping);
     // Changes that value after the user has edited it for all patches, or for the current one if that no longer has its
-    // own. Returns false if it has: then the edit is none of this mapping's value. Any thread.
+    // own. Returns false if the current patch has its own: then this mapping keeps its value. Any thread.
     bool changeLentValue(const WsParameterMapping& mapping, int32_t value, bool isForAll);
 
     // ---- The process thread
