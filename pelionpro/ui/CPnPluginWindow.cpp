@@ -12,6 +12,7 @@
 #include <QPushButton>
 #include <QWindow>
 
+#include "pelionpro/core/Files/PnProjectFiles.h"
 #include "pelionpro/core/PlugIns/NeighbourSetting.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Strips/PnStrip.h"
@@ -230,8 +231,10 @@ void CPnPluginWindow::addForm()
         const bool isTaken = changeSetting([&] { return m_place.call(PnPlugInSetFile, index, path.toStdString()); });
         const auto files = m_place.call(PnPlugInFiles);
         const bool isPlayedBack = index < std::ssize(files) && files[size_t(index)].isPlayedBack;
-        if (isTaken)
+        if (isTaken) {
+            PnDocumentDidChooseFile(m_place.document, path.toStdString());
             return showMessage(isPlayedBack ? unheardChannels({path}) : QString());
+        }
         showMessage(tr("The plug-in could not take \"%1\".").arg(fileNameInText(path))
             + (isPlayedBack ? ' ' + audioFileProblem(path) : QString()));
     });
@@ -272,9 +275,17 @@ bool CPnPluginWindow::load(const std::string& path)
     return changeSetting([&] { return m_place.call(PnPlugInLoadFile, path) == 0; });
 }
 
+bool CPnPluginWindow::choose(const std::string& path)
+{
+    const bool isLoaded = load(path);
+    if (isLoaded)
+        PnDocumentDidChooseFile(m_place.document, path);
+    return isLoaded;
+}
+
 void CPnPluginWindow::playInstrument(const QString& path)
 {
-    if (!load(path.toStdString()))
+    if (!choose(path.toStdString()))
         showMessage(tr("The instrument \"%1\" was not found.").arg(nameInText(QFileInfo(path).completeBaseName())));
 }
 
@@ -293,9 +304,10 @@ void CPnPluginWindow::stepSetting(int step)
 
 void CPnPluginWindow::loadSetting(const QString& path)
 {
-    showMessage(load(path.toStdString()) ? QString()
-                         : tr("The setting \"%1\" could not be loaded. It is damaged, or belongs to another plug-in.")
-                               .arg(settingName(path.toStdString())));
+    showMessage(choose(path.toStdString())
+            ? QString()
+            : tr("The setting \"%1\" could not be loaded. It is damaged, or belongs to another plug-in.")
+                  .arg(settingName(path.toStdString())));
     refresh();
 }
 

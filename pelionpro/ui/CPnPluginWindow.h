@@ -70,6 +70,8 @@ private:
     void fillSettingMenu(QMenu& menu);
     void stepSetting(int step);
     bool load(const std::string& path);
+    // The same for a file that the user has chosen.
+    bool choose(const std::string& path);
     void playInstrument(const QString& path);
     void askForSetting();
     void askForName();

@@ -10,6 +10,8 @@
 #include "corvina/Source/Controllers/Document/UnreportedChanges.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
+#include "corvina/Source/Mappings/Channel/WsPlugInPresetNumberMapping.h"
+#include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
@@ -19,6 +21,7 @@
 #include "pelionpro/core/PlugIns/PnPlugInEditor.h"
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/tests/SongStrip.h"
+#include "pelionpro/core/tests/SquareInstrument.h"
 #include "pelionpro/ui/PnAlertCollector.h"
 #include "platform/audio/AudioDevices.h"
 #include "platform/base/ReadFile.h"
@@ -276,6 +279,38 @@ TEST_F(ProjectsWithPlugIns, askBeforeTheyShareAClosedSongInAnExchangedFolder)
         EXPECT_EQ(answer.messages().size(), 1);
     }
     expectQuestions();
+}
+
+// Somebody else can have mapped his knob to the number of the preset.
+TEST_F(ProjectsWithPlugIns, askBeforeTheyShareAClosedInstrumentThatAMappingHasLoaded)
+{
+    namespace fs = std::filesystem;
+    const auto library = folder.path() / "data/Pelion/Sampler/Sampler Instruments";
+    fs::create_directories(library);
+    writeSquareInstrument(library);
+    const auto strip = concert->currentNode()->channels().first();
+    ASSERT_TRUE(strip->setCurrentPlugInIndexForSlot(plugIn("SAM1"), 0));
+    const auto mapping = WsPlugInPresetNumberMapping::mappingWithChannelSlot(strip, 0);
+    mapping->awakeInChannel(strip);
+    const auto number =
+        strip->currentPlugInForSlot(0)->settingPaths().indexOf(QString::fromStdString(library / "Square.ovt"));
+    ASSERT_GE(number, 0);
+    mapping->loadPlugInSettingFromControllerWithIndex({}, int32_t(number));
+    mapping->loadPreset();
+    mapping->sleepInChannel();
+    PnApplicationWaitForInstruments();
+    ASSERT_EQ(PnPlugInInstrumentPath(concert->pelionDocument(), strip->instID(), 0), library / "Square.ovt");
+    concert->setProject(true);
+    fs::create_directories(folder.path() / "gigs/Show");
+    fs::permissions(folder.path() / "data", fs::perms(0700));
+    for (const char* open : {"", "gigs", "gigs/Show"})
+        fs::permissions(folder.path() / open, fs::perms(0755));
+    PnAlertCollector::sharedInstance();  // shows what the engine asks
+    const auto end = qScopeGuard([] { PnAlertCollector::releaseSharedInstance(); });
+    const AlertAnswer answer("Don't Copy");
+    ASSERT_TRUE(save("Show/Show.concert"));
+    EXPECT_EQ(answer.messages().size(), 1);
+    EXPECT_FALSE(QFileInfo::exists(pathOf("Show/Sampler Instruments/Square.ovt")));
 }
 
 TEST_F(ProjectsWithPlugIns, takeTheirBackingTracksWhenConsolidated)

@@ -19,6 +19,11 @@ class AutosavedSounds;
 // Recordings that only autosaved copies of the concert refer to.
 AutosavedSounds& PnDocumentAutosavedSounds(PNDOCUMENT document);
 
+// Call it when the user himself has chosen a file, in a menu, in a dialog or by dropping it. Only then does a project
+// share a closed one without a question. Not for what a mapping has loaded, or a step to the next setting: somebody
+// else can have put the mapping into the concert, or the file into the folder.
+void PnDocumentDidChooseFile(PNDOCUMENT document, const std::string& path);
+
 // The copying or cleaning up of a project's files, which can wait for a disk without end.
 struct PnCopying {
     std::function<void()> work;  // run it on another thread; it owns all that it uses

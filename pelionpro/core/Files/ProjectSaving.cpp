@@ -155,6 +155,12 @@ bool runToTheEnd(const PnCopying& copying)
 
 AutosavedSounds& PnDocumentAutosavedSounds(PNDOCUMENT document) { return document->autosavedSounds; }
 
+void PnDocumentDidChooseFile(PNDOCUMENT document, const std::string& path)
+{
+    if (document)
+        document->chosenFiles.insert(path);
+}
+
 int32_t PnDocumentPrepareSave(PNDOCUMENT document, PnSaveKind kind, const std::string& path, PnSaveToken& token)
 {
     return PnDocumentPrepareSave(document, kind, path, token, runToTheEnd);

@@ -298,7 +298,6 @@ int32_t PnPlugInLoadFile(PNDOCUMENT document, int32_t instance, int32_t slot, co
     if (const auto preset = std::ranges::find(presets, path); preset != presets.end())
         return PnPlugInFactorySelect(document, instance, slot, int32_t(preset - presets.begin())) ? 0 : kDamagedFile;
     document->knownFiles.others.insert(path);
-    document->chosenFiles.insert(path);
     std::error_code error;
     if (!path.ends_with(".pst") && found->takesInstruments()) {
         if (!std::filesystem::is_regular_file(path, error))

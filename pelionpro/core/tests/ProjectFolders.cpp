@@ -49,6 +49,12 @@ struct ProjectFolders : testing::Test {
         ASSERT_EQ(PnPlugInLoadFile(stage.document, strip, 0, file), 0);
         wait();
     }
+    // As the user does in a menu or dialog.
+    void choose(int32_t strip, const fs::path& file)
+    {
+        load(strip, file);
+        PnDocumentDidChooseFile(stage.document, file);
+    }
     void wait()
     {
         while (PnRuntime::shared().instruments.progress().numWaiting > 0)
@@ -818,7 +824,7 @@ TEST_F(ProjectFolders, askBeforeTheyShareAClosedFileThatTheUserHasNotChosen)
     });
     const auto copy = show / "Audio Files/Take.wav";
     const int32_t playback = stage.addPlugIn(kPnPlayback);
-    load(playback, take);
+    choose(playback, take);
     ASSERT_TRUE(save(concert));
     EXPECT_TRUE(fs::exists(copy)) << "he has chosen it himself";
     EXPECT_TRUE(questions.empty());
@@ -832,14 +838,14 @@ TEST_F(ProjectFolders, askBeforeTheyShareAClosedFileThatTheUserHasNotChosen)
         EXPECT_EQ(questions.size(), 1U) << (isFirst ? "asks" : "only once");
     }
     stage.document->filesNotCopied.clear();
-    stage.document->chosenFiles.insert(take);
+    PnDocumentDidChooseFile(stage.document, take);
     fs::permissions(stage.folder.path(), fs::perms(0777));
     ASSERT_TRUE(save(concert));
     EXPECT_EQ(questions.size(), 2U) << "somebody else may have given a closed folder the name of the one that he knows";
     const fs::path other = makeSound(stage.folder, "home/Other.wav", "synth 0.1 sine 550");
     const int32_t second = PnStripCreate(stage.document, kPnInstStrip, 20);
     ASSERT_TRUE(PnInsertSet(stage.document, second, 0, plugInWithID(kPnPlayback)));
-    load(second, other);
+    choose(second, other);
     answer = true;
     ASSERT_TRUE(save(concert));
     EXPECT_TRUE(fs::exists(copy.parent_path() / "Other.wav"));
@@ -874,7 +880,6 @@ TEST_F(ProjectFolders, shareWithABandWhatItsMembersCanReadAndNothingElse)
     PnApplicationSetAlertHandler([](const PnAlert& alert) { return questions.push_back(alert.text), false; });
     addSong(take);
     addSong(song);
-    stage.document->chosenFiles.clear();  // as when the concert is opened again
     ASSERT_TRUE(save(project / "Show.concert"));
     EXPECT_FALSE(fs::exists(project / "Audio Files/Take.wav"));
     ASSERT_EQ(questions.size(), 1U) << testing::PrintToString(questions);
@@ -903,7 +908,6 @@ TEST_F(ProjectFolders, askBeforeTheyShareAClosedFileWithTheOwnerOfAFolder)
     PnApplicationSetAlertHandler([](const PnAlert&) { return ++questions < 0; });
     const auto take = makeSound(stage.folder, "home/Take.wav", "synth 0.1 sine 440");
     addSong(take);
-    stage.document->chosenFiles.clear();  // as when the concert is opened again
     for (const auto rights : {fs::perms(0700), fs::perms::none}) {
         fs::permissions(mates, rights);
         for (const auto& concert : {mates / "Show.concert", mates / "Show/Show.concert"}) {
@@ -937,7 +941,7 @@ TEST_F(ProjectFolders, shareNoClosedRecordingThatSomebodyElsesInstrumentNames)
     static std::vector<std::string> questions;
     questions.clear();
     PnApplicationSetAlertHandler([](const PnAlert& alert) { return questions.push_back(alert.text), false; });
-    load(stage.addSampler(1), instruments / "Strings.ovt");
+    choose(stage.addSampler(1), instruments / "Strings.ovt");
     ASSERT_TRUE(save(concert));
     EXPECT_FALSE(fs::exists(copy));
     ASSERT_EQ(questions.size(), 1U) << testing::PrintToString(questions);
@@ -959,7 +963,7 @@ TEST_F(ProjectFolders, askBeforeTheyShareAClosedFileWhereMorePeopleCanReadThanBe
     fs::permissions(stage.folder.path(), fs::perms(0755));
     static int questions = 0;
     PnApplicationSetAlertHandler([](const PnAlert&) { return ++questions < 0; });
-    load(stage.addPlugIn(kPnPlayback), take);
+    choose(stage.addPlugIn(kPnPlayback), take);
     fs::create_directories(show);
     fs::permissions(show, fs::perms(0700));
     const auto limits = HeldFolder(show).permissions();
@@ -1001,9 +1005,9 @@ TEST_F(ProjectFolders, areFilledWithoutMovingWhatOnlyTheUserCanDeleteAndHasNotCh
         return !fs::exists(song);
     };
     ASSERT_TRUE(save(concert));
-    const auto chosen = std::exchange(stage.document->chosenFiles, {});  // as when the concert is opened again
     EXPECT_FALSE(areMoved());
-    stage.document->chosenFiles = chosen;
+    for (const auto& file : {song, instrument})
+        PnDocumentDidChooseFile(stage.document, file);
     EXPECT_TRUE(areMoved());
 }
 
@@ -1020,7 +1024,6 @@ TEST_F(ProjectFolders, doNotShareWhatTheUserHasRefusedBefore)
     PnApplicationSetAlertHandler([](const PnAlert& alert) { return questions.push_back(alert.text), answer; });
     for (const std::string name : {"Diary", "Song"}) {
         addSong(makeSound(stage.folder, "home/" + name + ".wav", "synth 0.1 sine 440"));
-        stage.document->chosenFiles.clear();  // as when the concert is opened again
         answer = name == "Song";
         ASSERT_TRUE(save(concert));
     }
@@ -1038,7 +1041,6 @@ TEST_F(ProjectFolders, askAgainAboutAClosedFileIfTheUserCancelsTheSaveAfterHisAn
     const auto home = stage.folder.path() / "home";
     fs::create_directories(home);
     addSong(makeSound(stage.folder, "home/Song.wav", "synth 0.1 sine 440"));
-    stage.document->chosenFiles.clear();  // as when the concert is opened again
     fs::permissions(home, fs::perms(0700));
     fs::permissions(stage.folder.path(), fs::perms(0755));
     static int numQuestions = 0;
@@ -1071,7 +1073,6 @@ TEST_F(ProjectFolders, takeNobodyForAnotherUserWhoIsOnlyInTheUsersOwnGroup)
     const fs::path take = makeSound(stage.folder, "home/Take.wav", "synth 0.1 sine 550");
     addSong(song);
     addSong(take);
-    stage.document->chosenFiles.clear();  // as when the concert is opened again
     fs::permissions(stick, fs::perms(0700));
     fs::permissions(stage.folder.path(), fs::perms(0750));
     for (const auto& folder : {home, show})

@@ -381,6 +381,8 @@ public:
 
     // Loads another setting or instrument into the plug-in. False if it cannot use the file.
     bool loadSettingFromFileForSlot(const QString& path, int slot);
+    // The same for a file that the user himself has chosen: see PnDocumentDidChooseFile().
+    bool chooseFileForSlot(const QString& path, int slot);
     // Combines all changes that `load` makes to the settings of that plug-in into one step of undo, if it returns true.
     bool changeSettingForSlot(int slot, const std::function<bool()>& load);
 

@@ -10,6 +10,7 @@
 #include "corvina/Source/Mixer/Models/PlugInMappings.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Models/ConcertDocument.h"
+#include "pelionpro/core/Files/PnProjectFiles.h"
 #include "pelionpro/core/PlugIns/PnPlugIn.h"
 #include "pelionpro/core/PlugIns/PnPlugInEditor.h"
 #include "pelionpro/core/Strips/PnStrip.h"
@@ -125,6 +126,14 @@ bool WsAbstractChannel::setCurrentPlugInIndexForSlot(qint32 plugIn, int slot, qi
 bool WsAbstractChannel::loadSettingFromFileForSlot(const QString& path, int slot)
 {
     return changeSettingForSlot(slot, [&] { return currentPlugInForSlot(slot)->loadSettingFromFile(path) == 0; });
+}
+
+bool WsAbstractChannel::chooseFileForSlot(const QString& path, int slot)
+{
+    const bool isLoaded = loadSettingFromFileForSlot(path, slot);
+    if (isLoaded)
+        PnDocumentDidChooseFile(pelionDocument(), path.toStdString());
+    return isLoaded;
 }
 
 bool WsAbstractChannel::changeSettingForSlot(int slot, const std::function<bool()>& load)
@@ -476,5 +485,5 @@ bool WsAbstractChannel::canLoadAudioFileAtPath(const QString& path) const
 
 bool WsAbstractChannel::loadAudioFileAtPath(const QString& path)
 {
-    return canLoadAudioFileAtPath(path) && loadSettingFromFileForSlot(path, slotOfPlugInWithID(kPnPlayback));
+    return canLoadAudioFileAtPath(path) && chooseFileForSlot(path, slotOfPlugInWithID(kPnPlayback));
 }

@@ -99,7 +99,7 @@ bool WsPSTParentItem::action(const WsBrowserRow& row)
         const auto channel = plugIn->channel();  // loading through the channel registers undo
         name = file.fileName();
         if (channel && plugIn->requiredFileExtension().contains(file.suffix().toLower()))
-            isLoaded = channel->loadSettingFromFileForSlot(file.filePath(), plugIn->slot());
+            isLoaded = channel->chooseFileForSlot(file.filePath(), plugIn->slot());
     } else if (row.tag == factoryPresetTag) {
         name = plugIn->factoryPresetName(row.reference.toInt());
         isLoaded = plugIn->setFactoryPreset(row.reference.toInt()) == 0;
