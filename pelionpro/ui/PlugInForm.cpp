@@ -20,6 +20,7 @@
 #include "platform/base/Folders.h"
 #include "platform/base/HangingDisks.h"
 #include "platform/model/application/UserSettings.h"
+#include "platform/model/files/LinkedFolders.h"
 #include "platform/model/values/NameCollator.h"
 #include "platform/model/values/NoteFormatter.h"
 #include "platform/ui/FileDialogs.h"
@@ -281,8 +282,9 @@ void PlugInForm::listInstruments()
     m_shownInstrument.reset();
     const int32_t sampler = m_place.call(PnInsertGet).value_or(PnInsert()).plugIn;
     for (const auto& path : PnSamplerInstrumentPaths(sampler, m_place.document)) {
-        const QFileInfo file(QString::fromStdString(path));
-        addInstrument(file, file.canonicalFilePath());
+        const auto file = QString::fromStdString(path);
+        if (const auto place = placeToRead(file); !place.isEmpty())
+            addInstrument(QFileInfo(file), place);
     }
 }
 
@@ -301,7 +303,8 @@ void PlugInForm::showInstrument()
     if (std::exchange(m_shownInstrument, path) == path)
         return;
     const QFileInfo file(QString::fromStdString(path));
-    const auto key = file.exists() ? file.canonicalFilePath() : file.filePath();
+    const auto place = placeToRead(file.filePath());
+    const auto key = place.isEmpty() ? file.filePath() : place;
     if (!path.empty() && m_instruments->findData(key) < 0)
         addInstrument(file, key);
     m_instruments->setCurrentIndex(m_instruments->findData(key));

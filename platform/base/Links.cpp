@@ -254,7 +254,7 @@ LinkedItem followLinks(const fs::path& path, LinkUse use)
 
 std::optional<fs::path> realPathToRead(const fs::path& path)
 {
-    const auto found = followLinks(path, LinkUse::Read);
+    const auto found = path.empty() ? LinkedItem() : followLinks(path, LinkUse::Read);
     std::error_code gone;
     auto place = found.item.isOpen() ? fs::canonical(pathOf(found.item), gone) : fs::path();
     return place.empty() ? std::nullopt : std::optional(std::move(place));

@@ -7,6 +7,7 @@
 #include "corvina/Source/Patchlist/Browser/WsBrowserDictionaryItem.h"
 #include "platform/base/LargestSizes.h"
 #include "platform/model/application/UserSettings.h"
+#include "platform/testing/AnotherUser.h"
 #include "platform/testing/Benchmark.h"
 
 namespace {
@@ -89,6 +90,22 @@ TEST_F(BrowserTest, listsNamesAsFileManagersDo)
     write({"factory/Track 2.cst", "factory/track 10.cst", "factory/Zoo.cst", "user/bass.cst", "user/Track 1.cst"});
     controller->reload("all");
     EXPECT_EQ(titlesIn(browser, 0), "bass Track 1 Track 2 track 10 Zoo");
+}
+
+// A concert's own folders are listed, too, and others may be able to write to them.
+TEST_F(BrowserTest, listsNothingBehindALinkThatTheUserMustNotFollow)
+{
+    write({"home/Felt.cst"});
+    QDir().mkpath(path("user"));
+    for (const char* name : {"user/Own", "user/Mate"})
+        link("home", name);
+    if (!giveToStranger(path("user/Mate").toStdString()))
+        GTEST_SKIP() << "needs the administrator";
+    controller->reload("all");
+    for (const auto& [row, settings] : {std::pair("Own", "Felt"), {"Mate", ""}}) {
+        clickRow(browser, row, 0);
+        EXPECT_EQ(titlesIn(browser, 1), settings) << row;
+    }
 }
 
 TEST_F(BrowserTest, findsASettingInWhicheverFolderItLies)

@@ -3,6 +3,7 @@
 
 #include "kxaudioengine/tests/Sampler/SamplerHost.h"
 #include "pelionpro/core/PnCallbacks.h"
+#include "pelionpro/core/tests/SquareInstrument.h"
 #include "pelionpro/core/tests/Stage.h"
 
 #include <QAbstractItemView>
@@ -25,6 +26,7 @@
 #include "pelionpro/ui/PlugInCurveView.h"
 #include "pelionpro/ui/PlugInForm.h"
 #include "platform/base/Descriptor.h"
+#include "platform/testing/AnotherUser.h"
 #include "platform/testing/AudioChunks.h"
 #include "platform/testing/Benchmark.h"
 #include "platform/testing/Command.h"
@@ -390,6 +392,30 @@ TEST_F(PlugInWindows, theSamplerMakesAPlayableInstrumentOfAudioFiles)
     PnApplicationWaitForInstruments();
     window->refresh();
     EXPECT_EQ(chooser.currentText(), "Bells 2 (Gala)");
+}
+
+// In a shared project, somebody else can make a link to a closed instrument of the user.
+TEST_F(PlugInWindows, theSamplerOffersNoInstrumentBehindALinkThatTheUserMustNotFollow)
+{
+    const auto home = stage.folder.path() / "home", project = stage.folder.path() / "Show";
+    const auto instruments = project / "Sampler Instruments";
+    std::filesystem::create_directories(home);
+    std::filesystem::create_directories(instruments);
+    const std::filesystem::path own = writeSquareInstrument(home);
+    std::filesystem::copy_file(own, instruments / "Bells.ovt");
+    for (const char* name : {"Own.ovt", "Mate.ovt"})
+        std::filesystem::create_symlink(own, instruments / name);
+    if (!giveToStranger(instruments / "Mate.ovt"))
+        GTEST_SKIP() << "needs the administrator";
+    std::filesystem::permissions(home, std::filesystem::perms(0700));
+    PnDocumentSetFlag(stage.document, kPnIsProject, true);
+    PnSaveToken token;
+    ASSERT_EQ(PnDocumentPrepareSave(stage.document, kPnSave, project / "Show.concert", token), 0);
+    ASSERT_EQ(PnDocumentConcludeSave(stage.document, true, token), 0);
+    open(0);
+    const auto& chooser = control<QComboBox>("Instrument");
+    for (const auto& [name, isOffered] : {std::pair("Bells", true), {"Own", true}, {"Mate", false}})
+        EXPECT_EQ(chooser.findText(name) >= 0, isOffered) << name;
 }
 
 TEST_F(PlugInWindows, aClickOnTheNameOfASwitchTurnsIt)

@@ -3,6 +3,15 @@
 
 #include <QFileInfo>
 
+#include "platform/base/Links.h"
+
+// Where a file or folder lies that is to be read, without links. Empty if there is none, or if a link must not be
+// followed (platform/base/Links.h). What is opened by its canonical path escapes that rule.
+inline QString placeToRead(const QString& path)
+{
+    return QString::fromStdString(realPathToRead(path.toStdString()).value_or(std::filesystem::path()));
+}
+
 // Whether the item is a link to a folder that contains it. Whoever follows it comes back again and again.
 inline bool leadsBack(const QFileInfo& item)
 {

@@ -23,6 +23,7 @@
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/files/DiskWork.h"
 #include "platform/model/files/FileContents.h"
+#include "platform/model/files/LinkedFolders.h"
 #include "platform/model/scripting/ScriptInterpreter.h"
 #include "platform/model/values/InOneLine.h"
 #include "platform/ui/Alert.h"
@@ -138,7 +139,7 @@ Decision earlierDecision(const QString& path, const WsDocument* document)
         return {{name, {}, tr("The disk of the script \"%1\" does not answer.").arg(name)}, true};
     const BusyTime time;
     // Reads what the path leads to now, as a link can be exchanged.
-    const auto place = QFileInfo(path).canonicalFilePath();
+    const auto place = placeToRead(path);
     Decision decision {korvanScript::readScript(place.isEmpty() ? path : place)};
     decision.isAllowed = isUsersOwn(place) || !decision.script.error.isEmpty()
         || allowedScripts().contains(fingerprint(decision.script, document));

@@ -13,6 +13,7 @@
 #include "platform/base/LargestSizes.h"
 #include "platform/base/Log.h"
 #include "platform/base/ReadFile.h"
+#include "platform/model/files/LinkedFolders.h"
 
 namespace {
 
@@ -34,10 +35,10 @@ ChannelStripSetting::Origin originOf(const QString& path, const QString& fileNam
 void loadNeighbour(WsAbstractChannel& channel, int step)
 {
     const QFileInfo current(channel.channelStripPath());
-    const auto folder = QFileInfo(current.path()).canonicalFilePath();  // as the library loads it
+    const auto folder = placeToRead(current.path());  // as the library loads it
     QStringList listed;
     for (const auto& each : WsPreferences::channelSettingsFolders(channel.type()))
-        listed.append(QFileInfo(each).canonicalFilePath());
+        listed.append(placeToRead(each));
     const auto around =
         std::ranges::find_if(listed, [&](const auto& each) { return (folder + '/').startsWith(each + '/'); });
     if (around != listed.end()) {

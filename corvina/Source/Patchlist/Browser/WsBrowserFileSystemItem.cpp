@@ -34,9 +34,7 @@ WsBrowserFileSystemItem::WsBrowserFileSystemItem(WsBrowserMainController* parent
 QString WsBrowserFileSystemItem::basepath(qsizetype index) const
 {
     const auto& basePaths = m_configuration.basePaths;
-    return index < basePaths.size()
-        ? QFileInfo(joined(basePaths[index], m_configuration.subPath)).canonicalFilePath()
-        : QString();
+    return index < basePaths.size() ? placeToRead(joined(basePaths[index], m_configuration.subPath)) : QString();
 }
 
 // The folders that exist.
@@ -44,7 +42,7 @@ QStringList WsBrowserFileSystemItem::foldersAt(const QString& subPath) const
 {
     QStringList folders;
     for (const auto& basePath : m_configuration.basePaths) {
-        const auto folder = QFileInfo(joined(basePath, subPath)).canonicalFilePath();
+        const auto folder = placeToRead(joined(basePath, subPath));
         if (!folder.isEmpty() && !folders.contains(folder))
             folders.append(folder);
     }
