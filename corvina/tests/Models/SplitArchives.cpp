@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <QProcess>
+#include <QScopedValueRollback>
 
 #include "corvina/Source/Models/Archives/CompressedData.h"
 #include "corvina/Source/Models/Archives/ExternalCollection.h"
@@ -331,6 +332,39 @@ TEST_F(SplitArchives, theLimitForExpandedFilesHoldsForAllOfThemTogether)
     large.add("Nodes", std::make_shared<FileWrapper>(package));
     large.add("mixer.plistZ", std::make_shared<FileWrapper>(bomb));
     EXPECT_FALSE(expandMembers(large));
+}
+
+// A list of numbers takes a byte for each in the file, or nothing if it is compressed, and thirty in memory.
+TEST_F(SplitArchives, theLimitForValuesHoldsForAllArchivesTogether)
+{
+    const QScopedValueRollback<quint64> limit(ValuesOfConcert::most, 3500);
+    const auto write = [](int numArchives) {
+        FileWrapper package;
+        WsSplitKeyedArchiver archiver(package);
+        for (int i = 0; i < numArchives; ++i) {
+            archiver.openPackageNamed(QString::number(i));
+            archiver.openArchiveNamed("base");
+            archiver.encodeObjectForKey(QVariantList(1000, "x"), "list");
+            archiver.closeArchive();
+            archiver.closePackage();
+        }
+        return package;
+    };
+    auto package = write(3);
+    EXPECT_THROW(write(4), ArchiveError);
+
+    const auto read = [&] {
+        WsSplitKeyedUnarchiver unarchiver(package);
+        for (const auto& [name, member] : package.members()) {
+            unarchiver.openPackageNamed(name);
+            unarchiver.openArchiveNamed("base");
+            unarchiver.closeArchive();
+            unarchiver.closePackage();
+        }
+    };
+    EXPECT_NO_THROW(read());
+    package.add("more", package.member("0"));
+    EXPECT_THROW(read(), ArchiveError);
 }
 
 TEST_F(SplitArchives, renamingsHoldInEveryArchive)

@@ -10,6 +10,9 @@
 #pragma once
 
 #include <QString>
+#include <QVariant>
+
+#include "platform/base/LargestSizes.h"
 
 namespace archiveLayout {
 
@@ -23,6 +26,23 @@ inline const QString classVersionsKey = QStringLiteral("_classVersions");
 inline QString escaped(const QString& key)
 {
     return key.startsWith('$') ? '$' + key : key;
+}
+
+// How many values there will be in memory when these $objects have been read: see largest::valuesInConcert.
+inline quint64 numValuesIn(const QVariantList& objects)
+{
+    quint64 count = quint64(objects.size());
+    for (const auto& object : objects) {
+        const auto* fields =
+            object.typeId() == QMetaType::QVariantMap ? static_cast<const QVariantMap*>(object.constData()) : nullptr;
+        if (!fields)
+            continue;
+        count += largest::valuesOfObject;
+        for (const auto& field : *fields)
+            if (field.typeId() == QMetaType::QVariantList)
+                count += quint64(static_cast<const QVariantList*>(field.constData())->size());
+    }
+    return count;
 }
 
 }  // namespace archiveLayout

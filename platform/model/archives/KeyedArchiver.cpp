@@ -76,6 +76,8 @@ QByteArray KeyedArchiver::finishEncoding()
     return data;
 }
 
+quint64 KeyedArchiver::numValues() const { return archiveLayout::numValuesIn(m_objects); }
+
 quint32 KeyedArchiver::indexOf(const QVariant& value)
 {
     if (!value.isValid())

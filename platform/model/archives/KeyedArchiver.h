@@ -26,6 +26,8 @@ public:
 
     // Returns the archive, including the versions of its classes under "_classVersions". Encode nothing afterwards.
     QByteArray finishEncoding();
+    // See archiveLayout::numValuesIn().
+    quint64 numValues() const;
 
     // Returns an archive of a single value, for KeyedUnarchiver::unarchivedObject().
     static QByteArray archivedData(const QVariant& value, PropertyListFormat format = PropertyListFormat::Binary,

@@ -42,6 +42,8 @@ QVariant KeyedUnarchiver::unarchivedObject(const QByteArray& data, CoderDelegate
     return unarchiver.decodeObjectForKey(archiveLayout::rootKey);
 }
 
+quint64 KeyedUnarchiver::numValues() const { return archiveLayout::numValuesIn(m_objects); }
+
 int KeyedUnarchiver::versionForClassName(const QString& className)
 {
     return m_classVersions.value(className).toInt();

@@ -21,6 +21,8 @@ public:
 
     // Returns the value in an archive from KeyedArchiver::archivedData().
     static QVariant unarchivedObject(const QByteArray& data, CoderDelegate* delegate = nullptr);
+    // See archiveLayout::numValuesIn().
+    quint64 numValues() const;
 
     using Coder::decodeObjectForKey;
     bool containsValueForKey(const QString& key) override;

@@ -125,6 +125,7 @@ QString WsSplitKeyedArchiver::openPackageNamed(const QString& name)
     const auto package = std::make_shared<FileWrapper>();
     folderName = m_directory.add(folderName, package);
     m_packageArchiver = std::make_unique<WsSplitKeyedArchiver>(*package);
+    m_packageArchiver->m_values = m_values;
     m_packageArchiver->applySettings(m_settings);
     return folderName;
 }
@@ -162,6 +163,7 @@ void WsSplitKeyedArchiver::closeArchive()
     if (!satisfied(m_fileArchiver != nullptr, "_fileArchiver"))
         return;
     const auto data = m_fileArchiver->finishEncoding();
+    m_values->add(m_fileArchiver->numValues());
     m_fileArchiver.reset();
     if (m_settings.compressesFiles)
         addFile(m_directory, m_archiveName + ".plistZ", compressed(data));
@@ -174,6 +176,7 @@ void WsSplitKeyedArchiver::finishEncoding()
     if (!m_usesCombinedArchive || !m_fileArchiver)
         return;
     const auto data = m_fileArchiver->finishEncoding();
+    m_values->add(m_fileArchiver->numValues());
     m_fileArchiver.reset();
     if (m_settings.compressesFiles)
         addFile(m_directory, m_combinedName + m_combinedCompressedSuffix, compressed(data));

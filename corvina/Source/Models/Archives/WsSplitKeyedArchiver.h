@@ -15,6 +15,7 @@
 
 #include <memory>
 
+#include "corvina/Source/Models/Archives/ValuesOfConcert.h"
 #include "corvina/Source/Models/Archives/WsKeyedArchiver.h"
 #include "platform/model/files/FileWrapper.h"
 
@@ -68,6 +69,7 @@ private:
     Coder* openCoder() const;
 
     FileWrapper& m_directory;
+    std::shared_ptr<ValuesOfConcert> m_values = std::make_shared<ValuesOfConcert>();  // also of the packages around it
     Settings m_settings;
     bool m_usesCombinedArchive = false;
     QString m_combinedName;

@@ -103,6 +103,7 @@ QString WsSplitKeyedUnarchiver::openPackageNamed(const QString& name)
         throw MissingMemberError(
             QStringLiteral("Cannot find package named %1 -- concert package may be damaged.").arg(name), m_path + name);
     m_packageUnarchiver = std::make_unique<WsSplitKeyedUnarchiver>(*package);
+    m_packageUnarchiver->m_values = m_values;
     m_packageUnarchiver->m_classForClassName = m_classForClassName;
     m_packageUnarchiver->m_path = m_path + name + '/';
     m_packageUnarchiver->m_delegate = m_delegate;
@@ -141,6 +142,7 @@ void WsSplitKeyedUnarchiver::openArchiveNamed(const QString& name)
 void WsSplitKeyedUnarchiver::openFile(const QByteArray& data, const FileWrapper* auxiliaryDirectory)
 {
     m_fileUnarchiver = std::make_unique<FileUnarchiver>(data, auxiliaryDirectory, *this);
+    m_values->add(m_fileUnarchiver->numValues());
     m_fileUnarchiver->setDelegate(m_delegate);
     for (auto entry = m_classForClassName.begin(); entry != m_classForClassName.end(); ++entry)
         m_fileUnarchiver->setClassForClassName(entry.value(), entry.key());

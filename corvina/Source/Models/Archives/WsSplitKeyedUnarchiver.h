@@ -7,6 +7,7 @@
 
 #include <memory>
 
+#include "corvina/Source/Models/Archives/ValuesOfConcert.h"
 #include "corvina/Source/Models/Archives/WsKeyedUnarchiver.h"
 #include "platform/model/files/FileWrapper.h"
 
@@ -63,6 +64,7 @@ private:
     Coder* openCoder() const;
 
     const FileWrapper& m_directory;
+    std::shared_ptr<ValuesOfConcert> m_values = std::make_shared<ValuesOfConcert>();  // also of the packages around it
     QString m_path;  // of the directory in the outermost one, with a slash at its end
     CoderDelegate* m_delegate = nullptr;
     bool m_usesCombinedArchive = false;
