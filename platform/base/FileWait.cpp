@@ -5,7 +5,6 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <array>
 #include <chrono>
 #include <condition_variable>
@@ -19,6 +18,7 @@
 
 #include "platform/base/Descriptor.h"
 #include "platform/base/OpenFile.h"
+#include "platform/base/SystemFile.h"
 
 namespace {
 
@@ -28,25 +28,17 @@ constexpr int kTimeout = 20;  // intervals
 // Interrupts system calls. HangWatch uses the one before.
 int signalToInterrupt() { return SIGRTMIN + 12; }
 
-std::string textOf(const std::string& path)
-{
-    std::string text(4096, '\0');
-    const Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
-    const ssize_t size = file.isOpen() ? ::read(file.get(), text.data(), text.size()) : 0;
-    text.resize(size_t(std::max<ssize_t>(size, 0)));
-    return text;
-}
-
 // The system call in which a thread sleeps, with its arguments, and how often the thread has slept before: many short
 // calls can have the same arguments. Empty if it sleeps in none, or waits for a disk.
 std::string sleepOf(int thread)
 {
     const auto folder = "/proc/self/task/" + std::to_string(thread);
-    const auto status = textOf(folder + "/status");
+    std::array<char, 4096> room {}, roomForCall {};
+    const auto status = readSystemFile((folder + "/status").c_str(), room);
     const auto switches = status.find("\nvoluntary_ctxt_switches:");
     if (switches == std::string::npos || status.find("\nState:\tS") == std::string::npos)
         return {};
-    return textOf(folder + "/syscall") + status.substr(switches);
+    return std::string(readSystemFile((folder + "/syscall").c_str(), roomForCall)).append(status.substr(switches));
 }
 
 // A pipe with a name, or a device. Pipes without one connect a plug-in with its own helpers.

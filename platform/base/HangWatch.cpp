@@ -1,7 +1,6 @@
 #include "platform/base/HangWatch.h"
 
 #include <dlfcn.h>
-#include <fcntl.h>
 #include <gnu/libc-version.h>
 #include <link.h>
 #include <sys/syscall.h>
@@ -25,6 +24,7 @@
 #include "platform/base/Clock.h"
 #include "platform/base/ForeignCode.h"
 #include "platform/base/Semaphore.h"
+#include "platform/base/SystemFile.h"
 
 namespace {
 
@@ -50,13 +50,9 @@ Activity activityOf(int thread)
 {
     std::array<char, 64> path {};
     std::snprintf(path.data(), path.size(), "/proc/self/task/%d/stat", thread);
-    const int file = open(path.data(), O_RDONLY | O_CLOEXEC);
-    if (file < 0)
-        return {};
     std::array<char, 1024> text {};
-    const ssize_t size = read(file, text.data(), text.size() - 1);
-    close(file);
-    const char* name = size > 0 ? std::strrchr(text.data(), ')') : nullptr;  // may contain spaces
+    readSystemFile(path.data(), std::span(text).first(text.size() - 1));
+    const char* name = std::strrchr(text.data(), ')');  // may contain spaces
     char state = 0;
     unsigned long user = 0, system = 0;
     if (!name || std::sscanf(name, ") %c %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %lu %lu", &state, &user, &system) != 3)

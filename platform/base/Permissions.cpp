@@ -23,6 +23,7 @@
 #include "platform/base/Clock.h"
 #include "platform/base/Descriptor.h"
 #include "platform/base/OpenFile.h"
+#include "platform/base/SystemFile.h"
 
 namespace fs = std::filesystem;
 
@@ -116,13 +117,12 @@ bool isMember(uid_t user, gid_t group)
 mode_t maskOfNewItems()
 {
     constexpr std::string_view name = "\nUmask:";
-    std::array<char, 128> text {};
-    const Descriptor status(::open("/proc/self/status", O_RDONLY | O_CLOEXEC));
-    const auto length = ::read(status.get(), text.data(), text.size() - 1);
-    const auto place = std::string_view(text.data(), size_t(std::max<ssize_t>(0, length))).find(name);
+    std::array<char, 128> room {};  // it is the second line
+    const auto status = readSystemFile("/proc/self/status", std::span(room).first(room.size() - 1));
+    const auto place = status.find(name);
     constexpr mode_t usual = 022;
     return place == std::string_view::npos ? usual
-                                           : mode_t(std::strtoul(text.data() + place + name.size(), nullptr, 8));
+                                           : mode_t(std::strtoul(status.data() + place + name.size(), nullptr, 8));
 }
 
 std::optional<Permissions> permissionsOf(const struct stat& status, const fs::path& path)

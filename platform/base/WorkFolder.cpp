@@ -25,6 +25,7 @@
 #include "platform/base/Log.h"
 #include "platform/base/Permissions.h"
 #include "platform/base/ReadFile.h"
+#include "platform/base/SystemFile.h"
 
 namespace fs = std::filesystem;
 
@@ -37,9 +38,8 @@ std::string shortHashOf(const std::string& text) { return std::to_string(uint32_
 
 std::string contentsOf(const char* file)
 {
-    const Descriptor opened(::open(file, O_RDONLY | O_CLOEXEC));  // those of the system say that they are empty
-    std::array<char, 64> text {};
-    return {text.data(), size_t(std::max<ssize_t>(0, ::read(opened.get(), text.data(), text.size())))};
+    std::array<char, 64> room {};
+    return std::string(readSystemFile(file, room));
 }
 
 // How the names of the folders begin that this computer has created since it was started.
