@@ -1,20 +1,17 @@
 #include "kxfiles/Source/FileSystem.h"
 
 #include <fcntl.h>
-#include <poll.h>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
 
 #include <algorithm>
 #include <array>
 #include <cstdlib>
-#include <fstream>
 #include <functional>
-#include <iterator>
 #include <memory>
 #include <mutex>
-#include <sstream>
 #include <unordered_map>
+#include <utility>
 
 #include "platform/base/TextEncoding.h"
 
@@ -88,51 +85,6 @@ int16_t volumeNumber(const std::string& root)
     return static_cast<int16_t>(found - roots.begin() + 1);
 }
 
-// Caches the mounted volumes until the system reports a change of its mount table.
-class MountTable {
-public:
-    std::vector<Volume> volumes()
-    {
-        std::lock_guard lock(m_mutex);
-        pollfd change { m_table, POLLPRI, 0 };
-        if (m_volumes.empty() || poll(&change, 1, 0) != 0) {
-            std::ifstream table(kPath);
-            m_volumes = volumesOfMountTable(std::string(std::istreambuf_iterator<char>(table), {}));
-        }
-        return m_volumes;
-    }
-
-private:
-    static constexpr const char* kPath = "/proc/self/mountinfo";
-
-    std::mutex m_mutex;
-    const int m_table = open(kPath, O_RDONLY | O_CLOEXEC);
-    std::vector<Volume> m_volumes;
-};
-
-// The mount table writes blanks and line ends in names as "\040".
-std::string withoutEscapes(std::string_view text)
-{
-    std::string result;
-    for (size_t i = 0; i < text.size(); ++i) {
-        const auto isDigit = [&](size_t at) { return text[at] >= '0' && text[at] <= '7'; };
-        if (text[i] == '\\' && i + 3 < text.size() && isDigit(i + 1) && isDigit(i + 2) && isDigit(i + 3)) {
-            result += static_cast<char>((text[i + 1] - '0') * 64 + (text[i + 2] - '0') * 8 + (text[i + 3] - '0'));
-            i += 3;
-        } else {
-            result += text[i];
-        }
-    }
-    return result;
-}
-
-bool isNetworkFileSystem(std::string_view type)
-{
-    constexpr std::array<std::string_view, 9> kTypes { "nfs", "nfs4", "cifs", "smb3", "smbfs", "afs", "ncpfs", "9p",
-        "fuse.sshfs" };
-    return std::find(kTypes.begin(), kTypes.end(), type) != kTypes.end();
-}
-
 }  // namespace
 
 std::optional<std::string> realPath(const std::string& path)
@@ -197,24 +149,16 @@ bool isBelowVolumesFolder(std::string_view path)
         [&](auto folder) { return path.size() > folder.size() && path.starts_with(folder); });
 }
 
-std::vector<Volume> volumesOfMountTable(std::string_view mountInfo)
+std::vector<Volume> volumesOf(const Mounts& mounts)
 {
-    std::vector<Volume> volumes { { volumeNumber("/"), std::string(kStartUpVolume), "/", false, false } };
-    std::istringstream lines { std::string(mountInfo) };
-    for (std::string line; std::getline(lines, line);) {
-        // number parent device root mount-point options [fields...] - type source super-options
-        std::istringstream fields(line);
-        const std::vector<std::string> words { std::istream_iterator<std::string>(fields), {} };
-        const auto dash = std::find(words.begin() + std::min<ptrdiff_t>(6, std::ssize(words)), words.end(), "-");
-        if (words.end() - dash < 2)
-            continue;
-        const auto root = withoutEscapes(words[4]);
-        const bool isReadOnly = words[5] == "ro" || words[5].starts_with("ro,");
+    std::vector<Volume> volumes {{volumeNumber("/"), std::string(kStartUpVolume), "/", false, false}};
+    for (const auto& mount : mounts) {
+        const auto& root = mount.root;
         if (root == "/")
-            volumes.front().isReadOnly = isReadOnly;
+            volumes.front().isReadOnly = mount.isReadOnly;
         if (!isBelowVolumesFolder(root))
             continue;
-        const Volume volume { volumeNumber(root), lastComponent(root), root, isReadOnly, isNetworkFileSystem(dash[1]) };
+        const Volume volume {volumeNumber(root), lastComponent(root), root, mount.isReadOnly, mount.isNetwork()};
         // A later mount at the same place hides the earlier one.
         const auto same = std::find_if(volumes.begin(), volumes.end(), [&](auto& v) { return v.root == root; });
         if (same == volumes.end())
@@ -227,8 +171,13 @@ std::vector<Volume> volumesOfMountTable(std::string_view mountInfo)
 
 std::vector<Volume> mountedVolumes()
 {
-    static MountTable table;
-    return table.volumes();
+    static std::mutex mutex;
+    static std::shared_ptr<const Mounts> known;
+    static std::vector<Volume> volumes;
+    const std::lock_guard lock(mutex);
+    if (auto mounts = presentMounts(); std::exchange(known, mounts) != mounts)
+        volumes = volumesOf(*mounts);
+    return volumes;
 }
 
 std::optional<Volume> volumeWithNumber(int16_t number)

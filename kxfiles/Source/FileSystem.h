@@ -8,6 +8,8 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/base/MountTable.h"
+
 // An existing item, identified by its inode: two are equal if they are the same item on disk.
 struct FSRef {
     uint64_t device = 0;
@@ -65,7 +67,7 @@ std::string join(const std::string& folder, std::string_view name);
 
 // The start-up volume, followed by mounted removable and network volumes.
 std::vector<Volume> mountedVolumes();
-std::vector<Volume> volumesOfMountTable(std::string_view mountInfo);
+std::vector<Volume> volumesOf(const Mounts& mounts);
 std::optional<Volume> volumeWithNumber(int16_t number);
 // The volume that holds the absolute path, whether or not anything exists there.
 Volume volumeOfPath(std::string_view path);

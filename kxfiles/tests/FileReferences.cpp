@@ -293,12 +293,12 @@ TEST(FileReferences, aStoredFormCannotGrowOutOfProportion)
 
 TEST(FileReferences, volumesAreTheStartUpVolumeAndWhatIsMountedForUsers)
 {
-    const auto volumes = filesystem::volumesOfMountTable(
-        "32 2 254:0 / / rw,relatime - ext4 /dev/vda rw\n"
-        "40 32 0:24 / /proc rw - proc proc rw\n"
-        "41 32 8:1 / /media/me/My\\040Disk ro,nosuid shared:7 master:1 - vfat /dev/sda1 rw\n"
-        "42 32 0:50 / /mnt/nas rw - nfs4 host:/music rw\n"
-        "43 32 broken\n");
+    const auto volumes = filesystem::volumesOf(
+        mountsIn("32 2 254:0 / / rw,relatime - ext4 /dev/vda rw\n"
+                 "40 32 0:24 / /proc rw - proc proc rw\n"
+                 "41 32 8:1 / /media/me/My\\040Disk ro,nosuid shared:7 master:1 - vfat /dev/sda1 rw\n"
+                 "42 32 0:50 / /mnt/nas rw - nfs4 host:/music rw\n"
+                 "43 32 broken\n"));
     ASSERT_EQ(volumes.size(), 3U);
     EXPECT_EQ(volumes[0].root, "/");
     EXPECT_EQ(volumes[1].name, "My Disk");

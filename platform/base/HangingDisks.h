@@ -12,7 +12,7 @@ inline std::chrono::milliseconds diskTimeout(1000);  // how long the window may 
 inline std::chrono::milliseconds diskStart(5000);    // sleeping ones need some seconds
 
 // Those of the files and folders whose disks do not answer. They need not exist. All are asked at the same time. Only
-// the first call for a file whose disk does not answer waits, and an answer counts for a second.
+// the first call for a disk that does not answer waits, and an answer counts for a second.
 std::vector<std::filesystem::path> filesThatHang(
     const std::vector<std::filesystem::path>& files, std::chrono::milliseconds most = diskTimeout);
 bool doesDiskAnswer(const std::filesystem::path& file);
