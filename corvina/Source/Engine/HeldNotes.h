@@ -1,6 +1,7 @@
 // Held notes, and the keys that they press on strips and external instruments. Two keyboards can hold the same key of
 // an instrument. Its note-off then waits for the last of them, so that no player cuts off another one's note. An
-// instrument receives as many note-offs as note-ons. For the MIDI thread: the list never grows.
+// instrument receives as many note-offs as note-ons. Drum triggers may send no note-offs: their hits of one key are one
+// note here. For the MIDI thread: the list never grows.
 #pragma once
 
 #include <algorithm>
@@ -32,6 +33,7 @@ struct HeldNote {
     bool takesModulation = true;
     // Makes breath, expression or modulation of another controller, or changes its values.
     ControllerTransform transform {};
+    int32_t numPresses = 1;  // note-ons without a note-off between them
     bool isOfFormerPatch = false;
     bool isReleased = false;  // its note-off waits, because another note holds the same key of the instrument
     bool isOver = false;      // used within release()
@@ -39,6 +41,10 @@ struct HeldNote {
     bool pressesSameKeyAs(const HeldNote& other) const
     {
         return soundingKey == other.soundingKey && destination == other.destination;
+    }
+    bool repeats(const HeldNote& other) const
+    {
+        return !isReleased && !other.isReleased && key == other.key && input == other.input && pressesSameKeyAs(other);
     }
 };
 
@@ -56,6 +62,15 @@ public:
     {
         if (m_numReleased > 0)
             endWhere([&](const HeldNote& held) { return held.isReleased && held.pressesSameKeyAs(note); }, end);
+        if (m_pressed[placeOf(note)] > 0) {
+            const auto repeats = [&](const HeldNote& held) { return held.repeats(note); };
+            if (const auto known = std::ranges::find_if(m_notes, repeats); known != m_notes.end()) {
+                const int32_t numPresses = std::min(known->numPresses + 1, mostPresses);
+                *known = note;
+                known->numPresses = numPresses;
+                return;
+            }
+        }
         m_notes.push_back(note);
         ++m_pressed[placeOf(note)];
     }
@@ -94,6 +109,8 @@ public:
 
 private:
     static constexpr size_t mostNotes = 8192;
+    // No instrument plays more voices of one key, and thousands of note-offs at once would hold up a MIDI cable.
+    static constexpr int32_t mostPresses = 64;
 
     static size_t placeOf(const HeldNote& note)
     {

@@ -845,7 +845,8 @@ void PartPlayer::send(const PartDestination& destination, CEv event) const
 void PartPlayer::endNote(const HeldNote& note, CEv noteOff) const
 {
     noteOff.data1 = note.soundingKey;
-    send(note.destination, noteOff);
+    for (int32_t i = 0; i < note.numPresses; ++i)
+        send(note.destination, noteOff);
 }
 
 bool PartPlayer::isSustainedByOthers(const MIDIInput& input, const PartDestination& destination) const

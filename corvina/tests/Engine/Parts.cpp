@@ -257,6 +257,22 @@ TEST_F(Parts, aKeyAndAPedalThatTwoKeyboardsHoldLastUntilBothLetGo)
     EXPECT_FALSE(player.isHolding());
 }
 
+// As drum triggers do. Later note-offs, such as those of Panic, end what an instrument may still play.
+TEST_F(Parts, aPadThatSendsNoNoteOffsPlaysAllEvening)
+{
+    add(*first, 1);
+    perform(*first);
+    for (int hit = 0; hit < 20'000; ++hit)
+        ASSERT_EQ(play({0x99, 38, 100}), "1:99 38 100") << hit;
+    EXPECT_EQ(play({0x90, 60, 100}, lower), "1:90 60 100") << "and so does a keyboard beside it";
+    play({0x89, 38, 0});
+    EXPECT_EQ(play({0x80, 60, 0}, lower), "1:80 60 0");
+    EXPECT_FALSE(player.isHolding());
+    for (int hit = 0; hit < 3; ++hit)
+        play({0x99, 38, 100});
+    EXPECT_EQ(play({0x89, 38, 0}), "1:89 38 0, 1:89 38 0, 1:89 38 0") << "as many as note-ons";
+}
+
 TEST_F(Parts, aWheelThatUsesAllItsBitsBendsEachLayerOnce)
 {
     add(*first, 1);
