@@ -203,7 +203,7 @@ bool JackClient::open(uint64_t timeout)
         if (m_library->isJack2 && !SharedServer::begin(m_library->instanceOfServer(m_server)))
             return false;
         m_opening = std::make_shared<Opening>(*m_library);
-        std::thread([opening = m_opening, name = m_library->possibleClientName(m_name), server = m_server] {
+        std::thread([opening = m_opening, name = m_library->possibleClientName(m_name, m_server), server = m_server] {
             const auto options = JackNoStartServer | (server.empty() ? 0 : JackServerName);
             opening->client = opening->library.client_open(
                 name.c_str(), static_cast<jack_options_t>(options), &opening->status, server.c_str());

@@ -13,6 +13,7 @@
 #include <cstring>
 #include <mutex>
 #include <optional>
+#include <random>
 #include <string_view>
 
 #include "platform/base/Log.h"
@@ -80,10 +81,21 @@ std::string fullName(const std::string& server)
     return name.empty() ? "default" : name;
 }
 
-std::string socketOf(std::string serverOrClient)
+std::string inFileName(std::string serverOrClient)
 {
     std::ranges::replace(serverOrClient, '/', '_');
-    return "/dev/shm/jack_" + serverOrClient + "_" + std::to_string(getuid()) + "_0";
+    return serverOrClient;
+}
+
+std::string socketOf(const std::string& serverOrClient)
+{
+    return "/dev/shm/jack_" + inFileName(serverOrClient) + "_" + std::to_string(getuid()) + "_0";
+}
+
+// With which the server wakes a client in each cycle.
+std::string futexOf(const std::string& client, const std::string& server)
+{
+    return "/dev/shm/jack_sem." + std::to_string(getuid()) + "_" + server + "_" + inFileName(client);
 }
 
 // Anybody can make files in /dev/shm under the names that JACK's library uses for this user.
@@ -131,11 +143,18 @@ uint64_t JackLibrary::instanceOfServer(const std::string& server) const
     return isJack2 && stat(socketOf(fullName(server)).c_str(), &socket) == 0 ? socket.st_ino : 0;
 }
 
-std::string JackLibrary::possibleClientName(const std::string& wanted) const
+std::string JackLibrary::possibleClientName(const std::string& wanted, const std::string& server) const
 {
+    const auto isTaken = [&](const std::string& name) {
+        return isSomebodyElses(socketOf(name)) || isSomebodyElses(futexOf(name, fullName(server)));
+    };
     auto name = wanted;
-    for (int i = 1; isJack2 && i < 100 && isSomebodyElses(socketOf(name)); ++i)
-        name = wanted + (i < 10 ? "-0" : "-") + std::to_string(i);  // as JACK numbers clients of one name
+    for (int i = 1; isJack2 && isTaken(name); ++i) {
+        if (i < 100)
+            name = wanted + (i < 10 ? "-0" : "-") + std::to_string(i);  // as JACK numbers clients of one name
+        else
+            name = wanted + "-" + std::to_string(std::random_device()());  // which nobody can have taken before
+    }
     return name;
 }
 

@@ -32,7 +32,7 @@ struct JackLibrary {
     // Identifies a server process: changes when the server has been restarted under the same name.
     uint64_t instanceOfServer(const std::string& server) const;
     // Returns `wanted`, or `wanted` with a number if another user keeps JACK from making a client of that name.
-    std::string possibleClientName(const std::string& wanted) const;
+    std::string possibleClientName(const std::string& wanted, const std::string& server) const;
 
 #define X(name) decltype(&::jack_##name) name = nullptr;
     JACK_FUNCTIONS(X)

@@ -534,15 +534,35 @@ TEST(JackClient, usesNoFilesOfAnotherUser)
     if (getuid() != 0)
         GTEST_SKIP() << "only root can act as another user";
     const JackServer server;
-    const auto file = "/dev/shm/jack_Corvina-" + std::to_string(getpid()) + "_0_0";
     const auto name = "Corvina-" + std::to_string(getpid());
-    ASSERT_TRUE(Descriptor(open(file.c_str(), O_CREAT | O_WRONLY | O_CLOEXEC, 0600)).isOpen() && giveToStranger(file));
-    {
-        JackClient client(name, server.name());
-        const auto port = client.addPort("out", JackPortKind::AudioOutput);
-        EXPECT_TRUE(eventually([&] { return server.run("jack_lsp").find(name + "-01:out") != std::string::npos; }));
-    }
-    unlink(file.c_str());
+    const auto nameBesideFilesOf = [&](const std::vector<std::string>& names) {
+        std::vector<std::string> files;
+        for (size_t i = 0; i < names.size(); ++i)
+            files.push_back(i % 2 == 0 ? "/dev/shm/jack_" + names[i] + "_0_0"
+                                       : "/dev/shm/jack_sem.0_" + server.name() + "_" + names[i]);
+        for (const auto& file : files)
+            EXPECT_TRUE(
+                Descriptor(open(file.c_str(), O_CREAT | O_WRONLY | O_CLOEXEC, 0600)).isOpen() && giveToStranger(file));
+        std::string found;
+        {
+            JackClient client(name, server.name());
+            const auto port = client.addPort("out", JackPortKind::AudioOutput);
+            EXPECT_TRUE(eventually([&] {
+                const auto ports = server.run("jack_lsp");
+                const auto start = ports.find(name);
+                found = start == std::string::npos ? "" : ports.substr(start, ports.find(':', start) - start);
+                return !found.empty();
+            }));
+        }
+        for (const auto& file : files)
+            unlink(file.c_str());
+        return found;
+    };
+    EXPECT_EQ(nameBesideFilesOf({name, name + "-01"}), name + "-02");
+    std::vector<std::string> all {name};
+    for (int i = 1; i < 100; ++i)
+        all.push_back(name + (i < 10 ? "-0" : "-") + std::to_string(i));
+    EXPECT_GT(nameBesideFilesOf(all).size(), all.back().size()) << "a name that nobody can guess";
 
     const auto user = uid_t(100'000 + getpid());
     const auto socket = "/dev/shm/jack_" + server.name() + "_" + std::to_string(user) + "_0";
