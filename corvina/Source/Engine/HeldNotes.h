@@ -107,6 +107,13 @@ public:
             note.isOfFormerPatch = !isInPlay(note);
     }
 
+    bool isHeld(const PartDestination& destination, int32_t soundingKey) const
+    {
+        return std::ranges::any_of(m_notes, [&](const HeldNote& note) {
+            return !note.isReleased && note.soundingKey == soundingKey && note.destination == destination;
+        });
+    }
+
 private:
     static constexpr size_t mostNotes = 8192;
     // No instrument plays more voices of one key, and thousands of note-offs at once would hold up a MIDI cable.

@@ -16,20 +16,25 @@ using enum midi::Controller;
 
 namespace {
 
-constexpr size_t mostControls = 1024;
+constexpr size_t mostControls = 1536;
+constexpr ptrdiff_t mostPressedKeys = 256;
 constexpr size_t mostPedals = 256;
 constexpr size_t mostMovedChannels = 4096;
+constexpr size_t mostSounds = 1024;
 constexpr size_t mostOutsideInstruments = 256;
 
-// Pedals, wheels and pressure, which have a position of rest.
+// Pedals, wheels and the pressure of a channel, which have a position of rest. So has that of a key: see pressKey().
 bool canBeHeld(const CEv& event)
 {
     const auto kind = event.kind();
     return kind == PitchBend || kind == ChannelPressure || (kind == ControlChange && midi::isPedal(event.data1));
 }
 
-// Identifies a control within its channel. For pitch bend, the first data byte belongs to the value.
-int32_t controllerOf(const CEv& event) { return event.kind() == ControlChange ? event.data1 : -1; }
+// Identifies a control within its channel, or the key. For pitch bend, the first data byte belongs to the value.
+int32_t controllerOf(const CEv& event)
+{
+    return event.kind() == ControlChange || event.kind() == KeyPressure ? event.data1 : -1;
+}
 
 int32_t restOf(midi::Kind kind) { return kind == PitchBend ? CEv::fromValue7(midi::middleValue) : 0; }
 
@@ -116,6 +121,7 @@ PartPlayer::PartPlayer(Outputs outputs) : m_outputs(std::move(outputs)), m_publi
     m_sustainPedals.reserve(mostPedals);
     m_positions.reserve(mostControls);
     m_movedChannels.reserve(mostMovedChannels);
+    m_lastSounds.reserve(mostSounds);
     m_outsideInstruments.reserve(mostOutsideInstruments);
     m_greeted.reserve(mostOutsideInstruments);
 }
@@ -466,6 +472,8 @@ void PartPlayer::run(WsMIDIPortReference port, const CEv& event)
     }
     if (event.isController(Expression))
         m_expressionPedals.move(port, input.channel, event.value7());
+    if (event.isNoteOn())
+        forgetSounds(input, event.data1);
     if (const auto passed = m_mappings && m_performance ? m_mappings->play(*m_performance, port, event) : event)
         playInParts(input, *passed);
 }
@@ -488,7 +496,7 @@ void PartPlayer::playInParts(const MIDIInput& input, const CEv& event)
     else if (event.isNoteOff())
         release(input, event);
     else if (event.kind() == KeyPressure)
-        pressHeldKey(input, event);
+        pressKey(input, event);
     else if (!runsModeMessage(input, event))
         control(input, event);
     updateHolding();
@@ -498,6 +506,7 @@ void PartPlayer::press(const MIDIInput& input, const CEv& event)
 {
     if (!m_performance)
         return;
+    forgetSounds(input, event.data1);
     // The same for all parts. Asked last, as it may look at all mappings.
     std::optional<bool> drivesExpression, drivesModulation;
     const auto expression = eventFromMessage(ControlChange, Expression).onChannel(input.channel);
@@ -528,6 +537,11 @@ void PartPlayer::press(const MIDIInput& input, const CEv& event)
             && !isFiltered(channel, changed) && drivesParts(input, changed))
             held.transform = transformOf(channel, changed);
         m_notes.add(held, [&](const HeldNote& former) { endNote(former, noteOffAt(event.frame)); });
+        if (held.takesPressure) {
+            if (m_lastSounds.size() == mostSounds)
+                m_lastSounds.erase(m_lastSounds.begin());
+            m_lastSounds.push_back({input, event.data1, destination, key});
+        }
         auto note = event;
         note.data1 = key;
         note.setValue7(velocity);
@@ -541,15 +555,35 @@ void PartPlayer::release(const MIDIInput& input, const CEv& event)
         [&](const HeldNote& note) { endNote(note, event); });
 }
 
-void PartPlayer::pressHeldKey(const MIDIInput& input, const CEv& event)
+// Drum pads choke a cymbal with the pressure of its key, often after the note-off. So a key that is up is pressed where
+// it has sounded last, but not if another keyboard holds the same key of the instrument.
+void PartPlayer::pressKey(const MIDIInput& input, const CEv& event)
 {
-    m_notes.forEachHeld([&](const HeldNote& note) {
-        if (note.key != event.data1 || note.input != input || !note.takesPressure)
-            return;
+    const auto press = [&](const PartDestination& destination, int32_t soundingKey) {
+        (void)hold({input, KeyPressure, event.data1, destination, soundingKey, false, true});
         auto pressure = event;
-        pressure.data1 = note.soundingKey;
-        send(note.destination, pressure);
+        pressure.data1 = soundingKey;
+        send(destination, pressure);
+    };
+    bool isDown = false;
+    m_notes.forEachHeld([&](const HeldNote& note) {
+        if (note.key != event.data1 || note.input != input)
+            return;
+        isDown = true;
+        if (note.takesPressure)
+            press(note.destination, note.soundingKey);
     });
+    for (const auto& sound : m_lastSounds) {
+        if (!isDown && sound.key == event.data1 && sound.input == input
+            && !m_notes.isHeld(sound.destination, sound.soundingKey))
+            press(sound.destination, sound.soundingKey);
+    }
+    controlWhereHeld(input, event);
+}
+
+void PartPlayer::forgetSounds(const MIDIInput& input, int32_t key)
+{
+    std::erase_if(m_lastSounds, [&](const LastSound& sound) { return sound.key == key && sound.input == input; });
 }
 
 void PartPlayer::control(const MIDIInput& input, const CEv& event)
@@ -718,6 +752,10 @@ bool PartPlayer::hold(const HeldControl& control)
         *known = control;
         return true;
     }
+    // Some keyboards never tell that the pressure has ended.
+    if (control.message == KeyPressure
+        && std::ranges::count(m_controls, KeyPressure, &HeldControl::message) >= mostPressedKeys)
+        m_controls.erase(std::ranges::find(m_controls, KeyPressure, &HeldControl::message));
     if (m_controls.size() >= (control.isDown ? mostControls : mostControls / 2))
         return false;
     m_controls.push_back(control);
@@ -819,6 +857,8 @@ void PartPlayer::endControlsWhere(Which which)
                 restController(held.destination, held.soundingController);
         } else {
             auto rest = eventFromMessage(held.message);
+            if (held.message == KeyPressure)
+                rest.data1 = held.soundingController;
             rest.value = restOf(held.message);
             send(held.destination, rest);
         }

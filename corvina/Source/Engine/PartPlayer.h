@@ -2,7 +2,8 @@
 // note-off gets there even if the transposition, the layers or the patch have changed. The same holds for pedals, the
 // pitch wheel and pressure until they are released: a chord held by the pedal rings on in its patch while the next key
 // plays the new one. Breath, pressure, expression and modulation shape the notes of a former patch as long as their
-// keys are held. What several keyboards hold on one instrument lasts until the last of them lets go.
+// keys are held. What several keyboards hold on one instrument lasts until the last of them lets go. Polyphonic
+// pressure goes where its key was played last, also after the note-off.
 //
 // New parts first receive the state of the pedals: a sustain pedal that is down, and the position of an expression
 // pedal that has moved since the concert was opened. Events that follow a program change on its port wait for the new
@@ -119,13 +120,20 @@ private:
     struct HeldControl {
         MIDIInput input;
         midi::Kind message {};
-        int32_t controller = 0;  // of a control change; -1 for other messages
+        int32_t controller = 0;  // of a control change; the key of its pressure; -1 for other messages
         PartDestination destination;
-        int32_t soundingController = 0;
+        int32_t soundingController = 0;  // or key
         bool isDown = false;     // a sustain pedal
         bool isTold = false;     // while an event is played: its destination already has it
     };
 
+    // Where a key was played last.
+    struct LastSound {
+        MIDIInput input;
+        int32_t key = 0;
+        PartDestination destination;
+        int32_t soundingKey = 0;
+    };
     // A sustain pedal that is not at rest.
     struct SustainPedal {
         MIDIInput input;
@@ -184,7 +192,8 @@ private:
     void requestPatch(WsMIDIPortReference port, int program);
     void press(const MIDIInput& input, const CEv& event);
     void release(const MIDIInput& input, const CEv& event);
-    void pressHeldKey(const MIDIInput& input, const CEv& event);
+    void pressKey(const MIDIInput& input, const CEv& event);
+    void forgetSounds(const MIDIInput& input, int32_t key);
     void control(const MIDIInput& input, const CEv& event);
     void controlWhereHeld(const MIDIInput& input, const CEv& event);
     void shapeNotesOfFormerPatches(const MIDIInput& input, const CEv& event);
@@ -237,5 +246,6 @@ private:
     std::vector<MovedChannel> m_movedChannels;
     uint64_t m_moves = 0;  // numbers the movements of all controls
     HeldNotes m_notes;
+    std::vector<LastSound> m_lastSounds;
     std::vector<HeldControl> m_controls;
 };

@@ -273,6 +273,52 @@ TEST_F(Parts, aPadThatSendsNoNoteOffsPlaysAllEvening)
     EXPECT_EQ(play({0x89, 38, 0}), "1:89 38 0, 1:89 38 0, 1:89 38 0") << "as many as note-ons";
 }
 
+// Drum pads choke a cymbal with the pressure of its key, before or after the note-off.
+TEST_F(Parts, thePressureOfAKeyReachesItsSoundAfterTheNoteOff)
+{
+    add(*first, 1)->keyboardLayer()->setTransposition(-12);
+    add(*first, 2)->shouldFilterAftertouch = true;
+    add(*second, 3);
+    perform(*first);
+    const auto hit = [&] {
+        play({0x90, 49, 100});
+        play({0x80, 49, 0});
+        take();
+    };
+    hit();
+    EXPECT_EQ(play({0xA0, 49, 127}), "1:a0 37 127");
+    EXPECT_EQ(play({0xA0, 49, 0}), "1:a0 37 0");
+    EXPECT_EQ(play({0xA0, 50, 127}), "") << "it was not played";
+    perform(*second);
+    EXPECT_EQ(play({0xA0, 49, 127}), "1:a0 37 127") << "the cymbal rings on from the patch before";
+    EXPECT_EQ(play({0xA0, 49, 0}), "1:a0 37 0");
+    hit();
+    EXPECT_EQ(play({0xA0, 49, 127}), "3:a0 49 127");
+    perform(*first);
+    hit();
+    EXPECT_EQ(play({0xA0, 49, 0}), "1:a0 37 0, 3:a0 49 0") << "let go where it was pressed";
+
+    play({0x90, 49, 100});
+    play({0xA0, 49, 127});
+    play({0x80, 49, 0});
+    take();
+    player.endPort(upper);
+    EXPECT_EQ(take(), "1:a0 37 0") << "unplugged";
+    EXPECT_EQ(play({0xA0, 49, 90}), "1:a0 37 90");
+    player.endAll();
+    player.runRequests();
+    EXPECT_EQ(take(), "1:a0 37 0") << "panic";
+
+    for (uint8_t channel = 0; channel < midi::channelCount; ++channel) {
+        for (uint8_t key = 12; key < 120; ++key) {
+            play({uint8_t(0x90 | channel), key, 100});
+            play({uint8_t(0xA0 | channel), key, 5});
+            play({uint8_t(0x80 | channel), key, 0});
+        }
+    }
+    EXPECT_EQ(play({0xE0, 0, 70}), "1:e0 0 70, 2:e0 0 70") << "a keyboard that never ends the pressure";
+}
+
 TEST_F(Parts, aWheelThatUsesAllItsBitsBendsEachLayerOnce)
 {
     add(*first, 1);
