@@ -243,6 +243,10 @@ bool JackClient::open(uint64_t timeout)
         close();
         return false;
     }
+    {
+        std::lock_guard lock(m_mutex);
+        requestChosenPeriod();
+    }
     lookAtPorts();
     return true;
 }
@@ -461,7 +465,21 @@ bool JackClient::isServerHanging() const
 bool JackClient::requestPeriod(uint32_t frames)
 {
     std::lock_guard lock(m_mutex);
+    m_chosenPeriod = frames;
     return m_client && m_library->set_buffer_size(m_client, frames) == 0;
+}
+
+void JackClient::restorePeriod(uint32_t frames)
+{
+    std::lock_guard lock(m_mutex);
+    m_chosenPeriod = frames;
+    requestChosenPeriod();
+}
+
+void JackClient::requestChosenPeriod()
+{
+    if (m_client && !m_library->isJack2 && m_chosenPeriod != 0)
+        (void)m_library->set_buffer_size(m_client, m_chosenPeriod);
 }
 
 void JackClient::add(JackPart& part)

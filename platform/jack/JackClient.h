@@ -101,6 +101,9 @@ public:
     bool takeOverload();
     // Changes the period for all programs on the server. Returns false if the server refuses.
     bool requestPeriod(uint32_t frames);
+    // For the period that the user has chosen earlier. PipeWire forgets it when the client ends, so it is requested
+    // now, and whenever PipeWire starts again. A JACK server keeps its own.
+    void restorePeriod(uint32_t frames);
 
     // All ports except those of this program and of other running copies of it. The system's default output and input
     // come first.
@@ -144,6 +147,7 @@ private:
     void process(uint32_t frames);
 
     // The caller holds m_mutex.
+    void requestChosenPeriod();
     void registerPort(JackPort& port);
     void unregisterPort(const JackPort& port);
     void followRenamedPorts();
@@ -187,6 +191,7 @@ private:
     const JackLibrary* m_library = nullptr;  // changes only while there is no client
     _jack_client* m_client = nullptr;
     std::vector<JackPort*> m_ports;
+    uint32_t m_chosenPeriod = 0;         // 0: none
     bool m_isConnectionRefused = false;  // a connection has failed since the ports were last checked
 
     std::map<std::string, FormerPeer> m_formerPeers;

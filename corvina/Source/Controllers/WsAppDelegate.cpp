@@ -186,6 +186,8 @@ bool WsAppDelegate::startAudio()
 {
     showStatus(tr("Initializing Audio..."));
     m_jack = std::make_unique<JackClient>();
+    if (settings().keysWithPrefix("AudioLatency").contains("AudioLatency"))  // not by default, as all programs get it
+        m_jack->restorePeriod(uint32_t(std::max(settings().intForKey("AudioLatency"), 0)));
     m_devices = std::make_unique<AudioDevices>(m_jack.get());
 
     PnStartup startup;

@@ -6,6 +6,7 @@
 
 #include "corvina/tests/Program/PipeWireServer.h"
 #include "platform/base/Folders.h"
+#include "platform/model/archives/PropertyList.h"
 
 namespace {
 
@@ -72,6 +73,23 @@ TEST_F(PipeWire, isKeptWhenAnOutputGoesBeforeTheProgramHasSeenIt)
         EXPECT_TRUE(staysTrue([&] { return client() == before; }, std::chrono::seconds(1)));
     }
     EXPECT_TRUE(server.reaches("speakers"));
+}
+
+// It forgets what a program has requested when that program or it itself ends.
+TEST_F(PipeWire, getsTheBufferThatTheUserHasChosenAtEachStart)
+{
+    const auto hasBuffer = [&] {
+        return eventually([&] {
+            return server.run({"pw-cli", "info", "Corvina"}).contains("force-quantum = \"128\"");
+        });
+    };
+    server.home().write("Corvina/Settings.plist",
+        writePropertyList(QVariantMap {{"AudioLatency", 128}}, PropertyListFormat::Xml).toStdString());
+    startServer();
+    startProgram();
+    EXPECT_TRUE(hasBuffer());
+    startServer();
+    EXPECT_TRUE(hasBuffer());
 }
 
 TEST_F(PipeWire, thatPlaysNoSoundGivesWayToJack)

@@ -40,6 +40,9 @@ public:
         EXPECT_TRUE(eventually([&] { return QFile::exists(home + "/bus"); }));
     }
 
+    // Where the programs of this session have their settings.
+    const TemporaryFolder& home() const { return m_folder; }
+
     // Starts it, or starts it anew: then its outputs have gone.
     void start()
     {
