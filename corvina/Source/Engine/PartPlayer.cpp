@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bitset>
 #include <cmath>
+#include <span>
 #include <utility>
 
 #include "corvina/Source/Engine/LiveMIDI.h"
@@ -228,16 +229,18 @@ void PartPlayer::leaveOutsideInstruments()
 // Sent before anything that the new parts play. Instruments that stay in play get nothing, as it could cut off notes.
 void PartPlayer::setUpOutsideInstruments(bool restoresValues)
 {
-    const auto& instruments = m_performance->outsideInstruments;
+    const auto& all = m_performance->outsideInstruments;
+    const std::span instruments(all.data(), std::min(all.size(), mostOutsideInstruments));
+    size_t room = mostOutsideValues;  // several instruments can share a port and channel, and each gets the values
     for (const auto& each : instruments) {
         if (std::ranges::find(m_outsideInstruments, each) != m_outsideInstruments.end())
             continue;
         greet(each);
-        sendOutsideValues(each.destination, true);  // an instrument only takes its bank with the next program
+        sendOutsideValues(each.destination, true, room);  // an instrument only takes its bank with the next program
         if (each.program >= 0)
             send(each.destination, eventFromMessage(ProgramChange, uint8_t(each.program)));
         if (!restoresValues)
-            sendOutsideValues(each.destination, false);
+            sendOutsideValues(each.destination, false, room);
     }
     // Those of other patches may still sound, too.
     for (const auto& [port, connection] : m_performance->outsidePorts) {
@@ -246,15 +249,17 @@ void PartPlayer::setUpOutsideInstruments(bool restoresValues)
                 greet({.destination = known.destination, .connection = connection});
         }
     }
-    m_outsideInstruments.assign(
-        instruments.begin(), instruments.begin() + std::min(instruments.size(), mostOutsideInstruments));
+    m_outsideInstruments.assign(instruments.begin(), instruments.end());
 }
 
-void PartPlayer::sendOutsideValues(const PartDestination& destination, bool areBanks) const
+void PartPlayer::sendOutsideValues(const PartDestination& destination, bool areBanks, size_t& room) const
 {
-    for (const auto& value : m_performance->outsideValues)
-        if (value.destination == destination && isBank(value.event) == areBanks)
-            send(destination, value.event);
+    for (const auto& value : m_performance->outsideValues) {
+        if (room == 0 || value.destination != destination || isBank(value.event) != areBanks)
+            continue;
+        send(destination, value.event);
+        --room;
+    }
 }
 
 // An instrument that comes back may have missed what was let go meanwhile, or have lost its power.

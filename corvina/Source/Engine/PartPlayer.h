@@ -177,7 +177,7 @@ private:
     void endWhatPlaysElsewhere();
     void endEverything();
     void setUpOutsideInstruments(bool restoresValues);
-    void sendOutsideValues(const PartDestination& destination, bool areBanks) const;
+    void sendOutsideValues(const PartDestination& destination, bool areBanks, size_t& room) const;
     void greet(const OutsideInstrument& instrument);
     void handOverPedals();
     void followPositions();

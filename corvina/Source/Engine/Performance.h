@@ -100,6 +100,9 @@ struct OutsideValue {
     PartDestination destination;
     CEv event;
 };
+// How many values a new patch sends to external instruments; all further ones are left out. A stranger's concert can
+// have thousands, and a MIDI cable takes a thousand messages a second.
+constexpr size_t mostOutsideValues = 1024;
 
 struct Performance {
     std::vector<MIDIInput> keyboards;

@@ -56,6 +56,8 @@ std::vector<OutsideValue> valuesForOutside(const mapping::Table& table)
         }
     }
     std::ranges::stable_partition(values, [](const auto& value) { return value.event.kind() == midi::ProgramChange; });
+    if (values.size() > mostOutsideValues)
+        values.erase(values.begin() + mostOutsideValues, values.end());
     return values;
 }
 

@@ -564,6 +564,21 @@ TEST_F(Parts, anOutsideInstrumentGetsItsBankFirstAndAllItsValuesWhenItComesBack)
     EXPECT_EQ(performWith(3, false), "2:b4 0 6, 2:c4 48 0, 2:b4 7 90");
 }
 
+// They all send to one port and channel, each of them all values.
+TEST_F(Parts, aPatchWithThousandsOfValuesForOutsideInstrumentsDoesNotFloodThem)
+{
+    auto performance = makePerformance(first.get(), concert.get(), nullptr);
+    const PartDestination destination {.port = lower, .channel = 5};
+    constexpr uint32_t numInstruments = 100;
+    for (uint32_t number = 1; number <= numInstruments; ++number)
+        performance->outsideInstruments.push_back({number, destination, int32_t(number)});
+    performance->outsideValues.assign(1000, {destination, eventFromMessage(0xB0, 0, 7)});
+    player.perform(std::move(performance));
+    player.runRequests();
+    const auto numSent = size_t(std::ranges::count(take(), ':'));
+    EXPECT_EQ(numSent, mostOutsideValues + numInstruments);
+}
+
 TEST_F(Parts, anOutsideInstrumentThatComesBackEndsOnlyWhatWasLetGoMeanwhile)
 {
     const auto synthesizer = add(*first, 1, 0, 127, WsChannelType::ExternalInstrument);

@@ -687,8 +687,13 @@ void MappingEngine::restoreValue(const Control& control, const Record& record, i
 
 void MappingEngine::sendRestoredMessages()
 {
+    size_t room = mostOutsideValues;
     for (const auto& [place, value] : std::exchange(m_restoredMessages, {})) {
         const auto& [control, record] = place;
+        const bool isOutside = record->target.destination.strip < 0;
+        if (isOutside && room == 0)
+            continue;
+        room -= isOutside ? 1 : 0;
         auto source = control->controller;
         // A pedal may have come up since its patch was entered. If it is still down, unplugging its port releases it.
         const auto held = heldValue(*control, *record);
