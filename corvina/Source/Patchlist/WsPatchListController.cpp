@@ -415,17 +415,20 @@ void WsPatchListController::processQuickSearchWithStringRestrictToPatches(const 
 {
     const auto plain = [](const QString& string) { return string.normalized(QString::NormalizationForm_KC); };
     const auto nodes = m_document->concert()->allNodes();
+    const auto isShown = [](const WsAbstractNode& node) {
+        return node.parent()->isConcert() || node.parent()->expanded();
+    };
+    // Several shows can have the same song, each in another key: those of other shows are skipped or in closed sets.
+    const auto rank = [&](const WsAbstractNode& node) { return node.disabled() ? 2 : isShown(node) ? 0 : 1; };
     const auto select = [&](const auto& matches) {
-        const auto found = std::ranges::find_if(nodes, [&](const auto& node) {
-            const auto folder = node->parent();
-            if (!folder || folder->disabled())
-                return false;
-            const bool isShown = folder->isConcert() || folder->expanded();
-            return (restrictsToPatches ? node->isPatch() : isShown) && matches(*node);
-        });
-        if (found != nodes.end())
-            selectItemsByExtendingSelection({*found}, false);
-        return found != nodes.end();
+        std::shared_ptr<WsAbstractNode> found;
+        for (const auto& node : nodes)
+            if (node->parent() && !node->parent()->disabled() && (restrictsToPatches ? node->isPatch() : isShown(*node))
+                && (!found || rank(*node) < rank(*found)) && matches(*node))
+                found = node;
+        if (found)
+            selectItemsByExtendingSelection({found}, false);
+        return found != nullptr;
     };
     bool isNumber = false;
     const int number = plain(text).toInt(&isNumber);

@@ -282,6 +282,28 @@ TEST_F(PatchList, aPerformerFindsCuesThatBeginWithANumberAlsoInClosedSets)
     EXPECT_EQ(find("25"), "25 Finale") << "no patch has this number";
 }
 
+TEST_F(PatchList, aPerformerFindsTheSongOfTonightBeforeThoseThatAreSkippedOrInClosedSets)
+{
+    piano->setName("Song");
+    piano->setDisabled(true);
+    organ->setName("Song");
+    const auto tonight = addPatch("Song", *addSet("Tonight"));
+    turn();
+    const auto finds = [&](const std::shared_ptr<WsPatch>& patch) {
+        document.setCurrentNode(strings);
+        turn();
+        list.collapseAll();
+        list.expand(rowOf(tonight->parent()));
+        pane.controller().processQuickSearchWithStringRestrictToPatches("so", true);
+        return document.currentNode() == patch;
+    };
+    EXPECT_TRUE(finds(tonight));
+    tonight->setDisabled(true);
+    EXPECT_TRUE(finds(organ)) << "in a closed set";
+    organ->setDisabled(true);
+    EXPECT_TRUE(finds(piano)) << "All are skipped.";
+}
+
 using LongPatchList = ConcertForTests;
 
 TEST_F(LongPatchList, selectsQuicklyAmongAThousandPatches)
