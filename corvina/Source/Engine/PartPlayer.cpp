@@ -97,6 +97,16 @@ bool changes(const WsChannelEngine& channel, const CEv& event)
         && (channel.controllerTransformOut != event.data1 || channel.transformGraphData());
 }
 
+// The pedal of a hi-hat, for example, which only tells of its movements.
+bool isFootPedal(const CEv& event, int32_t output) { return event.isController(Foot) && output == Foot; }
+
+// Whether a channel that makes `output` of the control takes its last position when its patch begins.
+bool takesPosition(const CEv& event, int32_t output)
+{
+    return event.kind() == ControlChange
+        && (PartPlayer::follows(event) || PartPlayer::follows(output) || isFootPedal(event, output));
+}
+
 // Whether the channel gets this controller as it comes.
 bool takes(const WsChannelEngine& channel, midi::Controller controller)
 {
@@ -342,7 +352,7 @@ bool PartPlayer::isNewTo(const Part& part, const Position& position) const
 {
     const auto& [input, event, lastMove] = position;
     const auto& channel = *part.channel;
-    if (!follows(event) && !(isTransformed(channel, event) && follows(channel.controllerTransformOut)))
+    if (!takesPosition(event, outputOf(channel, event).data1))
         return false;
     const auto destination = part.destination(input.channel);
     return part.hears(input) && destination.exists() && !isFiltered(channel, event)
@@ -414,13 +424,14 @@ bool PartPlayer::isMappedToExpressionOf(int32_t strip, const MIDIInput& input, c
 void PartPlayer::restMovedChannel(const MovedChannel& moved)
 {
     std::erase_if(m_controls, [&](const HeldControl& held) {
-        return held.input == moved.input && moved.event.isController(held.controller)
+        return held.message == ControlChange && held.input == moved.input && moved.event.isController(held.controller)
             && held.destination == moved.destination;
     });
     const bool isStillDown = std::ranges::any_of(m_controls, [&](const HeldControl& held) {
         return held.isDown && held.soundingController == moved.controller && held.destination == moved.destination;
     });
-    if (follows(moved.controller) || (midi::isPedal(moved.controller) && !isStillDown))
+    if (follows(moved.controller) || isFootPedal(moved.event, moved.controller)
+        || (midi::isPedal(moved.controller) && !isStillDown))
         restController(moved.destination, moved.controller);
 }
 
@@ -437,7 +448,7 @@ void PartPlayer::sendMissedMoves()
                     break;
                 each.isBehind = false;
                 // Pedals have been released where they were held.
-                if (!canBeHeld(moved.event) && (follows(moved.event) || follows(moved.controller)))
+                if (!canBeHeld(moved.event) && takesPosition(moved.event, moved.controller))
                     controlPart(part, moved.input, moved.event);
             }
         }
@@ -680,7 +691,7 @@ void PartPlayer::controlPart(const Part& part, const MIDIInput& input, const CEv
         if (!isHeld && event.value != restOf(event.kind()))
             return;
     }
-    if (follows(event) || follows(output)) {
+    if (takesPosition(event, output.data1)) {
         rememberMovedChannel(
             {input, withoutFrame(event), part.channel->number, destination, output.data1, output.value, m_moves});
     }

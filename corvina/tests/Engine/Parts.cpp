@@ -319,6 +319,28 @@ TEST_F(Parts, thePressureOfAKeyReachesItsSoundAfterTheNoteOff)
     EXPECT_EQ(play({0xE0, 0, 70}), "1:e0 0 70, 2:e0 0 70") << "a keyboard that never ends the pressure";
 }
 
+// Such as the pedal of a hi-hat, which only tells of its movements.
+TEST_F(Parts, everyPatchBeginsWhereTheFootPedalStands)
+{
+    add(*first, 1);
+    add(*second, 2);
+    add(*second, 3)->shouldFilterExpression = true;
+    perform(*first);
+    EXPECT_EQ(play({0xB9, 4, 127}), "1:b9 4 127");
+    perform(*second);
+    EXPECT_EQ(take(), "2:b9 4 127, 3:b9 4 127");
+    EXPECT_EQ(play({0xB9, 4, 0}), "2:b9 4 0, 3:b9 4 0");
+    perform(*first);
+    EXPECT_EQ(take(), "1:b9 4 0");
+    perform(*second);
+    EXPECT_EQ(take(), "") << "they know";
+    channels[1]->controllerTransformIn = 4;
+    channels[1]->controllerTransformOut = 74;
+    play({0xB9, 4, 30});
+    perform(*first);
+    EXPECT_EQ(take(), "1:b9 4 30");
+}
+
 TEST_F(Parts, aWheelThatUsesAllItsBitsBendsEachLayerOnce)
 {
     add(*first, 1);
@@ -878,7 +900,7 @@ TEST_F(Parts, channelsThatAPedalCanNoLongerMoveComeToRest)
     layer->setKeyboardIndex(1);
     first->insertLayerAtIndexOnKeyboardNumber(layer, 0, 1);
     perform(*first);
-    EXPECT_EQ(take(), "1:b0 11 127") << "the other keyboard has a pedal of its own";
+    EXPECT_EQ(take(), "1:b0 11 127, 1:b0 4 0") << "the other keyboard has pedals of its own";
 }
 
 TEST_F(Parts, aKeyboardThatReplacesAnotherIsNotSilencedByThePedalOfTheFormer)
