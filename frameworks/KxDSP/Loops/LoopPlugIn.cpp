@@ -71,10 +71,11 @@ void LoopPlugIn::SetSampleRate(float rate)
 
 // ---- The real-time thread ------------------------------------------------------------------------------------------
 
-void LoopPlugIn::beginBlock(int32_t position)
+void LoopPlugIn::beginBlock(const KxDSPProcessRecord& block)
 {
-    m_now = position;
-    m_lastWholePress = Press::lastWholeOne(position);
+    m_now = block.position;
+    m_endOfBlock = advanced(block.position, block.frames);
+    m_lastWholePress = Press::lastWholeOne(block.position);
 }
 
 bool LoopPlugIn::takePress(int32_t control)

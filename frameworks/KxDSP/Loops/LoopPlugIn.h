@@ -21,13 +21,15 @@ public:
     void SetTempo(double bpm) override { m_tempo = bpm; }
     void Idle() override { m_view->tellNews(); }
 
-    // What plays, for the plug-in that takes this one's place when the engine starts anew. Call both while the plug-in
-    // is not processing; playOn() after the settings.
+    // What plays, for the plug-in that takes this one's place when the engine starts anew, or when the strip has
+    // another number of channels. Call both while the plug-in is not processing; playOn() after the settings.
     struct Playing {
         bool isOn = false;        // Play
         bool isSounding = false;  // false before the end of a count-in
         double seconds = 0;       // the place in the sound
         bool needsMetronome = false;
+        // The position of the engine at that place. Unset for another engine, whose positions start anew.
+        std::optional<int32_t> position {};
     };
     virtual Playing playing() const = 0;
     virtual void playOn(const Playing& before) = 0;
@@ -48,7 +50,7 @@ protected:
     // ---- The real-time thread
 
     // Call it first in each block.
-    void beginBlock(int32_t position);
+    void beginBlock(const KxDSPProcessRecord& block);
     // Whether the switches may be obeyed in this block: not while a press is still on its way to other songs. Ask after
     // reading them.
     bool isPressWhole() const { return int32_t(m_press - m_lastWholePress) <= 0; }
@@ -92,7 +94,8 @@ protected:
     void applyLevel(float* left, float* right, int32_t frames);
 
     std::atomic<bool> m_isRunning = false;
-    int32_t m_now = 0;  // position of the last block
+    int32_t m_now = 0;         // position of the last block
+    int32_t m_endOfBlock = 0;  // position after it
 
 private:
     int64_t placeOnGrid(int64_t frame, const KxDSPSongPosition& song, double beats) const;

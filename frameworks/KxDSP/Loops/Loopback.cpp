@@ -216,7 +216,7 @@ LoopPlugIn::Playing Loopback::playing() const
 {
     const Head& head = m_heads[Main];
     const bool plays = head.tape && m_take != Take::First;
-    return {plays, plays, double(plays ? head.frame : m_rest) / sampleRate(), false};
+    return {plays, plays, double(plays ? head.frame : m_rest) / sampleRate(), false, m_endOfBlock};
 }
 
 void Loopback::playOn(const Playing& before)
@@ -228,9 +228,11 @@ void Loopback::playOn(const Playing& before)
         return;
     m_rest = std::llround(before.seconds * sampleRate()) % tape()->length;
     view()->position = m_rest;
-    if (before.isOn)
-        SetControlValue(Play, 1);
     m_isRunning = before.isOn;
+    if (!before.isOn)
+        return;
+    SetControlValue(Play, 1);
+    m_positionOfRest = before.position;
 }
 
 KxDSPDataSource* Loopback::MakeViewDataSource(int kind)
@@ -566,7 +568,9 @@ void Loopback::Process(const KxDSPProcessRecord& block)
 {
     if (!block.inputs[0] || !block.outputs[0])
         return;
-    beginBlock(block.position);
+    beginBlock(block);
+    if (const auto before = std::exchange(m_positionOfRest, {}); before && !isEmpty())
+        m_rest = wrapped(m_rest + framesBetween(*before, block.position), tape()->length);
     if (!m_heads[Ending].tape)
         obeyControls(block.position);
     if (const auto end = countIn(block.frames)) {

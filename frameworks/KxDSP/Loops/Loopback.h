@@ -114,6 +114,7 @@ private:
     std::array<Head, 2> m_heads;  // the second one fades out after a jump
     Take m_take = Take::None;
     int64_t m_rest = 0;                   // frame at which playback continues
+    std::optional<int32_t> m_positionOfRest;  // when the loop was there, if it has played on since
     std::optional<int64_t> m_wait;        // frames until a take starts or, for overdubs, ends
     std::optional<int64_t> m_endOfFirst;  // intended length of the first take
     bool m_recordWasOn = false;

@@ -296,7 +296,7 @@ void Playback::Process(const KxDSPProcessRecord& block)
     std::fill_n(left, block.frames, 0.0F);
     std::fill_n(right, block.frames, 0.0F);
 
-    beginBlock(block.position);
+    beginBlock(block);
 
     // Each of these may jump, and only one sound at a time can fade out: the others wait until it has.
     const auto isFading = [this] { return m_voices[Ending].stream != nullptr; };

@@ -160,7 +160,8 @@ private:
     bool make(const pelion::Strip& strip, int32_t channels, pelion::PlugInSlot& plugIn);
     // Adds replacements for plug-ins whose number of input channels will change.
     void makeFitting(const pelion::Strip& strip, int32_t channels, NewPlugIns& plugIns);
-    void replace(pelion::Strip& strip, NewPlugIns plugIns);
+    // Songs and loops play on, except in the slot for which the user has chosen another plug-in.
+    void replace(pelion::Strip& strip, NewPlugIns plugIns, std::optional<size_t> chosen = {});
     void fitPlugIns(pelion::Strip& strip);
     void play(pelion::Strip& strip, size_t slot);
     void take(pelion::Strip& strip, size_t slot);

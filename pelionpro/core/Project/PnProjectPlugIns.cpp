@@ -49,10 +49,12 @@ void PnProject::makeFitting(const Strip& strip, int32_t channels, NewPlugIns& pl
     }
 }
 
-void PnProject::replace(Strip& strip, NewPlugIns plugIns)
+void PnProject::replace(Strip& strip, NewPlugIns plugIns, std::optional<size_t> chosen)
 {
     for (auto& [slot, plugIn] : plugIns) {
         take(strip, slot);
+        if (slot != chosen)
+            plugIn->playOnInPlaceOf(*strip.slots[slot], transport);
         strip.slots[slot] = std::move(plugIn);
         if (strip.plugIn(slot))
             play(strip, slot);
@@ -120,7 +122,7 @@ bool PnProject::setPlugIn(Strip& strip, size_t slot, std::optional<PlugInData> p
             old->editing()->closeWindow();
     }
     const MidiLock lock;
-    replace(strip, std::move(plugIns));
+    replace(strip, std::move(plugIns), slot);
     return !strip.slots[slot] || strip.plugIn(slot);
 }
 

@@ -47,7 +47,8 @@ PlugInSlot::PlugInSlot(PlugInData data) : m_data(std::move(data)) {}
 PlugInSlot::~PlugInSlot()
 {
     m_editing = nullptr;
-    keepPlaying();
+    if (!m_playsElsewhere)
+        keepPlaying();
     if (m_playing && m_playing->clock) {
         m_playing->clock->endLead(m_playing->leader, {});
         if (m_playing->state.needsMetronome)
@@ -112,6 +113,8 @@ void PlugInSlot::unload()
     m_editing = nullptr;
     m_wasLoaded = true;
     keepPlaying();
+    if (m_playing)
+        m_playing->state.position.reset();
     m_data = data();
     m_soundInstead.reset();
     m_engine->DisposePlug(&m_live->node);
@@ -135,6 +138,14 @@ void PlugInSlot::playOn(Transport& transport)
         loop->playOn(before->state);
     else if (before->state.needsMetronome)
         transport.removeSongWithMetronome();
+}
+
+void PlugInSlot::playOnInPlaceOf(PlugInSlot& before, Transport& transport)
+{
+    before.keepPlaying();
+    m_playing = std::exchange(before.m_playing, {});
+    before.m_playsElsewhere = true;
+    playOn(transport);
 }
 
 LoopPlugIn* PlugInSlot::loopPlugIn() const

@@ -37,6 +37,8 @@ public:
     void findSounds(const std::function<std::string(const std::string& path)>& present);
     // After load(): songs and loops that played at unload() play on, and lead the transport again.
     void playOn(Transport& transport);
+    // The same for songs and loops of `before`, whose place this takes and which no longer processes.
+    void playOnInPlaceOf(PlugInSlot& before, Transport& transport);
 
     // Null while it is not loaded.
     CPlugIn* plugIn() const { return m_live ? &m_live->node : nullptr; }
@@ -96,6 +98,7 @@ private:
         KxDSPSongClock* clock = nullptr;
     };
     std::optional<Playing> m_playing;  // of a song or loop while it is not loaded
+    bool m_playsElsewhere = false;     // another slot plays it on
     bool m_wasLoaded = false;          // so the user knows what is wrong with it
     int32_t m_inputChannels = 0;
     int32_t m_outputChannels = 0;

@@ -444,6 +444,32 @@ TEST(RecordedLoops, playOnWhenTheEngineStartsAnew)
         std::filesystem::remove(file);
 }
 
+TEST(RecordedLoops, playOnWhenTheStripChangesBetweenMonoAndStereo)
+{
+    LoopStage stage;
+    const int32_t piano = stage.addSampler(0);
+    ASSERT_TRUE(PnInsertSet(stage.document, piano, 1, plugInWithID(kPnLoopback)));
+    stage.press(piano, 69);
+    stage.play(0.5);
+    for (const int32_t isOn : {1, 0}) {
+        PnStripSetParam(stage.document, piano, 1, Loopback::Record, isOn);
+        stage.play(0.6);
+    }
+    stage.release(piano, 69);
+    stage.play(1.5);
+    for (const int32_t channels : {1, 2}) {
+        SCOPED_TRACE(channels);
+        ASSERT_TRUE(PnStripSetNumChannels(stage.document, piano, channels));
+        EXPECT_EQ(PnStripGetParam(stage.document, piano, 1, Loopback::Play), 1);
+        stage.play(0.3);
+        stage.play(1);
+        EXPECT_NEAR(stage.measure().frequency, 440, 4);
+        EXPECT_GT(stage.measure().peak, 0.05);
+    }
+    for (const auto& file : PnPlugInUsedFiles(stage.document, piano, 1))
+        std::filesystem::remove(file);
+}
+
 TEST(RecordedLoops, leaveTheDiskWithTheAutosavedCopyThatAloneNamesThem)
 {
     LoopStage stage;

@@ -171,6 +171,23 @@ TEST_F(LoopbackPlugIn, theTapeIsStoredWithTheSettings)
     EXPECT_TRUE(other.host.requests.empty());
 }
 
+// While one plug-in takes the other's place, the loop does not stand still, or it would leave the beat.
+TEST_F(LoopbackPlugIn, anotherOnePlaysOnInTime)
+{
+    const auto phrase = sine(1, 100.7);
+    record(phrase);
+    play(0.3);
+    LoopRig<Loopback> next;
+    next.host.files = {{"loop", {phrase}}};
+    ASSERT_EQ(next.plugIn.SetUsedFiles({"loop"}), 0);
+    next.plugIn.playOn(plugIn.playing());
+    next.position = position + 6000;
+    const auto expected = play(0.5);
+    const auto sound = next.play(0.3);
+    for (size_t i = 500; i < sound.size(); ++i)
+        ASSERT_NEAR(sound[i], expected[i + 6000], 1e-3) << i;
+}
+
 TEST_F(LoopbackPlugIn, aTakeIsStoredThoughItsEndIsNotHeard)
 {
     record(sine(1, 100));
