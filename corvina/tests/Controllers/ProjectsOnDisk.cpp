@@ -1,9 +1,13 @@
 // A concert that is a project: its folder, and what the rest of the program knows of its place.
 #include <gtest/gtest.h>
+#include <sys/inotify.h>
+#include <unistd.h>
 
 #include <QDir>
 #include <QDirIterator>
 #include <QSignalSpy>
+#include <array>
+#include <set>
 
 #include "corvina/Source/Controllers/Document/AutosavedConcerts.h"
 #include "corvina/Source/Controllers/Document/RecentConcerts.h"
@@ -24,6 +28,7 @@
 #include "pelionpro/core/tests/SquareInstrument.h"
 #include "pelionpro/ui/PnAlertCollector.h"
 #include "platform/audio/AudioDevices.h"
+#include "platform/base/Descriptor.h"
 #include "platform/base/ReadFile.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/testing/AlertAnswer.h"
@@ -427,6 +432,30 @@ TEST_F(ProjectsWithPlugIns, keepTheirFilesWhenTheyAreSavedWhereTheyWereRenamedMe
     reopen("Stick/Encore.concert");
     EXPECT_EQ(song(), gigs + "Stick/song.wav");
     EXPECT_TRUE(QFileInfo::exists(pathOf("Stick/Encore.concert/notes.txt")));
+}
+
+// Whoever shares the folder around a project can rename it, and put any number of others there. To look into all of
+// them kept the window busy for minutes.
+TEST_F(ProjectsOnDisk, areLookedForInALimitedNumberOfFolders)
+{
+    ASSERT_TRUE(save("Show/Show.concert"));
+    ASSERT_TRUE(QDir().rename(pathOf("Show"), pathOf("Elsewhere")));
+    for (int i = 0; i < 1500; ++i)
+        ASSERT_TRUE(QDir().mkdir(pathOf(QString::number(i))));
+    const Descriptor events(::inotify_init1(IN_NONBLOCK | IN_CLOEXEC));
+    ASSERT_GE(::inotify_add_watch(events.get(), pathOf("").toStdString().c_str(), IN_OPEN), 0);
+    concert->followMove(concert->filePath());
+    std::set<std::string> opened;
+    alignas(inotify_event) std::array<char, 16'384> buffer {};
+    for (ssize_t size = 0; (size = ::read(events.get(), buffer.data(), buffer.size())) > 0;) {
+        for (ssize_t at = 0; at < size;) {
+            const auto* event = reinterpret_cast<const inotify_event*>(buffer.data() + at);
+            opened.insert(event->len > 0 ? event->name : "");
+            at += ssize_t(sizeof(inotify_event) + event->len);
+        }
+    }
+    EXPECT_GT(opened.size(), 100);
+    EXPECT_LT(opened.size(), 1100);
 }
 
 TEST_F(ProjectsWithPlugIns, keepTheirFilesWhenTheyAreSavedElsewhereAfterTheirFolderWasRenamed)

@@ -20,24 +20,42 @@ namespace fs = std::filesystem;
 
 namespace {
 
+// The folders in a folder, and links, which may lead to one. Looks at no more than half of `room` items, and subtracts
+// these: whoever shares the folder can have put any number there.
+QStringList foldersIn(const QString& folder, int& room)
+{
+    QStringList folders;
+    std::error_code error, unknown;
+    int left = (room + 1) / 2;
+    fs::directory_iterator item(folder.toStdString(), error);
+    for (; !error && item != end(item) && left > 0; item.increment(error), --left, --room)
+        if (item->is_symlink(unknown) || item->is_directory(unknown))  // neither asks the item's disk
+            folders.append(QString::fromStdString(item->path()));
+    return folders;
+}
+
 // The concerts in the same folder. If that has gone, as a project's folder may have got another name: those in the
 // folders that were beside it, which can be on disks that do not answer.
-QFileInfoList concertsAround(const QString& path)
+QStringList concertsAround(const QString& path)
 {
+    constexpr qsizetype mostFolders = 1000, mostConcerts = 1000;
+    int room = 100'000;
     const auto folder = QFileInfo(path).dir();
     QStringList folders {folder.path()};
-    if (!folder.exists()) {
-        const auto parent = QFileInfo(folder.path()).path().toStdString();
-        std::error_code error;
-        for (fs::directory_iterator item(parent, error); !error && item != end(item); item.increment(error))
-            if (item->is_symlink() || item->is_directory())  // neither asks the item's disk
-                folders.append(QString::fromStdString(item->path()));
-    }
+    if (!folder.exists())
+        folders += foldersIn(QFileInfo(folder.path()).path(), room).mid(0, mostFolders);
     const auto hanging = foldersThatHang(folders);
-    QFileInfoList concerts;
-    for (const auto& place : std::as_const(folders))
-        if (!hanging.contains(place))
-            concerts += QDir(place).entryInfoList({"*.concert"}, QDir::Dirs);
+    QStringList concerts;
+    for (const auto& place : std::as_const(folders)) {
+        if (hanging.contains(place) || concerts.size() >= mostConcerts)
+            continue;
+        auto found = foldersIn(place, room);
+        found.removeIf([](const QString& item) {
+            return !item.endsWith(".concert", Qt::CaseInsensitive) || QFileInfo(item).fileName().startsWith('.');
+        });
+        found.sort();
+        concerts += found.mid(0, mostConcerts);
+    }
     return concerts;
 }
 
@@ -81,10 +99,10 @@ void WsDocument::followMove(const QString& path)
     if (filePath().isEmpty() || !foldersThatHang({filePath(), path}).isEmpty() || QFileInfo::exists(filePath()))
         return;
     const auto concerts = concertsAround(path);
-    const auto found = std::ranges::find_if(concerts, [this](const auto& item) { return isAt(item.filePath()); });
+    const auto found = std::ranges::find_if(concerts, [this](const auto& concert) { return isAt(concert); });
     // On another disk the concert's folder has another number.
     const bool isCopiedThere = m_place.identity && m_place.identity->isSameVersionAs(ConcertIdentity::of(path));
-    const auto place = found != concerts.end() ? found->filePath()
+    const auto place = found != concerts.end() ? *found
         : isCopiedThere                        ? path
         : isAt(m_place.path)                   ? m_place.path  // only a link to it has gone
                                                : QString();
