@@ -4,13 +4,13 @@
 #include <unistd.h>
 
 #include <QDir>
-#include <QDirIterator>
 #include <QFile>
 #include <QFileInfo>
 #include <QPointer>
 #include <cerrno>
 #include <cmath>
 #include <cstring>
+#include <filesystem>
 #include <vector>
 
 #include "platform/base/Log.h"
@@ -171,10 +171,12 @@ void WsFSEventController::watchFolders()
     }
 }
 
-// Watches a folder with all its subfolders, and returns their paths. Each folder is watched before it is listed, so
-// that no new item is missed.
+// Watches a folder with its subfolders, and returns their paths. Each folder is watched before it is listed, so that no
+// new item is missed. If the folder is shared, others can have put any number of items into it, and go on adding some.
 QStringList WsFSEventController::watchTree(const QString& path)
 {
+    constexpr qsizetype mostFolders = 10'000;
+    int items = 100'000;
     QStringList folders {path};
     for (qsizetype i = 0; i < folders.size();) {
         const int watch = addWatch(m_events, folders[i]);
@@ -188,9 +190,12 @@ QStringList WsFSEventController::watchTree(const QString& path)
             continue;
         }
         m_watched[watch] = folders[i];
-        QDirIterator inner(folders[i], QDir::Dirs | QDir::Hidden | QDir::NoDotAndDotDot | QDir::NoSymLinks);
-        while (inner.hasNext())
-            folders.append(inner.next());
+        std::error_code error, unknown;
+        std::filesystem::directory_iterator inner(QFile::encodeName(folders[i]).toStdString(), error);
+        for (; !error && inner != end(inner) && folders.size() < mostFolders && items > 0;
+             inner.increment(error), --items)
+            if (!inner->is_symlink(unknown) && inner->is_directory(unknown))
+                folders.append(folders[i] + '/' + QFile::decodeName(inner->path().filename().c_str()));
         ++i;
     }
     return folders;

@@ -137,4 +137,26 @@ TEST_F(FolderWatching, changesWaitForTheLatencyAndEndWithTheWatcher)
     EXPECT_EQ(told, QStringList {folder.filePath("a")}) << "released while told of the first";
 }
 
+// A folder of the library can be shared with others. The system limits the watches of a user, and each change has the
+// program look for new folders again.
+TEST_F(FolderWatching, aLimitedNumberOfFoldersIsWatched)
+{
+    const auto watches = [] {
+        qsizetype count = 0;
+        for (const auto& file : QDir("/proc/self/fdinfo").entryList(QDir::Files)) {
+            QFile info("/proc/self/fdinfo/" + file);
+            if (info.open(QFile::ReadOnly))
+                count += info.readAll().count("inotify wd:");
+        }
+        return count;
+    };
+    run("mkdir tree; cd tree; seq 11000 | xargs mkdir");
+    const auto before = watches();
+    watcher = watch({folder.filePath("tree")});
+    EXPECT_GT(watches(), before + 1000);
+    EXPECT_LE(watches(), before + 10'000);
+    run("echo 1 >tree/file");
+    EXPECT_EQ(changes(), QStringList {"tree"});
+}
+
 }  // namespace

@@ -346,6 +346,11 @@ TEST_F(BrowserTest, opensALargeFolderAtOnce)
     reportTime("Selecting one of 10,000 settings",
         timeOf([&] { controller->reload(path("user/Large/Setting 5000.cst")); }), std::chrono::milliseconds(50));
     EXPECT_EQ(found(), "Large/Setting 5000");
+
+    write({"user/Large/One more.cst"});  // others may fill a folder that they share
+    controller->reload("all");
+    open();
+    EXPECT_EQ(browser.matrixInColumn(1)->model()->rowCount(), count);
 }
 
 }  // namespace

@@ -31,14 +31,14 @@ path instrumentFolder(const path& all, const PnPlugInRecord& sampler)
     return sampler.isForCategory ? all / sampler.menuName : all;
 }
 
-// Also in the folders below.
-std::vector<std::string> instrumentsIn(const path& folder)
+// Also in the folders below. Looks at `most` items.
+std::vector<std::string> instrumentsIn(const path& folder, size_t most = SIZE_MAX)
 {
     std::vector<std::string> paths;
     std::error_code error;
     std::filesystem::recursive_directory_iterator entry(
         folder, std::filesystem::directory_options::skip_permission_denied, error);
-    for (std::error_code ignored; !error && entry != end(entry); entry.increment(error)) {
+    for (std::error_code ignored; !error && entry != end(entry) && most > 0; entry.increment(error), --most) {
         if (entry->path().extension() == kInstrumentExtension && entry->is_regular_file(ignored))
             paths.push_back(entry->path());
     }
@@ -356,8 +356,9 @@ std::vector<std::string> PnSamplerInstrumentPaths(int32_t plugIn, PNDOCUMENT doc
         auto originals = document->originals;
         for (const auto& [original, copy] : document->copies)
             originals[copy.path] = original;
-        constexpr size_t most = 1000;  // they are all in one menu, and a stranger may have sent the project
-        auto own = instrumentsIn(folder);
+        // They are all in one menu, and a stranger may have sent the project, or others put any number of items there.
+        constexpr size_t most = 1000, mostItems = 20'000;
+        auto own = instrumentsIn(folder, mostItems);
         std::erase_if(own, [&](const std::string& file) {
             const auto known = originals.find(file);
             return known == originals.end() ? names.contains(path(file).stem())

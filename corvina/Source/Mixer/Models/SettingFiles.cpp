@@ -5,7 +5,7 @@
 
 #include <QCoreApplication>
 #include <QDateTime>
-#include <QDir>
+#include <QDirIterator>
 #include <QFileInfo>
 #include <QHash>
 #include <array>
@@ -77,9 +77,11 @@ bool isChannelStripFile(const QString& path) { return typeOfFile(path).has_value
 
 QStringList channelStripFilesIn(const QStringList& folders)
 {
+    constexpr qsizetype most = 10'000;  // others may fill a folder that they share
     QFileInfoList files;
     for (const auto& folder : folders)
-        files += QDir(folder).entryInfoList({"*.cst"}, QDir::Files);
+        for (QDirIterator file(folder, {"*.cst"}, QDir::Files); file.hasNext() && files.size() < most;)
+            files.append(file.nextFileInfo());
     files.removeIf([](const QFileInfo& file) { return file.fileName().startsWith(newStripPrefix); });
     std::ranges::stable_sort(files, nameCollator(), &QFileInfo::fileName);
     QStringList paths;

@@ -14,6 +14,7 @@
 #include "corvina/Source/Foundation/WsFSEventController.h"
 #include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "corvina/Source/Mixer/Models/SettingFiles.h"
+#include "platform/base/Log.h"
 #include "platform/model/values/NameCollator.h"
 
 namespace {
@@ -42,12 +43,19 @@ bool isIn(const QString& folder, const QString& path)
     return path == folder || path.startsWith(folder + '/');
 }
 
+// If the folder is shared, others can have put any number of items into it. They are looked at again after each change.
 void listFolder(const QString& folder, const QStringList& extensions, QSet<QString>& folderNames,
     QList<BrowserFolders::Entry>& entries)
 {
+    constexpr int mostItems = 10'000;
+    int count = 0;
     std::error_code error;
     std::filesystem::directory_iterator files(QFile::encodeName(folder).toStdString(), error);
     for (; !error && files != std::filesystem::directory_iterator(); files.increment(error)) {
+        if (++count > mostItems) {
+            logMessage("Only %d items in %s are listed.", mostItems, qUtf8Printable(folder));
+            break;
+        }
         const std::string bytes = files->path().filename();
         std::error_code lost;
         const bool isLink = files->is_symlink(lost);
