@@ -94,8 +94,24 @@ JackClient::JackClient(std::string name, std::string server) : m_name(std::move(
     m_watcher = std::thread([this] { watch(); });
 }
 
-JackClient::~JackClient()
+JackClient::~JackClient() { stop(); }
+
+// A server can go on playing, but answer no requests. Another user of the machine can see to that: all JACK servers
+// and clients on it share one lock.
+bool JackClient::end()
 {
+    const auto hasStopped = std::make_shared<Semaphore>();
+    std::thread([this, hasStopped] {
+        stop();
+        hasStopped->post();
+    }).detach();
+    return hasStopped->waitFor(2 * longestGoodbye);
+}
+
+void JackClient::stop()
+{
+    if (!m_watcher.joinable())
+        return;
     m_ends = true;
     m_wake.post();
     m_watcher.join();

@@ -82,6 +82,9 @@ public:
     explicit JackClient(std::string name = "Corvina", std::string server = {});
     // All parts must have been removed and all ports destroyed.
     ~JackClient();
+    // Call it before the program ends, without parts and ports. Returns false if the server does not answer: the
+    // destructor would then wait for it, and this object must stay until the process has ended.
+    bool end();
     JackClient(const JackClient&) = delete;
     JackClient& operator=(const JackClient&) = delete;
 
@@ -129,6 +132,7 @@ private:
 
     static void wake(void* self) { static_cast<JackClient*>(self)->m_wake.post(); }
     void watch();
+    void stop();
     void waitForChanges();
     bool isFalseAlarm();
     void waitForThreads();

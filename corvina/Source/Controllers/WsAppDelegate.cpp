@@ -97,6 +97,14 @@ Alert missingInputAlert(const QList<WsMIDIPortReference>& ports)
     return alert;
 }
 
+// Ends the program without waiting for a sound server that hangs. Pending work would also keep it from quitting.
+// Everything is saved by now.
+[[noreturn]] void quitAtOnce()
+{
+    settings().synchronize();
+    std::quick_exit(0);
+}
+
 // True if the program is not in use, nothing is audible, and nothing moves by itself.
 bool isAtRest()
 {
@@ -284,15 +292,14 @@ void WsAppDelegate::applicationWillTerminate()
     m_connectionWatch.reset();
     m_delayed.cancelAll();
     PnLoopBrowserDelete();
-    if (!PnApplicationExit()) {
-        // Pending work would also keep the program from quitting. Everything is saved by now.
-        settings().synchronize();
-        std::quick_exit(0);
-    }
+    if (!PnApplicationExit())
+        quitAtOnce();
     PnAlertCollector::releaseSharedInstance();
     WsMIDIShutdown();
     m_isLoaded = false;
     m_devices.reset();
+    if (m_jack && !m_jack->end())
+        quitAtOnce();
     m_jack.reset();
 }
 

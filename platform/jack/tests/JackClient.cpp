@@ -503,6 +503,18 @@ TEST(JackClient, keepsItsConnectionsWhileTheServerRunsFreely)
     EXPECT_TRUE(eventually([&] { return server.areConnected("Corvina:out", "system:playback_1"); }));
 }
 
+TEST(JackClient, doesNotWaitForAServerThatHangsWhenTheProgramEnds)
+{
+    JackServer server;
+    EXPECT_TRUE(JackClient("Corvina", server.name()).end());
+    static auto& client = *new JackClient("Corvina", server.name());  // a thread goes on using it
+    ASSERT_TRUE(client.isOnline());
+    server.freeze();
+    EXPECT_FALSE(client.end());
+    server.thaw();
+    EXPECT_TRUE(eventually([&] { return !client.isOnline(); }));
+}
+
 // JACK's library believes whatever a server says, and ends the program if it says something wrong.
 TEST(JackClient, asksNoServerOfAnotherUser)
 {
