@@ -30,7 +30,7 @@ std::optional<int32_t> typeKnownByMessage(const WsController& controller)
 // above.
 bool areCoarseAndFine(const WsController& one, const WsController& other)
 {
-    const auto [coarse, fine] = std::minmax(one.controllerID(), other.controllerID());
+    const auto [coarse, fine] = std::minmax({one.controllerID(), other.controllerID()});
     return coarse >= 0 && coarse < 32 && fine == coarse + 32 && one.port() == other.port()
         && one.channelID() == other.channelID();
 }
