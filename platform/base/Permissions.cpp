@@ -129,15 +129,7 @@ std::optional<Permissions> permissionsOf(const struct stat& status, const fs::pa
 {
     if (!(S_ISREG(status.st_mode) || S_ISDIR(status.st_mode)))
         return std::nullopt;
-    const auto bits = [&](int shift) { return uint8_t(status.st_mode >> shift & Permissions::All); };
-    Permissions found;
-    found.owner = status.st_uid;
-    found.group = status.st_gid;
-    found.isFolder = S_ISDIR(status.st_mode);
-    found.special = found.isFolder ? status.st_mode & (S_ISGID | S_ISVTX) : 0;
-    found.ofOwner = bits(6);
-    found.ofGroup = bits(3);
-    found.ofOthers = bits(0);
+    auto found = Permissions::ofMode(status.st_mode, status.st_uid, status.st_gid);
     const uint8_t limit = found.ofGroup;
     for (const auto& entry : entriesOf(path)) {
         const auto rights = uint8_t(entry.e_perm & limit);
@@ -173,6 +165,20 @@ std::optional<Permissions> Permissions::of(const fs::path& item)
 {
     struct stat status {};
     return ::lstat(item.c_str(), &status) == 0 ? permissionsOf(status, item) : std::nullopt;
+}
+
+Permissions Permissions::ofMode(mode_t mode, uid_t owner, gid_t group)
+{
+    const auto rights = [mode](int shift) { return uint8_t(mode >> shift & All); };
+    Permissions made;
+    made.owner = owner;
+    made.group = group;
+    made.isFolder = S_ISDIR(mode);
+    made.special = made.isFolder ? mode & (S_ISGID | S_ISVTX) : 0;
+    made.ofOwner = rights(6);
+    made.ofGroup = rights(3);
+    made.ofOthers = rights(0);
+    return made;
 }
 
 uint8_t Permissions::mostOfAnyMember() const

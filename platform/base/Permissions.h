@@ -53,6 +53,8 @@ struct Permissions {
     Permissions ofCopy(const Permissions& original, const std::vector<Permissions>& folders,
         const std::vector<Permissions>& around = {}) const;
 
+    // Those of a mode, which also tells whether the item is a folder. Without a list.
+    static Permissions ofMode(mode_t mode, uid_t owner, gid_t group);
     // The rights as a mode, without the list.
     mode_t mode() const { return special | mode_t(ofOwner << 6 | ofGroup << 3 | ofOthers); }
     // Gives an item these rights. Its owner and group stay. False, with errno set, if that fails, unless the disk does

@@ -65,16 +65,8 @@ std::vector<Permissions> limitsFrom(const QVariantList& stored)
     std::vector<Permissions> limits;
     for (const auto& folder : stored) {
         const auto numbers = folder.toList();
-        const auto mode = numbers.value(2).toUInt();
-        const auto rights = [&](int shift) { return uint8_t(mode >> shift & Permissions::All); };
-        Permissions access;
-        access.owner = numbers.value(0).toUInt();
-        access.group = numbers.value(1).toUInt();
-        access.isFolder = true;
-        access.special = mode & (S_ISGID | S_ISVTX);
-        access.ofOwner = rights(6);
-        access.ofGroup = rights(3);
-        access.ofOthers = rights(0);
+        auto access = Permissions::ofMode(
+            S_IFDIR | numbers.value(2).toUInt(), numbers.value(0).toUInt(), numbers.value(1).toUInt());
         access.users = listFrom(numbers.value(3).toMap());
         access.groups = listFrom(numbers.value(4).toMap());
         limits.push_back(access);
