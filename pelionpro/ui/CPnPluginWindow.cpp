@@ -293,7 +293,7 @@ void CPnPluginWindow::stepSetting(int step)
 {
     const auto paths = m_place.call(PnPlugInSettingPaths);
     showMessage(paths.empty() ? tr("There are no settings of this plug-in yet.") : QString());
-    loadNeighbourSetting(paths, m_place.call(PnPlugInSettingPath), step, [&](const std::string& path) {
+    loadNeighbourSetting(paths, m_place.call(PnPlugInTriedPath), step, [&](const std::string& path) {
         const bool isLoaded = load(path);
         if (!isLoaded)
             showMessage(tr("The setting \"%1\" could not be loaded.").arg(settingName(path)));

@@ -159,4 +159,10 @@ std::string PnPlugInInstrumentPath(PNDOCUMENT document, int32_t instance, int32_
     return found ? found->instrumentPath() : "";
 }
 
+std::string PnPlugInTriedPath(PNDOCUMENT document, int32_t instance, int32_t slot)
+{
+    const PlugInSlot* found = slotAt(document, instance, slot);
+    return found ? found->triedPath() : "";
+}
+
 bool PnSamplerInstrumentsAreArriving() { return PnRuntime::shared().instruments.areArriving(); }

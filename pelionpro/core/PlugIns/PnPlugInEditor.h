@@ -63,6 +63,9 @@ std::string PnPlugInUserSettingPath(PNDOCUMENT document, int32_t instance, int32
 bool PnPlugInTakesInstruments(PNDOCUMENT document, int32_t instance, int32_t slot);
 // The path of the instrument that is loaded or loading, or "".
 std::string PnPlugInInstrumentPath(PNDOCUMENT document, int32_t instance, int32_t slot);
+// Where a step to the next setting begins: at the one that was chosen last, even if its instrument is still loading or
+// is damaged.
+std::string PnPlugInTriedPath(PNDOCUMENT document, int32_t instance, int32_t slot);
 // For observers of plugInSettingLoadedNotification: true if the instrument had been chosen earlier and has only now
 // finished loading.
 bool PnSamplerInstrumentsAreArriving();

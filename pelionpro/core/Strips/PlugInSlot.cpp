@@ -279,6 +279,13 @@ std::string PlugInSlot::instrumentPath() const
     return PnRuntime::shared().instruments.pathPlayedBy(*plugIn()).value_or(m_data.instrumentPath);
 }
 
+const std::string& PlugInSlot::triedPath() const
+{
+    return !m_chosenInstrument.empty() ? m_chosenInstrument
+        : !m_failedInstrument.empty()  ? m_failedInstrument
+                                       : m_data.settingPath;
+}
+
 void PlugInSlot::choose(const std::string& path)
 {
     m_chosenInstrument = path;

@@ -67,6 +67,8 @@ public:
     void playInstrument(const std::string& path);
     // The path of the instrument that is loaded or loading, or "".
     std::string instrumentPath() const;
+    // The path of the setting or instrument that was chosen last, even if it is still loading or is damaged.
+    const std::string& triedPath() const;
     // Called when an instrument file was loaded or has failed. After a failure, a sampler without another instrument
     // stays silent and keeps the path for the next attempt. Returns true for a failure that was not reported to the
     // user yet.

@@ -394,6 +394,34 @@ TEST_F(PlugInWindows, theSamplerMakesAPlayableInstrumentOfAudioFiles)
     EXPECT_EQ(chooser.currentText(), "Bells 2 (Gala)");
 }
 
+TEST_F(PlugInWindows, aDamagedInstrumentIsPassedOnTheWayToTheNext)
+{
+    const auto library = stage.folder.path() / "Pelion/Sampler/Sampler Instruments";
+    const std::filesystem::path made = writeSquareInstrument(library);
+    for (const char* name : {"AA 1.ovt", "AA 3.ovt"})
+        std::filesystem::copy_file(made, library / name);
+    stage.folder.write("Pelion/Sampler/Sampler Instruments/AA 2.ovt", "damaged");
+    ASSERT_EQ(PnPlugInLoadFile(stage.document, strip, 0, library / "AA 1.ovt"), 0);
+    PnApplicationWaitForInstruments();
+    open(0);
+    const auto press = [&](const char* button, const char* expected) {
+        control<QPushButton>(button).click();
+        PnApplicationWaitForInstruments();
+        window->refresh();
+        EXPECT_EQ(PnPlugInInstrumentPath(stage.document, strip, 0), library / expected) << button;
+    };
+    press("Next", "AA 1.ovt");
+    press("Next", "AA 3.ovt");
+    press("Previous", "AA 3.ovt");
+    press("Previous", "AA 1.ovt");
+
+    // Large ones take a while.
+    for (int i = 0; i < 2; ++i)
+        control<QPushButton>("Next").click();
+    press("Previous", "AA 1.ovt");
+    EXPECT_TRUE(eventually([&] { return PnPlugInTriedPath(stage.document, strip, 0) == library / "AA 2.ovt"; }));
+}
+
 // In a shared project, somebody else can make a link to a closed instrument of the user.
 TEST_F(PlugInWindows, theSamplerOffersNoInstrumentBehindALinkThatTheUserMustNotFollow)
 {

@@ -266,7 +266,8 @@ QStringList DfPlugIn::requiredFileExtension() const
 bool DfPlugIn::loadAdjacentSetting(int step)
 {
     const auto owner = channel();
-    return owner && loadNeighbourSetting(settingPaths(), fullSettingPath(), step, [&](const QString& path) {
+    const auto tried = QString::fromStdString(PnPlugInTriedPath(pelionDocument(), instID(), m_slot));
+    return owner && loadNeighbourSetting(settingPaths(), tried, step, [&](const QString& path) {
         return owner->loadSettingFromFileForSlot(path, m_slot);
     });
 }
