@@ -11,9 +11,11 @@ namespace largest {
 // several others refer to counts for each of them.
 constexpr size_t archive = size_t(256) << 20;
 constexpr size_t valuesInArchive = size_t(4) << 20;
-// All archives of a concert together. An object counts as many values, as it takes more memory than its fields.
+// All archives of a concert together. An object counts as many values, as it takes more memory than its fields, and a
+// member of a list as a few, as a save takes a second for half a million.
 constexpr size_t valuesInConcert = size_t(64) << 20;
 constexpr size_t valuesOfObject = 16;
+constexpr size_t valuesOfMember = 4;
 constexpr int nestedValues = 512;    // in a property list
 constexpr int nestedObjects = 1000;  // in an archive
 

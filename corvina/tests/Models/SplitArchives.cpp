@@ -337,7 +337,7 @@ TEST_F(SplitArchives, theLimitForExpandedFilesHoldsForAllOfThemTogether)
 // A list of numbers takes a byte for each in the file, or nothing if it is compressed, and thirty in memory.
 TEST_F(SplitArchives, theLimitForValuesHoldsForAllArchivesTogether)
 {
-    const QScopedValueRollback<quint64> limit(ValuesOfConcert::most, 3500);
+    const QScopedValueRollback<quint64> limit(ValuesOfConcert::most, 14'000);
     const auto write = [](int numArchives) {
         FileWrapper package;
         WsSplitKeyedArchiver archiver(package);

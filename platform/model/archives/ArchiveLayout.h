@@ -28,10 +28,11 @@ inline QString escaped(const QString& key)
     return key.startsWith('$') ? '$' + key : key;
 }
 
-// How many values there will be in memory when these $objects have been read: see largest::valuesInConcert.
+// How many values these $objects count as: see largest::valuesInConcert. A number that several lists refer to is
+// written once for each, and still counts the same.
 inline quint64 numValuesIn(const QVariantList& objects)
 {
-    quint64 count = quint64(objects.size());
+    quint64 count = 0;
     for (const auto& object : objects) {
         const auto* fields =
             object.typeId() == QMetaType::QVariantMap ? static_cast<const QVariantMap*>(object.constData()) : nullptr;
@@ -40,7 +41,7 @@ inline quint64 numValuesIn(const QVariantList& objects)
         count += largest::valuesOfObject;
         for (const auto& field : *fields)
             if (field.typeId() == QMetaType::QVariantList)
-                count += quint64(static_cast<const QVariantList*>(field.constData())->size());
+                count += largest::valuesOfMember * quint64(static_cast<const QVariantList*>(field.constData())->size());
     }
     return count;
 }
