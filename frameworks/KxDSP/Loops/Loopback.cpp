@@ -10,6 +10,7 @@ namespace {
 constexpr double kLowestTempo = 40;
 constexpr double kHighestTempo = 240;
 constexpr double kSecondsAhead = 4;
+constexpr double kLatestPress = 0.15;  // in seconds; Record is still meant for the bar that has just begun
 
 int64_t wrapped(int64_t frame, int64_t length) { return (frame % length + length) % length; }
 
@@ -29,7 +30,7 @@ std::span<const KxDSPControl> controls()
 
 }  // namespace
 
-Loopback::Loopback() : LoopPlugIn(kPlugInID, controls()) {}
+Loopback::Loopback() : LoopPlugIn(kPlugInID, controls()) { makeRoomForLatest(); }
 
 Loopback::~Loopback()
 {
@@ -58,6 +59,8 @@ void Loopback::SetSampleRate(float rate)
         Stop();
     const auto files = isOther ? filesToStore() : std::vector<std::string>();
     LoopPlugIn::SetSampleRate(rate);
+    if (isOther)
+        makeRoomForLatest();
     const auto before = m_tape.newest();
     if (!isOther || (files.empty() && !before))
         return;
@@ -67,6 +70,13 @@ void Loopback::SetSampleRate(float rate)
     if (!tape && before && before->length > 0)
         tape = before->atRate(sampleRate());
     use(std::move(tape));
+}
+
+void Loopback::makeRoomForLatest()
+{
+    m_numLatest = 0;
+    for (auto& side : m_latest)
+        side.assign(size_t(std::ceil(kLatestPress * sampleRate())), 0);
 }
 
 int32_t Loopback::Start()
@@ -353,6 +363,7 @@ void Loopback::forgetTake()
     cancelCountIn();
     m_take = Take::None;
     m_wait.reset();
+    m_lateness = 0;
     m_endOfFirst.reset();
 }
 
@@ -384,10 +395,44 @@ void Loopback::wantTake(int32_t position)
     }
     m_take = Take::Waiting;
     const auto now = song(position);
+    m_lateness = 0;
     if (isEmpty() && isOn(CountIn))
-        beginCountIn(position, false, 0);
-    else
-        m_wait = isOn(Sync) && now.isPlaying ? framesToBar(now, sampleRate()) : 0;
+        return beginCountIn(position, false, 0);
+    m_wait = isOn(Sync) && now.isPlaying ? framesToBar(now, sampleRate()) : 0;
+    const int64_t sinceBar = std::llround(framesPerBar(now, sampleRate())) - *m_wait;
+    if (*m_wait > 0 && sinceBar <= std::min(m_numLatest, int64_t(m_latest[0].size()))) {
+        m_wait = 0;
+        m_lateness = sinceBar;
+    }
+}
+
+void Loopback::remember(const Sound& input, int32_t frames)
+{
+    const size_t size = m_latest[0].size();
+    for (int32_t i = 0; i < frames; ++i, ++m_numLatest) {
+        for (size_t side = 0; side < 2; ++side)
+            m_latest[side][size_t(m_numLatest) % size] = input[side][size_t(i)];
+    }
+}
+
+// Records what was heard in the last `frames` before this position.
+void Loopback::recordLatest(int64_t frames)
+{
+    Head& head = m_heads[Main];
+    const int64_t length = m_take == Take::First ? tape()->room() : tape()->length.load();
+    const int64_t start = wrapped(head.frame - frames, length);
+    for (int64_t i = 0; i < frames; ++i) {
+        const int64_t frame = (start + i) % length;
+        const auto to = tape()->at(frame);
+        const auto from = size_t(m_numLatest - frames + i) % m_latest[0].size();
+        head.recording = std::min(head.recording + float(1 / (kDeclickSeconds * sampleRate())), 1.0F);
+        Tape::write(*to.left, (m_take == Take::First ? 0 : *to.left) + m_latest[0][from] * head.recording);
+        Tape::write(*to.right, (m_take == Take::First ? 0 : *to.right) + m_latest[1][from] * head.recording);
+    }
+    tape()->updateOverview(start, std::min(start + frames, length));
+    if (start + frames > length)
+        tape()->updateOverview(0, start + frames - length);
+    head.hasRecorded = true;
 }
 
 // The song that was started for the count-in goes on, whatever becomes of this plug-in.
@@ -401,16 +446,20 @@ void Loopback::keepSongPlaying(int32_t position)
 void Loopback::beginTake()
 {
     m_wait.reset();
+    int64_t late = std::exchange(m_lateness, 0);
     if (isEmpty()) {
         m_take = Take::First;
-        m_heads[Main] = {tape(), 0};
+        m_heads[Main] = {tape(), late};
     } else {
         m_take = Take::Later;
+        late = std::min(late, tape()->length.load());
         if (!m_heads[Main].tape)
-            m_heads[Main] = {tape(), m_rest};
+            m_heads[Main] = {tape(), (m_rest + late) % tape()->length};
         if (!isOn(Play))
             moveControl(Play, 1);
     }
+    if (late > 0)
+        recordLatest(late);
     ++view()->transportChanges;
     ++view()->bufferChanges;
 }
@@ -568,6 +617,8 @@ void Loopback::Process(const KxDSPProcessRecord& block)
 {
     if (!block.inputs[0] || !block.outputs[0])
         return;
+    if (block.position != m_endOfBlock)  // it was bypassed or asleep
+        m_numLatest = 0;
     beginBlock(block);
     if (const auto before = std::exchange(m_positionOfRest, {}); before && !isEmpty())
         m_rest = wrapped(m_rest + framesBetween(*before, block.position), tape()->length);
@@ -595,6 +646,7 @@ void Loopback::render(const KxDSPProcessRecord& block, int32_t start, int32_t fr
     Sound output {};
     for (size_t side = 0; side < 2; ++side)
         std::copy_n(block.inputs[isStereo ? side : 0] + start, frames, input[side].data());
+    remember(input, frames);
     for (const size_t number : {Ending, Main}) {
         if (m_heads[number].tape)
             run(number, input, output, frames);

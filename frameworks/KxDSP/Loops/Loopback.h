@@ -1,13 +1,14 @@
 // The Loopback plug-in, a looper: records the input, repeats it, and overdubs. The input signal passes through
 // unchanged.
 //
-// The first take determines the loop's length. With Sync, takes start and end on bars of the song; if the song is
-// stopped, its tempo is derived from the first take.
+// The first take determines the loop's length. With Sync, takes start and end on bars of the song, also if Record is
+// pressed a moment after the bar; if the song is stopped, its tempo is derived from the first take.
 #pragma once
 
 #include <array>
 #include <mutex>
 #include <thread>
+#include <vector>
 
 #include "frameworks/KxDSP/Loops/LoopPlugIn.h"
 #include "frameworks/KxDSP/Loops/Replaceable.h"
@@ -69,6 +70,7 @@ private:
     std::shared_ptr<Tape> read(const std::string& path) const;
     void use(std::shared_ptr<Tape> tape);
     void growTape();
+    void makeRoomForLatest();
 
     // Real-time thread
     Tape* tape() const { return m_tape.current(); }
@@ -82,7 +84,9 @@ private:
     void playFrom(int64_t frame);
     void wantTake(int32_t position);
     void keepSongPlaying(int32_t position);
+    void remember(const Sound& input, int32_t frames);
     void beginTake();
+    void recordLatest(int64_t frames);
     void wantEndOfTake(int32_t position);
     void endFirstTake(int64_t length);
     void endFullTape(int32_t position);
@@ -113,9 +117,12 @@ private:
     // Only used on the real-time thread
     std::array<Head, 2> m_heads;  // the second one fades out after a jump
     Take m_take = Take::None;
-    int64_t m_rest = 0;                   // frame at which playback continues
+    int64_t m_rest = 0;                       // frame at which playback continues
     std::optional<int32_t> m_positionOfRest;  // when the loop was there, if it has played on since
-    std::optional<int64_t> m_wait;        // frames until a take starts or, for overdubs, ends
-    std::optional<int64_t> m_endOfFirst;  // intended length of the first take
+    std::optional<int64_t> m_wait;            // frames until a take starts or, for overdubs, ends
+    int64_t m_lateness = 0;                   // frames since the bar on which the take that starts now should have
+    std::optional<int64_t> m_endOfFirst;      // intended length of the first take
     bool m_recordWasOn = false;
+    std::array<std::vector<float>, 2> m_latest;  // the last input, for takes that start late: a ring
+    int64_t m_numLatest = 0;                     // frames written to it
 };

@@ -99,6 +99,37 @@ TEST_F(LoopbackPlugIn, takesBeginAndEndOnTheSongsBars)
     }
 }
 
+// With its first sound, which came before the press.
+TEST_F(LoopbackPlugIn, aPressShortlyAfterTheBarRecordsFromTheBarOn)
+{
+    host.isPlaying = true;
+    set(Loopback::Sync);
+    const auto recordFrom = [&](const Samples& phrase, size_t press) {
+        host.songStart = position - int64_t(2 * kRate);
+        play(Samples(phrase.begin(), phrase.begin() + int64_t(press)));
+        record(Samples(phrase.begin() + int64_t(press), phrase.end()));
+    };
+    const auto expectLoop = [&](const Samples& phrase) {
+        const auto repeated = play(2);
+        for (size_t i = 500; i < repeated.size(); ++i)
+            ASSERT_NEAR(repeated[i], phrase[i], 1e-5) << i;
+    };
+    const auto first = sine(2, 100.7, 0.2);
+    recordFrom(first, 6400);
+    expectLoop(first);
+    const auto second = sine(2, 333.3, 0.3);
+    auto both = first;
+    std::ranges::transform(first, second, both.begin(), std::plus());
+    recordFrom(second, 4800);
+    play(0.1);
+    play(1.9);
+    expectLoop(both);
+
+    set(Loopback::Clear);
+    recordFrom(first, 9600);
+    EXPECT_TRUE(waveform()->isEmpty()) << "a press long after the bar waits for the next one";
+}
+
 TEST_F(LoopbackPlugIn, aCountInThatIsBypassedBeginsAnew)
 {
     set(Loopback::CountIn);
