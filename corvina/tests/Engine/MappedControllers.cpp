@@ -991,6 +991,7 @@ TEST_F(MappedPlugIn, aSongBeginsWithItsPatchUntilItIsSavedAfterItsButtonHasSwitc
     const auto track = add(WsChannelType::Instrument, patch);
     ASSERT_TRUE(track->setCurrentPlugInIndexForSlot(plugInWithID(kPnPlayback), 0));
     addMapping(*patch, addControl(20, WsController::ButtonSingle), playOf(track));
+    const auto second = addMapping(*patch, addControl(21), playOf(track));  // as of a button for a vamp
     const auto other = addPatch("Other");
     const auto project = document.pelionDocument();
     const auto set = [&](int value) { PnStripSetParam(project, track->instID(), 0, LoopPlugIn::Play, value); };
@@ -1013,6 +1014,7 @@ TEST_F(MappedPlugIn, aSongBeginsWithItsPatchUntilItIsSavedAfterItsButtonHasSwitc
     EXPECT_TRUE(begins()) << "switched off, but not saved";
     turn(20, 127);
     savedValues::saveAll(*patch);
+    EXPECT_EQ(second->savedValue(), 0) << "or that button would start the song";
     EXPECT_FALSE(begins());
 }
 

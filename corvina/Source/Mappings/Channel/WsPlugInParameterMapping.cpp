@@ -156,7 +156,13 @@ int32_t WsPlugInParameterMapping::currentValueToSave() const
     if (const auto value = heldValueReturnsTo())
         return *value;
     const int32_t value = needsMomentaryFeedback() ? 0 : actualLongValue();
-    return value == 0 && isPlayOfSong() && !m_wasSwitchedOff ? std::max(savedValue(), 0) : value;
+    return value == 0 && isPlayOfSong() && !target->wasSongSwitchedOff() ? std::max(savedValue(), 0) : value;
+}
+
+void WsPlugInParameterMapping::setWasSwitchedOff(bool wasSwitchedOff)
+{
+    if (const auto target = index() == LoopPlugIn::Play ? plugIn() : nullptr)
+        target->setSongSwitchedOff(wasSwitchedOff);
 }
 
 bool WsPlugInParameterMapping::isPlayOfSong() const

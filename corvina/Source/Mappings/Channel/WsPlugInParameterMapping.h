@@ -43,8 +43,8 @@ public:
     int32_t currentValueToSave() const override;
     // Whether this is the Play button of a song.
     bool isPlayOfSong() const;
-    // Whether the user has set the value to 0 with a control since the patch has last begun its song.
-    void setWasSwitchedOff(bool wasSwitchedOff) { m_wasSwitchedOff = wasSwitchedOff; }
+    // See DfPlugIn::wasSongSwitchedOff().
+    void setWasSwitchedOff(bool wasSwitchedOff);
     int32_t maxLongValue() const override;
     int32_t defaultLongValue() const override;
     // Empty while the plug-in is not loaded.
@@ -91,7 +91,6 @@ private:
     Guarded<std::weak_ptr<DfPlugIn>> m_plugIn;
     QString m_storedControl;  // its lasting name, or empty for a new mapping
     mutable std::atomic<bool> m_hasToldMissing = false;
-    std::atomic<bool> m_wasSwitchedOff = false;
 };
 
 class WsMutablePlugInParameterMapping : public WsMutableAbstractChannelParameterMapping<WsPlugInParameterMapping> {

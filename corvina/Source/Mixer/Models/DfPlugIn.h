@@ -54,6 +54,10 @@ public:
     virtual QStringList category() const;
     // True for the program's own player of backing tracks. It plays without notes.
     bool isSong() const { return plugInID() == kPnPlayback; }
+    // Whether the user has stopped the song with a control since a patch has last begun it, whichever of several
+    // buttons that was. Any thread.
+    bool wasSongSwitchedOff() const { return m_wasSongSwitchedOff; }
+    void setSongSwitchedOff(bool wasSwitchedOff) { m_wasSongSwitchedOff = wasSwitchedOff; }
     // For instruments: whether it follows the concert's tuning.
     bool hasTuning() const { return isInstrument() && isPelionPlugIn() && !isSong(); }
     // Below 0, 0 or above 0: by the position of the channel in its node.
@@ -172,6 +176,7 @@ private:
 
     Guarded<std::weak_ptr<WsAbstractChannel>> m_channel;
     std::atomic<int> m_slot = -1;
+    std::atomic<bool> m_wasSongSwitchedOff = false;
     qint32 m_catalogueIndex = -1;
     qint32 m_configuration = -1;
     const std::thread::id m_mainThread = std::this_thread::get_id();
