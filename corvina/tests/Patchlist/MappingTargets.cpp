@@ -1,6 +1,7 @@
 // The browser of what a screen control can drive, in the inspector of the selected control.
 #include "corvina/Source/Controllers/Focus/WsPaneTabView.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Mappings/Lists/WsLoopRegionListMapping.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Patchlist/Browser/Targets/TargetTags.h"
 #include "corvina/Source/Patchlist/Browser/Targets/WsMappingParentItem.h"
@@ -248,6 +249,28 @@ TEST_F(MappingTargets, anInheritedMappingIsOverriddenOrBlockedOnlyWhenTheUserAgr
         settle();
         EXPECT_FALSE(isOverridden()) << "both were one step";
     }
+}
+
+// Unlike other controls, a selector has no checkbox that overrides the parent's mapping.
+TEST_F(MappingTargets, aListWhoseOwnMappingIsNotInForceShowsTheParentsAndCanBeChosenAgain)
+{
+    ASSERT_TRUE(piano->setCurrentPlugInIndexForSlot(plugInWithID(kPnLoopback), 1));
+    const auto selector = addControl<WsPSSPlugin>({70, 40, 24, 12});
+    const auto ofPatch = piano->name() + " (1)/Loopback";
+    inspect(*selector);
+    choose(ofPatch);
+    ASSERT_EQ(pathOf(*selector), "Loop Regions");
+    const auto shared = add(WsChannelType::Instrument, document.concert());
+    document.concert()->setMappingAtIndexForPluginIdentity(
+        ::make<WsLoopRegionListMapping>(shared, 0), 0, selector->identity());
+    inspect(*selector);
+    EXPECT_EQ(pathOf(*selector), "Existing Parent Mapping");
+    EXPECT_EQ(selectionIn(browser()), "Existing Parent Mapping");
+    const AlertAnswer answer("Override");
+    choose(ofPatch);
+    EXPECT_EQ(answer.messages(), QStringList("Do you want to override the parent mapping?"));
+    EXPECT_EQ(pathOf(*selector), "Loop Regions");
+    EXPECT_EQ(selectionIn(browser()), ofPatch);
 }
 
 TEST_F(MappingTargets, thePatchThatComesDuringTheQuestionIsNotOverridden)

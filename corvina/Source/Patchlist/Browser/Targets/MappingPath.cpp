@@ -35,15 +35,17 @@ MappingPath WsMappingParentItem::browserPathForMappingPluginAtIndexDocument(
     };
     if (!mapping)
         return {};
+    const bool isInherited = node && node->isParentMappingInForceForIdentity(identity);
+    const MappingPath ofParent {step(tr("Existing Parent Mapping"), "Icon_None")};
     switch (mapping->kind()) {
-    case ConcertList: return {step(tr("Patch List"), "Icon_Folder")};
-    case LoopRegionList: return {step(tr("Loop Regions"), "Icon_Folder")};
-    case LooperData: return {{tr("Waveform")}};
+    case ConcertList: return isInherited ? ofParent : MappingPath {step(tr("Patch List"), "Icon_Folder")};
+    case LoopRegionList: return isInherited ? ofParent : MappingPath {step(tr("Loop Regions"), "Icon_Folder")};
+    case LooperData: return isInherited ? ofParent : MappingPath {{tr("Waveform")}};
     case None: {
-        const bool isInherited = node && node->isParentMappingInForceForIdentity(identity);
-        const bool isBlocked = node && isMappingBlocked(*node, identity, index);
-        if (isBlocked || isInherited)
-            return {step(isBlocked ? tr("Block Parent Mapping") : tr("Existing Parent Mapping"), "Icon_None")};
+        if (node && isMappingBlocked(*node, identity, index))
+            return {step(tr("Block Parent Mapping"), "Icon_None")};
+        if (isInherited)
+            return ofParent;
         if (node && index == 0 && kindInLayout(*node, identity) == ConcertList
             && node->parameterMappingsForPluginIdentity(identity).isEmpty())
             return {step(tr("Patch List"), "Icon_Folder")};

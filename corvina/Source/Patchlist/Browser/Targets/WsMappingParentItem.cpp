@@ -65,7 +65,9 @@ void WsMappingParentItem::reload(const QVariant& object)
     m_hasParentMapping = controller && node && node->effectiveParameterMappingExistsInParentForIdentity(m_plugin);
     m_hasMapping =
         controller && node && node->parameterMappingActiveForIdentity(m_plugin) && controller->overrideParent();
-    selectObject(variantOf(controller ? controller->parameterMappings().value(currentMappingIndex()) : nullptr));
+    // While the parent's mapping is in force, the control's own one is not, such as one that came with a pasted strip.
+    const bool isOwn = controller && !isInherited();
+    selectObject(variantOf(isOwn ? controller->parameterMappings().value(currentMappingIndex()) : nullptr));
 }
 
 int WsMappingParentItem::currentMappingIndex() const
@@ -202,9 +204,7 @@ bool WsMappingParentItem::action(const WsBrowserRow& row)
         updateRows();
         return true;
     }
-    // An empty mapping equals an empty slot, but it also blocks inherited mappings.
-    const bool isOther = !mapping->isEqual(*current) || row.tag == block;
-    if (isOther && isInherited()) {
+    if (isInherited()) {
         // A program change may have come while the question was open.
         if (!confirmOverride() || parent()->document()->currentNode() != node) {
             updateRows();
