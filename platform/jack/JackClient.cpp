@@ -187,8 +187,8 @@ void JackClient::waitForChanges()
     bool hasToRetry = false;
     {
         std::lock_guard lock(m_mutex);
-        hasToRetry = m_isConnectionRefused || isServerNew() || std::ranges::any_of(m_ports, remembersTakenOff)
-            || std::ranges::any_of(m_formerPeers, isUnsettled);
+        hasToRetry = m_isConnectionRefused || isServerNew() || restoresPeriod()
+            || std::ranges::any_of(m_ports, remembersTakenOff) || std::ranges::any_of(m_formerPeers, isUnsettled);
     }
     if (hasToRetry || hasOnlyStandIn())
         m_wake.waitFor(retryInterval);
@@ -259,10 +259,7 @@ bool JackClient::open(uint64_t timeout)
         close();
         return false;
     }
-    {
-        std::lock_guard lock(m_mutex);
-        requestChosenPeriod();
-    }
+    m_connectedSince = 0;
     lookAtPorts();
     return true;
 }
@@ -482,21 +479,40 @@ bool JackClient::requestPeriod(uint32_t frames)
 {
     std::lock_guard lock(m_mutex);
     m_chosenPeriod = frames;
-    return m_client && m_library->set_buffer_size(m_client, frames) == 0;
+    return m_client && setPeriod(frames);
 }
 
 void JackClient::restorePeriod(uint32_t frames)
 {
     std::lock_guard lock(m_mutex);
     m_chosenPeriod = frames;
-    requestChosenPeriod();
 }
 
-void JackClient::requestChosenPeriod()
+// PipeWire does nothing if the client has requested the same before, even if the period is another one now.
+bool JackClient::setPeriod(uint32_t frames)
 {
-    if (m_client && !m_library->isJack2 && m_chosenPeriod != 0)
-        (void)m_library->set_buffer_size(m_client, m_chosenPeriod);
+    if (!m_library->isJack2 && m_period != frames)
+        (void)m_library->set_buffer_size(m_client, m_period);
+    return m_library->set_buffer_size(m_client, frames) == 0;
 }
+
+// PipeWire can pass over a request that it gets while the client is being connected to its first device.
+void JackClient::restoreChosenPeriod()
+{
+    std::lock_guard lock(m_mutex);
+    const auto plays = [](const JackPort* port) {
+        return port->m_kind == JackPortKind::AudioOutput
+            && std::ranges::any_of(port->m_connections, &JackPort::Connection::isMade);
+    };
+    if (!m_client || m_library->isJack2 || m_chosenPeriod == 0 || std::ranges::none_of(m_ports, plays))
+        return;
+    if (m_connectedSince == 0)
+        m_connectedSince = microsecondsNow();
+    if (restoresPeriod() && m_period != m_chosenPeriod)
+        (void)setPeriod(m_chosenPeriod);
+}
+
+bool JackClient::restoresPeriod() const { return microsecondsNow() - m_connectedSince < 3'000'000; }
 
 void JackClient::add(JackPart& part)
 {

@@ -105,7 +105,7 @@ public:
     // Changes the period for all programs on the server. Returns false if the server refuses.
     bool requestPeriod(uint32_t frames);
     // For the period that the user has chosen earlier. PipeWire forgets it when the client ends, so it is requested
-    // now, and whenever PipeWire starts again. A JACK server keeps its own.
+    // each time that the client is connected there. A JACK server keeps its own.
     void restorePeriod(uint32_t frames);
 
     // All ports except those of this program and of other running copies of it. The system's default output and input
@@ -145,13 +145,15 @@ private:
     void lookAtPorts();
     void noteInterruptions();
     void updateConnections();
+    void restoreChosenPeriod();
     void remove(JackPort& port);
     void runCycle(uint32_t frames);
     bool takesTooLong(uint64_t nanoseconds, uint32_t frames) const;
     void process(uint32_t frames);
 
     // The caller holds m_mutex.
-    void requestChosenPeriod();
+    bool setPeriod(uint32_t frames);
+    bool restoresPeriod() const;
     void registerPort(JackPort& port);
     void unregisterPort(const JackPort& port);
     void followRenamedPorts();
@@ -196,6 +198,7 @@ private:
     _jack_client* m_client = nullptr;
     std::vector<JackPort*> m_ports;
     uint32_t m_chosenPeriod = 0;         // 0: none
+    uint64_t m_connectedSince = 0;       // time of the first connection to a device; 0: none yet
     bool m_isConnectionRefused = false;  // a connection has failed since the ports were last checked
 
     std::map<std::string, FormerPeer> m_formerPeers;

@@ -177,6 +177,7 @@ void JackClient::lookAtPorts()
     }
     noteInterruptions();
     updateConnections();
+    restoreChosenPeriod();
     m_hardwareSeen = hardwareInOrder();
     std::lock_guard telling(m_telling);
     for (auto* part : m_parts)

@@ -6,6 +6,8 @@
 
 #include "corvina/tests/Program/PipeWireServer.h"
 #include "platform/base/Folders.h"
+#include "platform/base/Sanitizers.h"
+#include "platform/jack/JackClient.h"
 #include "platform/model/archives/PropertyList.h"
 
 namespace {
@@ -78,18 +80,21 @@ TEST_F(PipeWire, isKeptWhenAnOutputGoesBeforeTheProgramHasSeenIt)
 // It forgets what a program has requested when that program or it itself ends.
 TEST_F(PipeWire, getsTheBufferThatTheUserHasChosenAtEachStart)
 {
-    const auto hasBuffer = [&] {
-        return eventually([&] {
-            return server.run({"pw-cli", "info", "Corvina"}).contains("force-quantum = \"128\"");
-        });
-    };
+    if (CORVINA_ADDRESS_SANITIZER || CORVINA_THREAD_SANITIZER)
+        GTEST_SKIP() << "the test's own client needs what JackLibrary.cpp cannot use with sanitizers";
+    constexpr int chosen = 128;
     server.home().write("Corvina/Settings.plist",
-        writePropertyList(QVariantMap {{"AudioLatency", 128}}, PropertyListFormat::Xml).toStdString());
-    startServer();
-    startProgram();
-    EXPECT_TRUE(hasBuffer());
-    startServer();
-    EXPECT_TRUE(hasBuffer());
+        writePropertyList(QVariantMap {{"AudioLatency", chosen}}, PropertyListFormat::Xml).toStdString());
+    for (int start = 0; start < 2; ++start) {
+        SCOPED_TRACE(start);
+        startServer();
+        if (!program)
+            startProgram();
+        JackClient listener("Listener");
+        const auto port = listener.addPort("in", JackPortKind::AudioInput, {"Corvina:out 1"});
+        EXPECT_TRUE(eventually([&] { return port->isConnected() && listener.period() == chosen; }))
+            << listener.period();
+    }
 }
 
 TEST_F(PipeWire, thatPlaysNoSoundGivesWayToJack)
