@@ -37,6 +37,20 @@ TEST(Performing, clickMuteAndFindingAPatchWorkFromToolBarAndKeys)
     EXPECT_TRUE(program.sounds()) << "the menu bar has not taken the keys that a pedal sends";
 }
 
+TEST(Performing, aPatchIsAlsoFoundWhileLetterKeysPlay)
+{
+    RunningProgram program;
+    program.openConcert();
+    program.press("ctrl+n");  // another patch, which is silent
+    program.press("ctrl+shift+k");
+    ASSERT_TRUE(program.shows("Keystrum"));
+    program.press("ctrl+f");
+    program.type("ele");
+    program.press("Return");
+    program.keyboard.play({0x90, 60, 100});
+    EXPECT_TRUE(program.sounds()) << "Electric Piano is played";
+}
+
 TEST(Performing, noSlipOfTheFingerEndsWhatIsHeard)
 {
     RunningProgram program;
