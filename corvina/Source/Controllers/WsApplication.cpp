@@ -29,6 +29,7 @@
 #include "pelionpro/ui/PnLoopBrowser.h"
 #include "platform/base/Log.h"
 #include "platform/model/observing/NotificationCenter.h"
+#include "platform/ui/TextField.h"
 #include "platform/ui/ToolBar.h"
 #include "platform/ui/returnKeyboard.h"
 #include "platform/ui/screenReaderEvents.h"
@@ -282,7 +283,7 @@ void WsApplication::findPatch()
 bool WsApplication::typeFindText(const QKeyEvent& event)
 {
     const auto key = event.key();
-    const bool isElsewhere = !mainWindowController() || activeModalWidget();
+    const bool isElsewhere = !mainWindowController() || activeModalWidget() || takesTyping(focusWidget());
     const bool isReturn = key == Qt::Key_Return || key == Qt::Key_Enter;
     if (isElsewhere || isReturn || key == Qt::Key_Escape) {
         if (isReturn && !isElsewhere)

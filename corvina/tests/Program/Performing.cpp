@@ -49,6 +49,12 @@ TEST(Performing, aPatchIsAlsoFoundWhileLetterKeysPlay)
     program.press("Return");
     program.keyboard.play({0x90, 60, 100});
     EXPECT_TRUE(program.sounds()) << "Electric Piano is played";
+    program.press("ctrl+f");
+    program.doubleClick({"Patch List", "Electric Piano"});
+    program.press("ctrl+a");
+    program.type("moon");
+    program.press("Return");
+    EXPECT_TRUE(program.shows({"Patch List", "moon"})) << "a name is no search";
 }
 
 TEST(Performing, noSlipOfTheFingerEndsWhatIsHeard)
