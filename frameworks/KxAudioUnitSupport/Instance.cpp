@@ -27,6 +27,7 @@
 #include "platform/base/ForeignCode.h"
 #include "platform/base/Log.h"
 #include "platform/base/MovedFiles.h"
+#include "platform/base/Settings.h"
 
 namespace lv2 {
 
@@ -460,7 +461,52 @@ void Instance::keepMessages(size_t port)
 
 // ---- Messages
 
+namespace {
+
+// Files to which plug-ins may write though a concert names them: a dictionary for each concert's folder.
+constexpr const char* kFilesToWrite = "LV2FilesToWrite";
+
+bool mayWrite(const std::string& file, const std::filesystem::path& concertFolder)
+{
+    return !concertFolder.empty() && !settings::value(kFilesToWrite)[concertFolder.string()][file].isNone();
+}
+
+void allowWriting(const std::string& file, const std::filesystem::path& concertFolder)
+{
+    if (concertFolder.empty())
+        return;
+    auto concerts = settings::value(kFilesToWrite).dictionary();
+    auto files = concerts[concertFolder.string()].dictionary();
+    files[file] = true;
+    concerts[concertFolder.string()] = files;
+    settings::setValue(kFilesToWrite, concerts);
+}
+
+}  // namespace
+
 bool Instance::sendMessage(uint32_t port, std::span<const uint8_t> atom)
+{
+    std::erase_if(m_shieldedFiles, [&](const ShieldedFile& file) {
+        const std::span path(file.path.c_str(), file.path.size() + 1);
+        const bool isChosen = !std::ranges::search(atom, path).empty();
+        if (isChosen && file.shield->wasNeeded())
+            allowWriting(file.path, m_concertFolder);
+        return isChosen;
+    });
+    return send(port, atom);
+}
+
+std::vector<std::string> Instance::takeRefusedFiles()
+{
+    std::vector<std::string> refused;
+    for (auto& file : m_shieldedFiles) {
+        if (file.shield->wasNeeded() && !std::exchange(file.isReported, true))
+            refused.push_back(file.path);
+    }
+    return refused;
+}
+
+bool Instance::send(uint32_t port, std::span<const uint8_t> atom)
 {
     const bool isForPort =
         port < m_about.ports.size() && m_about.ports[port].kind == Port::Kind::Atom && m_about.ports[port].isInput();
@@ -490,7 +536,7 @@ bool Instance::sendFile(const std::string& property, const std::string& path)
     lv2_atom_forge_key(&forge, types().value);
     const bool fits = lv2_atom_forge_path(&forge, path.c_str(), uint32_t(path.size())) != 0;
     lv2_atom_forge_pop(&forge, &object);
-    return fits && sendMessage(uint32_t(m_patchPort), atomIn(m_mainMessage));
+    return fits && send(uint32_t(m_patchPort), atomIn(m_mainMessage));
 }
 
 void Instance::takeMessages(const std::function<void(uint32_t port, std::span<const uint8_t> atom)>& take)
@@ -527,6 +573,7 @@ public:
     std::vector<UsedFile> files;
     std::vector<std::string> given;  // files that the plug-in was told to load
     std::vector<std::string> missing;
+    std::vector<ShieldedFile> shielded;
 
 private:
     static char* toState(void* paths, const char* path)
@@ -545,15 +592,17 @@ private:
         const auto found = findFile(file == self.files.end() ? UsedFile {path, {}} : *file, self.m_folder);
         auto held = found ? holdFile(*found) : std::nullopt;
         if (held && hasMemoryFor(*found)) {
-            self.m_held.push_back(std::move(*held));
+            if (mayWrite(*found, self.m_folder))
+                self.m_held.push_back(std::move(*held));
+            else
+                self.shielded.push_back({*found, std::make_unique<WriteShield>(std::move(*held))});
             self.given.emplace_back(path);
             expectLoading(*found);
             return strdup(found->c_str());
         }
         self.missing.emplace_back(path);
         std::error_code error;
-        const bool isSomethingElse = std::filesystem::exists(path, error);  // or in use: keep the plug-in off it
-        return strdup(isSomethingElse ? "" : path);
+        return strdup(mayWrite(path, self.m_folder) && !std::filesystem::exists(path, error) ? path : "");
     }
 
     const std::filesystem::path m_folder;
@@ -715,7 +764,11 @@ std::optional<std::vector<std::string>> Instance::restore(
     };
     Paths paths(settings.files, concertFolder);
     const FileWait wait;
-    if (!returnsNormally([&] { interface->restore(m_instance->lv2_handle, retrieve, &state, 0, paths.features()); }))
+    const bool isRestored =
+        returnsNormally([&] { interface->restore(m_instance->lv2_handle, retrieve, &state, 0, paths.features()); });
+    m_shieldedFiles = std::move(paths.shielded);
+    m_concertFolder = concertFolder;
+    if (!isRestored)
         return std::nullopt;
     if (wait.wasEnded())
         std::ranges::move(paths.given, std::back_inserter(paths.missing));

@@ -24,6 +24,7 @@
 #include "frameworks/KxAudioUnitSupport/MessageRing.h"
 #include "frameworks/KxAudioUnitSupport/PlugInDescription.h"
 #include "frameworks/KxAudioUnitSupport/Settings.h"
+#include "platform/base/WriteShield.h"
 
 struct LilvInstanceImpl;
 
@@ -80,6 +81,8 @@ public:
 
     // ---- Messages to and from the plug-in's window: atoms with a port index. Use them from one thread
 
+    // If the message has a file to which restore() keeps the plug-in from writing, the user has chosen it in the
+    // window: it can be written to from now on.
     bool sendMessage(uint32_t port, std::span<const uint8_t> atom);
     // Lets the plug-in load a file; `property` is one of PlugIn::files.
     bool sendFile(const std::string& property, const std::string& path);
@@ -96,8 +99,14 @@ public:
     Settings controlSettings() const;
     // Restores settings; ignores what the plug-in does not know. Returns the missing files; nullopt if the plug-in
     // fails or, without any change, if its worker is busy.
+    //
+    // Somebody else may have written the settings: with the name of any file of the user's, and a value that presses
+    // the plug-in's button "Save". So the plug-in can read the files that they name, but neither write to them nor make
+    // them, unless the user has allowed it in this concert.
     std::optional<std::vector<std::string>> restore(
         const Settings& settings, const std::filesystem::path& concertFolder);
+    // The files to which the plug-in has tried in vain to write since the last call.
+    std::vector<std::string> takeRefusedFiles();
     // Restores only the controls. Always possible, even while processing.
     void restoreControls(const Settings& settings);
     // Returns false if the preset cannot be read or the plug-in's worker is busy.
@@ -114,6 +123,11 @@ private:
         float control = 0;
     };
     class Paths;
+    struct ShieldedFile {
+        std::string path;
+        std::unique_ptr<WriteShield> shield;
+        bool isReported = false;
+    };
 
     Instance(const PlugIn& about, Controls& controls);
     bool load(double rate, int32_t longestBlock);
@@ -122,6 +136,7 @@ private:
     void takeAnswers();
     size_t roomIn(size_t port) const;
     size_t roomForMessages(size_t port) const;
+    bool send(uint32_t port, std::span<const uint8_t> atom);
     bool add(size_t port, int32_t frame, uint32_t type, std::span<const uint8_t> body);
     void keepMessages(size_t port);
     int indexOf(const char* symbol) const;
@@ -144,6 +159,8 @@ private:
     struct Options;
     std::unique_ptr<Options> m_options;
     std::unique_ptr<Worker> m_worker;
+    std::vector<ShieldedFile> m_shieldedFiles;  // of the restored state
+    std::filesystem::path m_concertFolder;      // of that state
     LilvInstanceImpl* m_instance = nullptr;
 };
 

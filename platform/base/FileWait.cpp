@@ -73,6 +73,18 @@ bool mustEnd(const std::string& systemCall)
 
 }  // namespace
 
+void interruptSystemCall(int thread)
+{
+    static const int signal = [] {
+        struct sigaction action {};
+        action.sa_handler = [](int) {};
+        action.sa_flags = 0;  // no SA_RESTART: the system call has to fail
+        sigaction(signalToInterrupt(), &action, nullptr);
+        return signalToInterrupt();
+    }();
+    ::syscall(SYS_tgkill, ::getpid(), thread, signal);
+}
+
 // One thread for all guards. Lives as long as the program.
 class FileWait::Watcher {
 public:
@@ -97,10 +109,6 @@ public:
 private:
     Watcher()
     {
-        struct sigaction action {};
-        action.sa_handler = [](int) {};
-        action.sa_flags = 0;  // no SA_RESTART: the system call has to fail
-        sigaction(signalToInterrupt(), &action, nullptr);
         std::thread([this] { run(); }).detach();
     }
 
@@ -125,7 +133,7 @@ private:
         if (guard.m_numSame < kTimeout || !mustEnd(guard.m_last))
             return;
         guard.m_wasEnded = true;
-        ::syscall(SYS_tgkill, ::getpid(), guard.m_thread, signalToInterrupt());
+        interruptSystemCall(guard.m_thread);
     }
 
     std::mutex m_mutex;

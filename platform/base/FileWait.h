@@ -31,3 +31,6 @@ private:
     std::string m_last;  // how the thread has slept at the last look
     int m_numSame = 0;   // looks since then
 };
+
+// Has the system call fail in which this thread of the program sleeps.
+void interruptSystemCall(int thread);

@@ -7,6 +7,7 @@
 
 #include <csignal>
 #include <fstream>
+#include <sstream>
 
 #include "frameworks/KxAudioUnitSupport/PlugInWorld.h"
 #include "frameworks/KxAudioUnitSupport/Settings.h"
@@ -182,6 +183,44 @@ TEST_F(Instances, doNotWaitForPresetsWithPipes)
 }
 
 #if !CORVINA_THREAD_SANITIZER  // which holds signals back
+// A stranger's concert can name any file, and press the button "Save".
+TEST_F(Instances, writeToAFileThatAConcertNamesOnlyIfTheUserHasChosenItThere)
+{
+    const TemporaryFolder folder;
+    const auto own = folder.write("own", "mine"), missing = (folder.path() / "new").string();
+    {
+        const Descriptor file(::open(own.c_str(), O_RDONLY | O_CLOEXEC));
+        if (::fcntl(file.get(), F_SETLEASE, F_RDLCK) != 0)
+            GTEST_SKIP() << "this disk has no leases";
+    }
+    const auto contents = [&] { return (std::ostringstream() << std::ifstream(own).rdbuf()).str(); };
+    const auto concert = folder.path() / "Test.concert";
+    const auto instance = make("busy", TestBundles::Sound | TestBundles::Window);
+    auto settings = instance->settings({});
+    const auto restoreWith = [&](const std::string& file) {
+        settings.state.front().type = "http://lv2plug.in/ns/ext/atom#Path";
+        settings.state.front().value.assign(file.c_str(), file.c_str() + file.size() + 1);
+        settings.files = {{file, {}}};
+        return instance->restore(settings, concert);
+    };
+    probe.loadsFile = probe.writesFile = true;
+    EXPECT_EQ(restoreWith(missing), std::vector {missing});
+    EXPECT_FALSE(std::filesystem::exists(missing));
+    EXPECT_TRUE(restoreWith(own));
+    EXPECT_EQ(contents(), "mine");
+    EXPECT_EQ(instance->takeRefusedFiles(), std::vector {own});
+    EXPECT_EQ(instance->takeRefusedFiles(), std::vector<std::string>()) << "reported once";
+
+    std::vector<uint8_t> atom(sizeof(uint32_t) * 2);
+    const uint32_t size = uint32_t(own.size()) + 1;
+    std::memcpy(atom.data(), &size, sizeof size);
+    atom.insert(atom.end(), own.c_str(), own.c_str() + size);
+    EXPECT_TRUE(instance->sendMessage(events, atom));
+    EXPECT_TRUE(restoreWith(own));
+    EXPECT_EQ(contents(), "written");
+    probe.loadsFile = probe.writesFile = false;
+}
+
 // Somebody else exchanges the file after it was checked, just before the plug-in opens it.
 TEST_F(Instances, doNotWaitForAPipeThatTakesTheirFilesPlace)
 {

@@ -12,6 +12,7 @@ struct TestProbe {
     std::atomic<int> state = 0;        // what it saves; no control shows it
     std::atomic<int> numOverlaps = 0;  // how often its work has overlapped with calls that it must not overlap
     std::atomic<bool> loadsFile = false;  // its state is the path of a file, which it loads
+    std::atomic<bool> writesFile = false;  // writes to it instead
     std::atomic<int> numLoaded = 0;
     enum Call { Nowhere, Make, Run, Work, Save, Restore };
     std::atomic<Call> throwsIn = Nowhere;

@@ -225,8 +225,11 @@ void loadFile(LV2_State_Retrieve_Function retrieve, LV2_State_Handle handle, con
             continue;
         const auto* paths = static_cast<const LV2_State_Map_Path*>((*features)->data);
         char* path = paths->absolute_path(paths->handle, stored);
-        if (std::FILE* file = std::fopen(path, "rb")) {
-            testProbe.numLoaded += std::fgetc(file) != EOF;
+        if (std::FILE* file = std::fopen(path, testProbe.writesFile ? "wb" : "rb")) {
+            if (testProbe.writesFile)
+                std::fputs("written", file);
+            else
+                testProbe.numLoaded += std::fgetc(file) != EOF;
             std::fclose(file);
         }
         std::free(path);

@@ -181,6 +181,7 @@ void WaitingSettings::loadWaiting(const std::filesystem::path& concertFolder)
 {
     loadWaitingPreset();
     loadExpectedFile(concertFolder);
+    showRefusedFiles();
     if (!m_settings || !finishWork(std::chrono::milliseconds(0)))
         return;
     if (!loadNow(*std::exchange(m_settings, std::nullopt), m_folder))
@@ -190,6 +191,15 @@ void WaitingSettings::loadWaiting(const std::filesystem::path& concertFolder)
 void WaitingSettings::showRefusal() const
 {
     showAlert("The plug-in \"%@\" could not take its settings.", {m_plugIn.about->name});
+}
+
+void WaitingSettings::showRefusedFiles() const
+{
+    for (const auto& file : m_instances.front()->takeRefusedFiles())
+        showAlert(
+            "The plug-in \"%@\" was kept from writing to the file \"%@\", which the concert names. To allow it, choose "
+            "the file again in the plug-in's window.",
+            {m_plugIn.about->name, file});
 }
 
 bool WaitingSettings::loadNow(const lv2::Settings& stored, const std::filesystem::path& concertFolder)

@@ -52,6 +52,7 @@ private:
     void restoreControls(const lv2::Settings& controls) const;
     bool loadPreset(int32_t program, const lv2::Settings& controls);
     void showRefusal() const;
+    void showRefusedFiles() const;
     bool loadNow(const lv2::Settings& stored, const std::filesystem::path& concertFolder);
     void expectStoredFile(const lv2::Settings& stored, const std::filesystem::path& concertFolder);
     void loadExpectedFile(const std::filesystem::path& concertFolder);

@@ -1,0 +1,38 @@
+#include "platform/base/WriteShield.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+
+#include <csignal>
+#include <cstdlib>
+#include <fstream>
+#include <sstream>
+
+#include "platform/base/Sanitizers.h"
+#include "platform/testing/Eventually.h"
+#include "platform/testing/TemporaryFolder.h"
+
+#if !CORVINA_THREAD_SANITIZER  // which holds signals back
+TEST(WriteShields, keepOnlyThisProgramFromWriting)
+{
+    const TemporaryFolder folder;
+    const auto path = folder.write("file", "mine");
+    const auto open = [&] { return Descriptor(::open(path.c_str(), O_RDONLY | O_CLOEXEC)); };
+    if (::fcntl(open().get(), F_SETLEASE, F_RDLCK) != 0)
+        GTEST_SKIP() << "this disk has no leases";
+    const auto writeHere = [&] { return bool(std::ofstream(path, std::ios::trunc) << "written"); };
+    const auto contents = [&] { return (std::ostringstream() << std::ifstream(path).rdbuf()).str(); };
+    {
+        const WriteShield shield(open()), another(open());
+        for (int i = 0; i < 3; ++i)
+            EXPECT_FALSE(writeHere());
+        EXPECT_EQ(contents(), "mine");
+        EXPECT_TRUE(shield.wasNeeded());
+        EXPECT_EQ(std::system(("echo other > '" + path + "'").c_str()), 0);
+        EXPECT_EQ(contents(), "other\n");
+        EXPECT_TRUE(eventually([&] { return !writeHere(); })) << "the shield returns after the other program's turn";
+    }
+    EXPECT_TRUE(writeHere());
+    EXPECT_EQ(contents(), "written");
+}
+#endif
