@@ -2,6 +2,7 @@
 
 #include <QScopeGuard>
 #include <algorithm>
+#include <memory>
 
 #include "platform/base/LargestSizes.h"
 #include "platform/model/archives/ArchiveLayout.h"
@@ -17,6 +18,23 @@ QList<Key> sorted(QList<Key> keys)
 {
     std::sort(keys.begin(), keys.end());
     return keys;
+}
+
+template <typename Collection>
+const void* sharedPlace(const QVariant& value)
+{
+    const auto& collection = *static_cast<const Collection*>(value.constData());
+    return collection.isEmpty() || collection.isDetached() ? nullptr : std::addressof(*collection.constBegin());
+}
+
+// Where the members of a list, set or dictionary lie in memory. Null if no other value shares them.
+const void* placeOfSharedMembers(const QVariant& value)
+{
+    const auto type = value.metaType();
+    return type == QMetaType::fromType<QVariantList>() ? sharedPlace<QVariantList>(value)
+        : type == QMetaType::fromType<Dictionary>()    ? sharedPlace<Dictionary>(value)
+        : type == QMetaType::fromType<KeySet>()        ? sharedPlace<KeySet>(value)
+                                                       : nullptr;
 }
 
 }  // namespace
@@ -87,6 +105,18 @@ quint32 KeyedArchiver::indexOf(const QVariant& value)
     if (m_depth > largest::nestedObjects)
         throw ArchiveError(QStringLiteral("The objects lie too deep in each other to be archived."));
 
+    const auto* place = placeOfSharedMembers(value);
+    if (!place)
+        return writeValue(value);
+    if (const auto found = m_collections.constFind(place); found != m_collections.constEnd())
+        return found->index;
+    const auto index = writeValue(value);
+    m_collections.insert(place, {value, index});
+    return index;
+}
+
+quint32 KeyedArchiver::writeValue(const QVariant& value)
+{
     const auto type = value.metaType();
     if (type == QMetaType::fromType<ObjectRef>()) {
         const auto object = objectIn(value);

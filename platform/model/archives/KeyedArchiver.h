@@ -1,5 +1,5 @@
 // Writes an object graph into a single archive: a property list in the keyed-archive format, which other tools can
-// read. Equal content gives equal bytes. Use it from one thread at a time.
+// read. Equal content that shares the same collections gives equal bytes. Use it from one thread at a time.
 //
 //     KeyedArchiver archiver;
 //     archiver.encodeIntForKey(7, "Version");
@@ -44,6 +44,12 @@ private:
         ObjectRef object;   // keeps the object alive, so that its address stays unique
         quint32 index = 0;
     };
+    // Several values can share their members. They are written once, as they are read: a list that repeats a large one
+    // thousands of times could otherwise be opened, but not saved.
+    struct Collection {
+        QVariant value;  // keeps the members alive, so that their address stays unique
+        quint32 index = 0;
+    };
     struct Conditional {
         ObjectRef object;
         quint32 owner;      // 0 for the archive's top level
@@ -58,6 +64,7 @@ private:
 
     // These append to $objects, or fill an entry in it, and return the index.
     quint32 write(const QVariant& content);
+    quint32 writeValue(const QVariant& value);
     quint32 writeFields(quint32 index, const ClassInfo& info, const std::function<void()>& encode);
     quint32 writeCollection(const char* className, const QVariantList& members, const QVariantList* keys = nullptr);
 
@@ -71,6 +78,7 @@ private:
     int m_depth = 0;
 
     QHash<const Object*, Written> m_written;
+    QHash<const void*, Collection> m_collections;  // by the address of their first member
     QHash<QString, quint32> m_texts;
     QHash<QString, quint32> m_classes;
     QVariantMap m_classVersions;

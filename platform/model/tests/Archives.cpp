@@ -221,6 +221,19 @@ TEST_F(Archives, equalContentGivesEqualBytes)
         << "but for one float, which reads as a double";
 }
 
+// Such lists are small in memory and in a stranger's archive, and what could be opened can be saved.
+TEST_F(Archives, aListThatIsRepeatedIsWrittenOnce)
+{
+    QVariant value = QVariantList {1, "text"};
+    for (int i = 0; i < 10; ++i)
+        value = QVariantList {value, QVariant::fromValue(Dictionary {{"a", value}, {"b", value}})};
+    const auto data = KeyedArchiver::archivedData(value);
+    EXPECT_LT(data.size(), 3000);
+    const auto read = KeyedUnarchiver::unarchivedObject(data);
+    EXPECT_EQ(read, value);
+    EXPECT_EQ(KeyedArchiver::archivedData(read), data);
+}
+
 TEST_F(Archives, numbersReadAsEachOther)
 {
     KeyedArchiver archiver;
