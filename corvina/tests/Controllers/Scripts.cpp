@@ -375,4 +375,13 @@ TEST_F(Scripts, ofBothFoldersStandInOneMenuByName)
     EXPECT_EQ(titles, (QStringList {"Open Script Editor", "Open Scripts Folder", "", "After 10", "play", "Stop"}));
 }
 
+// Whoever shares the folder can have filled it. Each menu, and each window, lists them again.
+TEST_F(Scripts, areListedUpToANumberThatAMenuCanShow)
+{
+    for (int i = 0; i < 1100; ++i)
+        write(ScriptsMenu::userFolder() + "/Many/" + QString::number(i) + ".lua", "");
+    EXPECT_LT(ScriptsMenu().actions().size(), 1010);
+    QDir(ScriptsMenu::userFolder() + "/Many").removeRecursively();
+}
+
 }  // namespace

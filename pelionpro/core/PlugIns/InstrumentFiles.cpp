@@ -16,6 +16,7 @@
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Project/PnDocument.h"
 #include "pelionpro/core/Project/PnProject.h"
+#include "platform/base/FilesBelow.h"
 #include "platform/base/Folders.h"
 #include "platform/base/HangingDisks.h"
 
@@ -31,18 +32,11 @@ path instrumentFolder(const path& all, const PnPlugInRecord& sampler)
     return sampler.isForCategory ? all / sampler.menuName : all;
 }
 
-// Also in the folders below. Looks at `most` items.
-std::vector<std::string> instrumentsIn(const path& folder, size_t most = SIZE_MAX)
+// Also in the folders below. In the library, they can stand among very many samples.
+std::vector<std::string> instrumentsIn(const path& folder, size_t mostItems = 1'000'000)
 {
-    std::vector<std::string> paths;
-    std::error_code error;
-    std::filesystem::recursive_directory_iterator entry(
-        folder, std::filesystem::directory_options::skip_permission_denied, error);
-    for (std::error_code ignored; !error && entry != end(entry) && most > 0; entry.increment(error), --most) {
-        if (entry->path().extension() == kInstrumentExtension && entry->is_regular_file(ignored))
-            paths.push_back(entry->path());
-    }
-    return paths;
+    const auto files = filesBelow(folder, {.extension = kInstrumentExtension, .mostItems = mostItems});
+    return {files.begin(), files.end()};
 }
 
 constexpr int8_t kUnknownKey = 0;

@@ -15,6 +15,7 @@
 #include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Project/PnProject.h"
+#include "platform/base/FilesBelow.h"
 #include "platform/base/Folders.h"
 #include "platform/base/LargestSizes.h"
 #include "platform/base/Log.h"
@@ -361,14 +362,8 @@ std::vector<std::string> PnPlugInSettingPaths(PNDOCUMENT document, int32_t insta
     const int32_t plugIn = catalogue().find(found->identity());
     const auto extension = "." + PnPlugInSettingExtension(plugIn);
     for (const bool isUsers : {true, false}) {
-        std::error_code error;
-        std::filesystem::recursive_directory_iterator entry(PnPlugInSettingFolder(plugIn, isUsers),
-            std::filesystem::directory_options::skip_permission_denied, error);
-        for (; !error && entry != end(entry); entry.increment(error)) {
-            if (std::error_code ignored;
-                entry->path().extension() == extension && entry->is_regular_file(ignored))
-                paths.push_back(entry->path().string());
-        }
+        for (const auto& file : filesBelow(PnPlugInSettingFolder(plugIn, isUsers), {.extension = extension}))
+            paths.push_back(file);
     }
     std::ranges::sort(paths, {}, [](const auto& path) { return std::filesystem::path(path).filename().string(); });
     std::ranges::move(

@@ -2,7 +2,6 @@
 
 #include <QDesktopServices>
 #include <QDir>
-#include <QDirIterator>
 #include <QProcess>
 #include <QUrl>
 #include <algorithm>
@@ -10,6 +9,7 @@
 #include "corvina/Source/Controllers/Scripts/KorvanScript.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/UI/Menus/MenuItems.h"
+#include "platform/base/FilesBelow.h"
 #include "platform/model/values/NameCollator.h"
 #include "platform/ui/Alert.h"
 
@@ -36,9 +36,12 @@ QStringList ScriptsMenu::scripts()
 {
     QStringList paths;
     for (const auto& folder : {localFolder(), userFolder()}) {
-        QDirIterator files(folder, QDir::Files, QDirIterator::Subdirectories);
-        while (files.hasNext())
-            paths.append(files.next());
+        constexpr size_t most = 1000;  // they are all in one menu
+        for (const auto& file : filesBelow(QFile::encodeName(folder).toStdString(), {.mostFiles = most})) {
+            const auto path = QFile::decodeName(file.c_str());
+            if (!path.sliced(folder.size()).contains("/."))  // hidden
+                paths.append(path);
+        }
     }
     std::ranges::stable_sort(paths, nameCollator(), [](const QString& path) { return QFileInfo(path).fileName(); });
     return paths;

@@ -1,6 +1,6 @@
 #include "corvina/Source/Mixer/Views/ChannelStripMenu.h"
 
-#include <QDir>
+#include <QDirIterator>
 #include <QFileInfo>
 #include <QKeyEvent>
 
@@ -30,7 +30,10 @@ void addSettings(
     QMap<QString, QStringList> subfolders;
     QSet<QString> links;
     for (const auto& folder : folders) {
-        for (const auto& entry : QDir(folder).entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot)) {
+        constexpr int most = 10'000;  // others may fill a folder that they share
+        int count = 0;
+        for (QDirIterator item(folder, QDir::Dirs | QDir::NoDotAndDotDot); item.hasNext() && count < most; ++count) {
+            const auto entry = item.nextFileInfo();
             if (leadsBack(entry))
                 continue;
             subfolders[entry.fileName()].append(entry.filePath());

@@ -2,6 +2,7 @@
 
 #include <QBuffer>
 #include <QDir>
+#include <QDirIterator>
 #include <QImageReader>
 #include <QUuid>
 
@@ -35,6 +36,21 @@ struct Room {
     qint64 bytes = 256 << 20;
     double pixels = 4 * mostPixelsOfIcon;
 };
+
+// The paths of the groups in a folder, by name, but no more than the palette can show: others may fill a folder that
+// they share.
+QStringList groupsIn(const QString& folder)
+{
+    constexpr qsizetype most = 1000;
+    QStringList paths;
+    QDirIterator item(folder, {QString('*') + extension}, QDir::Dirs | QDir::NoDotAndDotDot);
+    while (item.hasNext() && paths.size() < most)
+        paths.append(item.nextFileInfo().absoluteFilePath());
+    if (item.hasNext())
+        logMessage("Only %d grouped controls in %s are listed.", int(most), qPrintable(folder));
+    paths.sort(Qt::CaseInsensitive);
+    return paths;
+}
 
 QByteArray readFile(const QString& bundle, const char* name, qint64 mostBytes = largestFile)
 {
@@ -143,8 +159,7 @@ QList<GroupedControl> GroupedControl::inFolder(const QString& folder, bool isFac
 {
     QList<GroupedControl> found;
     Room room;
-    for (const auto& item : QDir(folder).entryInfoList({QString('*') + extension}, QDir::Dirs | QDir::NoDotAndDotDot)) {
-        const auto path = item.absoluteFilePath();
+    for (const auto& path : groupsIn(folder)) {
         const auto info = infoOf(path);
         try {
             found.append({

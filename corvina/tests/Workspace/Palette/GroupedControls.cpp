@@ -111,6 +111,17 @@ TEST_F(GroupedControls, ofSomebodyElseFillNeitherTimeNorMemory)
     EXPECT_EQ(found.last().icon.size(), QSize(20, 10));
 }
 
+// Each concert reads them when it opens, and whoever shares the folder can have filled it.
+TEST_F(GroupedControls, areReadUpToANumber)
+{
+    make();
+    for (int i = 0; i < 1100; ++i)
+        QDir().mkdir(GroupedControl::userFolder() + '/' + QString::number(i) + ".mob");
+    QStringList damaged;
+    const auto found = GroupedControl::inFolder(GroupedControl::userFolder(), false, &damaged);
+    EXPECT_EQ(found.size() + damaged.size(), 1000);
+}
+
 // A group that was copied from somebody else can have links to the user's files.
 TEST_F(GroupedControls, leaveWhatTheirLinksLeadTo)
 {

@@ -1,0 +1,25 @@
+#include "platform/base/FilesBelow.h"
+
+#include "platform/base/LargestSizes.h"
+#include "platform/base/Log.h"
+
+namespace fs = std::filesystem;
+
+std::vector<fs::path> filesBelow(const fs::path& folder, const FilesWanted& wanted)
+{
+    std::vector<fs::path> files;
+    std::error_code error;
+    fs::recursive_directory_iterator item(folder, fs::directory_options::skip_permission_denied, error);
+    for (size_t count = 0; !error && item != end(item); item.increment(error)) {
+        if (count++ == wanted.mostItems || files.size() == wanted.mostFiles) {
+            logMessage("Only %zu files in %s are listed.", files.size(), folder.c_str());
+            break;
+        }
+        if (item.depth() >= largest::nestedFolders)  // each keeps a folder open
+            item.disable_recursion_pending();
+        std::error_code gone;
+        if ((wanted.extension.empty() || item->path().extension() == wanted.extension) && item->is_regular_file(gone))
+            files.push_back(item->path());
+    }
+    return files;
+}
