@@ -52,7 +52,6 @@ class HeldNotes {
 public:
     HeldNotes() { m_notes.reserve(mostNotes); }
 
-    bool isEmpty() const { return m_notes.empty(); }
     // A note that has no room could never be released.
     bool isFull() const { return m_notes.size() == mostNotes; }
 

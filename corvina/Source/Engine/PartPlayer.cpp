@@ -22,6 +22,7 @@ constexpr ptrdiff_t mostPressedKeys = 256;
 constexpr size_t mostPedals = 256;
 constexpr size_t mostMovedChannels = 4096;
 constexpr size_t mostSounds = 1024;
+constexpr size_t mostTriggers = 256;
 constexpr size_t mostOutsideInstruments = 256;
 
 // Pedals, wheels and the pressure of a channel, which have a position of rest. So has that of a key: see pressKey().
@@ -133,6 +134,7 @@ PartPlayer::PartPlayer(Outputs outputs) : m_outputs(std::move(outputs)), m_publi
     m_positions.reserve(mostControls);
     m_movedChannels.reserve(mostMovedChannels);
     m_lastSounds.reserve(mostSounds);
+    m_repeats.reserve(mostTriggers);
     m_outsideInstruments.reserve(mostOutsideInstruments);
     m_greeted.reserve(mostOutsideInstruments);
 }
@@ -523,6 +525,7 @@ void PartPlayer::press(const MIDIInput& input, const CEv& event)
     if (!m_performance)
         return;
     forgetSounds(input, event.data1);
+    countRepeat(input, event.data1);
     // The same for all parts. Asked last, as it may look at all mappings.
     std::optional<bool> drivesExpression, drivesModulation;
     const auto expression = eventFromMessage(ControlChange, Expression).onChannel(input.channel);
@@ -565,8 +568,28 @@ void PartPlayer::press(const MIDIInput& input, const CEv& event)
     }
 }
 
+void PartPlayer::countRepeat(const MIDIInput& input, int32_t key)
+{
+    bool isDown = false;
+    m_notes.forEachHeld([&](const HeldNote& note) { isDown |= note.key == key && note.input == input; });
+    if (!isDown)
+        return;
+    if (const auto known = std::ranges::find(m_repeats, input, &Repeats::input); known != m_repeats.end())
+        ++known->count;
+    else if (m_repeats.size() < mostTriggers)
+        m_repeats.push_back({input, 1});
+}
+
+// Two keyboards that share a channel can press a key twice, but a third time only after a note-off.
+bool PartPlayer::sendsNoteOffs(const MIDIInput& input) const
+{
+    const auto known = std::ranges::find(m_repeats, input, &Repeats::input);
+    return known == m_repeats.end() || known->count < 2;
+}
+
 void PartPlayer::release(const MIDIInput& input, const CEv& event)
 {
+    std::erase_if(m_repeats, [&](const Repeats& repeats) { return repeats.input == input; });
     m_notes.release([&](const HeldNote& note) { return note.key == event.data1 && note.input == input; },
         [&](const HeldNote& note) { endNote(note, event); });
 }
@@ -803,6 +826,7 @@ void PartPlayer::endPort(WsMIDIPortReference port)
     endNotesWhere(isHere);
     endControlsWhere(isHere);
     std::erase_if(m_sustainPedals, isHere);
+    std::erase_if(m_repeats, isHere);
     m_waiting.forget(port);
     updateHolding();
 }
@@ -934,8 +958,8 @@ void PartPlayer::updateHolding()
 {
     if (const bool isHolding = holdsFormerPatchOutside(); std::exchange(m_isHoldingOutside, isHolding) != isHolding)
         m_outputs.holdOutside(isHolding);
-    const bool isHolding =
-        !m_notes.isEmpty() || std::ranges::any_of(m_controls, [](const HeldControl& held) { return held.isDown; });
+    bool isHolding = std::ranges::any_of(m_controls, [](const HeldControl& held) { return held.isDown; });
+    m_notes.forEachHeld([&](const HeldNote& note) { isHolding = isHolding || sendsNoteOffs(note.input); });
     if (isHolding == m_isHolding)
         return;
     m_isHolding = isHolding;

@@ -73,7 +73,7 @@ public:
 
     // ---- Any thread
 
-    // Whether any part sounds for a held key or sustain pedal.
+    // Whether any part sounds for a held key or sustain pedal. Hits of a trigger that sends no note-offs are not held.
     bool isHolding() const { return m_isHolding; }
     // Has the MIDI thread release everything that is held, and forget the pedals.
     void endAll();
@@ -134,6 +134,11 @@ private:
         PartDestination destination;
         int32_t soundingKey = 0;
     };
+    // Keys that this input has pressed again without a note-off from it.
+    struct Repeats {
+        MIDIInput input;
+        int32_t count = 0;
+    };
     // A sustain pedal that is not at rest.
     struct SustainPedal {
         MIDIInput input;
@@ -171,6 +176,8 @@ private:
     };
 
     bool isInPlay(const MIDIInput& input, const PartDestination& destination) const;
+    void countRepeat(const MIDIInput& input, int32_t key);
+    bool sendsNoteOffs(const MIDIInput& input) const;
     // What the mappings do with a control: see MappingPlayer. Only while there is a performance.
     bool drivesParts(const MIDIInput& input, const CEv& event) const;
     bool isMappedToExpressionOf(int32_t strip, const MIDIInput& input, const CEv& event) const;
@@ -247,5 +254,6 @@ private:
     uint64_t m_moves = 0;  // numbers the movements of all controls
     HeldNotes m_notes;
     std::vector<LastSound> m_lastSounds;
+    std::vector<Repeats> m_repeats;
     std::vector<HeldControl> m_controls;
 };

@@ -273,6 +273,28 @@ TEST_F(Parts, aPadThatSendsNoNoteOffsPlaysAllEvening)
     EXPECT_EQ(play({0x89, 38, 0}), "1:89 38 0, 1:89 38 0, 1:89 38 0") << "as many as note-ons";
 }
 
+// A patch that defers patch changes would otherwise stay for ever.
+TEST_F(Parts, aPadThatSendsNoNoteOffsHoldsNothing)
+{
+    add(*first, 1);
+    perform(*first);
+    for (const uint8_t key : {49, 38, 38})
+        play({0x99, key, 100});
+    EXPECT_TRUE(player.isHolding()) << "two keyboards on one channel can do the same";
+    play({0x99, 38, 100});
+    EXPECT_FALSE(player.isHolding());
+    EXPECT_EQ(releases, 1);
+    play({0x90, 60, 100}, lower);
+    EXPECT_TRUE(player.isHolding());
+    play({0x99, 38, 100});
+    play({0x80, 60, 0}, lower);
+    EXPECT_FALSE(player.isHolding());
+    play({0x89, 38, 0});
+    EXPECT_TRUE(player.isHolding()) << "it sends note-offs after all";
+    play({0x89, 49, 0});
+    EXPECT_FALSE(player.isHolding());
+}
+
 // Drum pads choke a cymbal with the pressure of its key, before or after the note-off.
 TEST_F(Parts, thePressureOfAKeyReachesItsSoundAfterTheNoteOff)
 {
