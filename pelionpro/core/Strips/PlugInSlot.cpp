@@ -15,6 +15,7 @@
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Time/Transport.h"
 #include "platform/base/SpareMemory.h"
+#include "platform/base/SpareThreads.h"
 
 namespace pelion {
 
@@ -79,7 +80,7 @@ bool PlugInSlot::load(CDriver& engine, int32_t channels, bool mayWiden)
         record.isInstrument || configuration < 0 ? channels : record.configurations[size_t(configuration)].outputs;
     constexpr int64_t mostOfPlugIn = 128 << 20;
     CPlugIn* plugIn = nullptr;
-    const Long error = hasSpareMemory(mostOfPlugIn)
+    const Long error = hasSpareMemory(mostOfPlugIn) && hasSpareThreads()
         ? engine.NewPlug(&plugIn, runtime.catalogue.prototype(place), inputs, m_outputChannels, configuration)
         : engineError::kPlugInOutOfMemory;
     if (error == engineError::kPlugInOutOfMemory)

@@ -1,4 +1,7 @@
 // Projects and settings as bytes: they come back as they were, and damaged ones do no harm.
+#include <sys/resource.h>
+#include <unistd.h>
+
 #include <chrono>
 #include <fstream>
 #include <random>
@@ -86,6 +89,30 @@ TEST(Projects, comeBackAsTheyWere)
     EXPECT_EQ(PnSong_GetMeter(second).numerator, 7);
     EXPECT_TRUE(PnDocumentGetFlag(second, kPnCopiesLoops));
     EXPECT_FALSE(PnDocumentGetFlag(second, kPnIsProject));
+    PnDocumentDelete(first);
+    PnDocumentDelete(second);
+}
+
+// The program would end with the next thread that it needs itself.
+TEST(Projects, keepWhatPlugInsHadForWhichThereAreNoThreads)
+{
+    if (geteuid() != 0)
+        GTEST_SKIP() << "the limit would keep this test from having threads";
+    const Stage stage;
+    PNDOCUMENT first = makeProject();
+    const Bytes data = PnDocumentGetData(first);
+    PNDOCUMENT second = PnDocumentCreate();
+    struct rlimit limit {};
+    ASSERT_EQ(getrlimit(RLIMIT_NPROC, &limit), 0);
+    const struct rlimit few {
+        1, limit.rlim_max
+    };
+    ASSERT_EQ(setrlimit(RLIMIT_NPROC, &few), 0);
+    ASSERT_EQ(PnDocumentOpen(data, "/concerts/A.concert", second), 0);
+    PnDocumentSetActiveDocument(second);
+    setrlimit(RLIMIT_NPROC, &limit);
+    EXPECT_FALSE(PnInsertGet(second, PnInstance(kPnInstStrip, 3), 2)->isLoaded);
+    EXPECT_EQ(PnDocumentGetData(second), data);
     PnDocumentDelete(first);
     PnDocumentDelete(second);
 }
