@@ -524,10 +524,9 @@ void Instance::listen(bool listens)
     m_isHeard = listens;
 }
 
-bool Instance::sendFile(const std::string& property, const std::string& path)
+// Returns the message that has a plug-in load a file; empty if the path is too long. Valid until the next one.
+std::span<const uint8_t> Instance::messageWith(const std::string& property, const std::string& path)
 {
-    if (m_patchPort < 0 || !m_toPlugIn)
-        return false;
     LV2_Atom_Forge forge = forgeFor(m_mainMessage);
     LV2_Atom_Forge_Frame object;
     lv2_atom_forge_object(&forge, &object, 0, types().set);
@@ -536,7 +535,22 @@ bool Instance::sendFile(const std::string& property, const std::string& path)
     lv2_atom_forge_key(&forge, types().value);
     const bool fits = lv2_atom_forge_path(&forge, path.c_str(), uint32_t(path.size())) != 0;
     lv2_atom_forge_pop(&forge, &object);
-    return fits && send(uint32_t(m_patchPort), atomIn(m_mainMessage));
+    return fits ? atomIn(m_mainMessage) : std::span<const uint8_t>();
+}
+
+bool Instance::sendFile(const std::string& property, const std::string& path)
+{
+    return m_patchPort >= 0 && m_toPlugIn && sendMessage(uint32_t(m_patchPort), messageWith(property, path));
+}
+
+bool Instance::sendStoredFile(const std::string& property, const std::string& path)
+{
+    auto held = holdFile(path);
+    if (!held || m_patchPort < 0 || !m_toPlugIn)
+        return false;
+    if (!mayWrite(path, m_concertFolder))
+        m_shieldedFiles.push_back({path, std::make_unique<WriteShield>(std::move(*held))});
+    return send(uint32_t(m_patchPort), messageWith(property, path));
 }
 
 void Instance::takeMessages(const std::function<void(uint32_t port, std::span<const uint8_t> atom)>& take)

@@ -84,8 +84,10 @@ public:
     // If the message has a file to which restore() keeps the plug-in from writing, the user has chosen it in the
     // window: it can be written to from now on.
     bool sendMessage(uint32_t port, std::span<const uint8_t> atom);
-    // Lets the plug-in load a file; `property` is one of PlugIn::files.
+    // Lets the plug-in use a file that the user has chosen; `property` is one of PlugIn::files.
     bool sendFile(const std::string& property, const std::string& path);
+    // The same for a file that the restored settings name: the plug-in cannot write to it, as restore() says.
+    bool sendStoredFile(const std::string& property, const std::string& path);
     // Starts or stops queueing messages from the plug-in.
     void listen(bool listens);
     void takeMessages(const std::function<void(uint32_t port, std::span<const uint8_t> atom)>& take);
@@ -137,6 +139,7 @@ private:
     size_t roomIn(size_t port) const;
     size_t roomForMessages(size_t port) const;
     bool send(uint32_t port, std::span<const uint8_t> atom);
+    std::span<const uint8_t> messageWith(const std::string& property, const std::string& path);
     bool add(size_t port, int32_t frame, uint32_t type, std::span<const uint8_t> body);
     void keepMessages(size_t port);
     int indexOf(const char* symbol) const;

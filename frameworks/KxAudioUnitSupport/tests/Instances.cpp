@@ -221,6 +221,24 @@ TEST_F(Instances, writeToAFileThatAConcertNamesOnlyIfTheUserHasChosenItThere)
     probe.loadsFile = probe.writesFile = false;
 }
 
+// Some plug-ins refuse their settings, and get the file that these name by a message.
+TEST_F(Instances, doNotWriteToAStoredFileThatTheyGetByAMessage)
+{
+    const TemporaryFolder folder;
+    const auto own = folder.write("own", "mine");
+    const auto canWrite = [&] { return std::ofstream(own, std::ios::app).is_open(); };
+    const auto instance = make("notes", TestBundles::Midi | TestBundles::File);
+    {
+        const Descriptor file(::open(own.c_str(), O_RDONLY | O_CLOEXEC));
+        if (::fcntl(file.get(), F_SETLEASE, F_RDLCK) != 0)
+            GTEST_SKIP() << "this disk has no leases";
+    }
+    EXPECT_TRUE(instance->sendStoredFile("urn:corvina:test:file", own));
+    EXPECT_FALSE(canWrite());
+    EXPECT_TRUE(instance->sendFile("urn:corvina:test:file", own));
+    EXPECT_TRUE(canWrite()) << "the user has chosen it himself";
+}
+
 // Somebody else exchanges the file after it was checked, just before the plug-in opens it.
 TEST_F(Instances, doNotWaitForAPipeThatTakesTheirFilesPlace)
 {

@@ -153,7 +153,7 @@ void WaitingSettings::loadExpectedFile(const std::filesystem::path& concertFolde
     const auto expected = *std::exchange(m_expectedFile, std::nullopt);
     if (mustLoad && expected.nextWay == ExpectedFile::Way::Message) {
         for (const auto& instance : m_instances)
-            instance->sendFile(expected.property, expected.path);
+            instance->sendStoredFile(expected.property, expected.path);
         m_expectedFile = {expected.property, expected.path, microsecondsNow(), ExpectedFile::Way::None};
         return;
     }
