@@ -49,13 +49,30 @@ void mix(const SoundStream::Frames& sound, int32_t count, float& gain, float ste
     }
 }
 
+// Where a missing file is now, if the user has chosen `chosen` in its place. Stems of several pieces often have the
+// same names, as Kyrie/Click.wav and Sanctus/Click.wav. If both folders were moved, and the wrong one was chosen, the
+// file is still in a folder of its own name nearby.
+std::filesystem::path presentPlace(const std::filesystem::path& missing, const std::filesystem::path& chosen)
+{
+    auto end = missing.filename();
+    auto folder = chosen.parent_path();
+    for (auto former = missing.parent_path(); former.has_filename() && folder.has_filename();) {
+        end = former.filename() / end;
+        former = former.parent_path();
+        folder = folder.parent_path();
+        if (folder / end != chosen && isThere(folder / end))
+            return folder / end;
+    }
+    return chosen;
+}
+
 // If the user has found a missing song in another folder, the other songs of the old folder are found there, too.
-void rememberMovedFolder(const std::filesystem::path& former, const std::filesystem::path& present)
+void rememberMovedFolder(const std::filesystem::path& former, const std::filesystem::path& chosen)
 {
     std::error_code error;
-    if (former != present && former.has_filename() && former.filename() == present.filename()
+    if (former != chosen && former.has_filename() && former.filename() == chosen.filename()
         && !std::filesystem::exists(former, error))
-        rememberMovedFile(former.parent_path(), present.parent_path());
+        rememberMovedFile(former.parent_path(), presentPlace(former, chosen).parent_path());
 }
 
 }  // namespace

@@ -378,6 +378,47 @@ TEST_F(BackingTracks, areAllFoundInTheNewFolderAsSoonAsOneOfThemIs)
     }));
 }
 
+// The stems of two pieces have the same names, and the user first chooses one of the wrong piece.
+TEST_F(BackingTracks, areFoundInTheMovedFolderOfTheirOwnPiece)
+{
+    const int32_t click = PnStripCreate(stage.document, kPnInstStrip, 1);
+    for (const std::string subfolder : {"", "Audio"}) {
+        SCOPED_TRACE(subfolder);
+        const auto home = stage.folder.path() / ("Home" + subfolder),
+                   stick = stage.folder.path() / ("Stick" + subfolder);
+        const auto kyrie = std::filesystem::path("Kyrie") / subfolder,
+                   sanctus = std::filesystem::path("Sanctus") / subfolder;
+        for (const auto& [piece, pitch] : {std::pair(kyrie, "700"), {sanctus, "1900"}}) {
+            std::filesystem::create_directories(home / piece);
+            const auto sound = makeSound(stage.folder, "stem.wav", std::string("synth 4 sine ") + pitch);
+            for (const auto* name : {"Strings.wav", "Click.wav"})
+                std::filesystem::copy_file(sound, home / piece / name);
+        }
+        std::vector<std::vector<uint8_t>> stored;
+        for (const auto& [instance, name] : {std::pair(strip, "Strings.wav"), {click, "Click.wav"}}) {
+            PnInsertSet(stage.document, instance, 0, plugInWithID(kPnPlayback));
+            ASSERT_EQ(PnPlugInLoadFile(stage.document, instance, 0, home / kyrie / name), 0);
+            stored.push_back(PnInsertGetData(stage.document, instance, 0));
+            PnInsertSet(stage.document, instance, 0, -1);
+        }
+        std::filesystem::rename(home, stick);
+        PnInsertSetData(stage.document, strip, 0, stored[0]);
+        PnInsertSetData(stage.document, click, 0, stored[1]);
+
+        for (const auto& chosen : {sanctus, kyrie}) {
+            ASSERT_EQ(PnPlugInLoadFile(stage.document, strip, 0, stick / chosen / "Strings.wav"), 0);
+            stage.set(click, Playback::Play, 1);
+            EXPECT_TRUE(eventually([&] {
+                stage.play(0.5);
+                return stage.measure().peak > 0.1;
+            }));
+            EXPECT_NEAR(stage.measure().frequency, 700, 10) << "after the choice of " << chosen;
+            stage.set(click, Playback::Play, 0);
+            stage.play(0.1);
+        }
+    }
+}
+
 TEST_F(BackingTracks, aSongThatIsRemovedEndsItsClick)
 {
     load(makeSound(stage.folder, "song.wav", "synth 1 sine 440 sine 440"));
