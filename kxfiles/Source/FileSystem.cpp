@@ -171,9 +171,10 @@ std::vector<Volume> volumesOf(const Mounts& mounts)
 
 std::vector<Volume> mountedVolumes()
 {
-    static std::mutex mutex;
-    static std::shared_ptr<const Mounts> known;
-    static std::vector<Volume> volumes;
+    // Never destroyed, as a thread may still move something to the trash when the program ends.
+    static auto& mutex = *new std::mutex;
+    static auto& known = *new std::shared_ptr<const Mounts>;
+    static auto& volumes = *new std::vector<Volume>;
     const std::lock_guard lock(mutex);
     if (auto mounts = presentMounts(); std::exchange(known, mounts) != mounts)
         volumes = volumesOf(*mounts);

@@ -79,9 +79,10 @@ Mounts mountsIn(std::string_view mountInfo)
 std::shared_ptr<const Mounts> presentMounts()
 {
     constexpr const char* path = "/proc/self/mountinfo";
-    static std::mutex mutex;
-    static const Descriptor table(::open(path, O_RDONLY | O_CLOEXEC));
-    static std::shared_ptr<const Mounts> known;
+    // Never destroyed, as threads that ask a disk may still use them when the program ends.
+    static auto& mutex = *new std::mutex;
+    static const auto& table = *new Descriptor(::open(path, O_RDONLY | O_CLOEXEC));
+    static auto& known = *new std::shared_ptr<const Mounts>;
     const std::scoped_lock lock(mutex);
     pollfd change {table.get(), POLLPRI, 0};
     if (!known || ::poll(&change, 1, 0) != 0) {
