@@ -14,6 +14,7 @@
 #include <condition_variable>
 #include <cstdlib>
 #include <ctime>
+#include <map>
 #include <mutex>
 #include <optional>
 #include <sstream>
@@ -22,6 +23,7 @@
 #include <utility>
 
 #include "platform/base/ItemsOnDisk.h"
+#include "platform/base/Links.h"
 #include "platform/base/Log.h"
 #include "platform/base/Permissions.h"
 #include "platform/base/ReadFile.h"
@@ -117,6 +119,27 @@ void removeEmptyFolders(const HeldFolder& folder, int depth = 0)
             removeEmptyFolders(inside, depth + 1);
         folder.removeEmpty(name);
     }
+}
+
+// The work folders of this user in a folder. If that is shared, somebody else can have made any number of folders with
+// such names, while the user waits for each save. So none is opened for this.
+std::vector<fs::path> ownWorkFoldersIn(const HeldFolder& parent)
+{
+    const auto place = parent.item(".");
+    std::map<uid_t, bool> owners;  // whether each is this user
+    const auto isOwn = [&](const fs::path& name) {
+        struct stat item {};
+        if (::fstatat(place.get(), name.c_str(), &item, AT_SYMLINK_NOFOLLOW) != 0)
+            return false;
+        const auto [owner, isNew] = owners.try_emplace(item.st_uid);
+        if (isNew)
+            owner->second = isOfThisUser(item.st_uid, parent.path());
+        return owner->second;
+    };
+    std::error_code error;
+    auto names = parent.members(error);
+    std::erase_if(names, [&](const auto& name) { return !name.native().starts_with(prefixOfAll) || !isOwn(name); });
+    return names;
 }
 
 // If another computer has died while an original was moved away, nobody finds that until it is started again. On a
@@ -324,11 +347,10 @@ void WorkFolder::keep(const HeldFolder& folder, const fs::path& name) const
 
 void WorkFolder::recover(const fs::path& parent)
 {
-    std::error_code error;
     const HeldFolder folder(parent);
-    for (const auto& name : folder.members(error)) {
+    for (const auto& name : ownWorkFoldersIn(folder)) {
         if (!isFromKilledProgram(folder, name)) {
-            if (name.native().starts_with(prefixOfAll) && !name.native().starts_with(prefixOfThisStart()))
+            if (!name.native().starts_with(prefixOfThisStart()))
                 putBackForOthers(folder, name);
             continue;
         }
