@@ -75,9 +75,18 @@ LBPelionFunctions functionsForBrowsers()
     };
 }
 
+// Also true if it only has very many folders: others may have filled one that they share, and the window waits.
 bool hasFiles(const QString& folder)
 {
-    return QDirIterator(folder, QDir::Files, QDirIterator::Subdirectories | QDirIterator::FollowSymlinks).hasNext();
+    QDirIterator item(
+        folder, QDir::AllEntries | QDir::NoDotAndDotDot, QDirIterator::Subdirectories | QDirIterator::FollowSymlinks);
+    for (int left = 1000; left > 0; --left) {
+        if (!item.hasNext())
+            return false;
+        if (item.nextFileInfo().isFile())
+            return true;
+    }
+    return true;
 }
 
 // The library can contain loops that were never indexed: from a package, from another machine, or if an earlier run was
