@@ -44,6 +44,7 @@ struct KxDSPSongPosition {
     double nextTempo = 120;        // with this and the following, another song would start
     int32_t nextBeatsPerBar = 4;
     int32_t nextBeatUnit = 4;
+    bool isCountIn = false;  // in the bar before a song starts or jumps
 
     double beatsPerSecond() const { return tempo * beatUnit / 240; }
     friend bool operator==(const KxDSPSongPosition&, const KxDSPSongPosition&) = default;

@@ -400,7 +400,7 @@ void Loopback::wantTake(int32_t position)
         return beginCountIn(position, false, 0);
     m_wait = isOn(Sync) && now.isPlaying ? framesToBar(now, sampleRate()) : 0;
     const int64_t sinceBar = std::llround(framesPerBar(now, sampleRate())) - *m_wait;
-    if (*m_wait > 0 && sinceBar <= std::min(m_numLatest, int64_t(m_latest[0].size()))) {
+    if (*m_wait > 0 && !now.isCountIn && sinceBar <= std::min(m_numLatest, int64_t(m_latest[0].size()))) {
         m_wait = 0;
         m_lateness = sinceBar;
     }

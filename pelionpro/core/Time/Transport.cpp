@@ -136,6 +136,7 @@ KxDSPSongPosition Transport::songPosition(int32_t position) const
     PnMeter bar;
     bool followsOutside = false;
     uint32_t jumps = 0;
+    int64_t endOfCountIn = 0;
     for (int tries = 0; tries < mostTries; ++tries) {
         const uint32_t before = m_shown;
         from = m_shownPosition;
@@ -144,6 +145,7 @@ KxDSPSongPosition Transport::songPosition(int32_t position) const
         bar = m_shownMeter;
         followsOutside = m_showsOutside;
         jumps = m_shownJumps;
+        endOfCountIn = m_shownEndOfCountIn;
         if (before % 2 == 0 && before == m_shown)
             break;
     }
@@ -152,7 +154,7 @@ KxDSPSongPosition Transport::songPosition(int32_t position) const
     const PnMeter next = latestMeter();
     ticks += double(framesBetween(from, position)) * perFrame;
     return {perFrame > 0, tempo, ticks / double(ticksPerBeat(bar)), bar.numerator, bar.denominator, m_leader,
-        followsOutside, jumps, latestTempo(), next.numerator, next.denominator};
+        followsOutside, jumps, latestTempo(), next.numerator, next.denominator, ticks < double(endOfCountIn)};
 }
 
 void Transport::show(int32_t position)
@@ -164,6 +166,7 @@ void Transport::show(int32_t position)
     m_shownMeter = meter.load();
     m_showsOutside = m_followsOutside.load();
     m_shownJumps = m_jumps.load();
+    m_shownEndOfCountIn = m_endOfCountIn;
     ++m_shown;
 }
 

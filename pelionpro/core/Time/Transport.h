@@ -155,6 +155,7 @@ private:
     std::atomic<PnMeter> m_shownMeter = PnMeter();
     std::atomic<bool> m_showsOutside = false;
     std::atomic<uint32_t> m_shownJumps = 0;
+    std::atomic<int64_t> m_shownEndOfCountIn = kNoCountIn;
     std::atomic<const void*> m_leader = nullptr;
     std::atomic<bool> m_followsOutside = false;
     std::atomic<uint32_t> m_jumps = 0;

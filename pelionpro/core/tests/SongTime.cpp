@@ -135,16 +135,20 @@ struct Band {
         EXPECT_LE(clicks.size(), beatsOfSongs.size() + 1) << "no others";
     }
 
-    // Loopback records a bar with a tick on its second beat. The song has to start now.
-    void recordSecondBeat(double bar)
+    void addLoop()
     {
         loop = std::make_unique<Loopback>();
-        const auto set = [&](int32_t control, int32_t value) { loop->SetControlValue(control, value); };
         loop->SetHost(&loopHost);
         loop->SelectConfiguration(1);
         loop->SetSampleRate(float(kRate));
         ASSERT_EQ(loop->Start(), 0);
-        set(Loopback::Sync, 1);
+        loop->SetControlValue(Loopback::Sync, 1);
+    }
+    // Loopback records a bar with a tick on its second beat. The song has to start now.
+    void recordSecondBeat(double bar)
+    {
+        addLoop();
+        const auto set = [&](int32_t control, int32_t value) { loop->SetControlValue(control, value); };
         tickForLoop = now + std::llround(bar * 1.25 * kRate);
         play(0.4 * bar);
         set(Loopback::Record, 1);
@@ -313,6 +317,33 @@ TEST(SongTime, isAlsoThatOfLoops)
     band.play(0.6 * bar);
     band.loop->SetControlValue(Loopback::ReturnToStart, 1);
     band.expectSecondBeats(bar, "the loop was sent back");
+}
+
+// A press shortly after the beginning of a bar is meant for that bar, unless that is the count-in.
+TEST(SongTime, beginsTheTakeOfALoopWhoseRecordWasPressedInTheCountIn)
+{
+    Band band;
+    band.songs.push_back(std::make_unique<Song>(band.transport, 120));
+    auto& song = *band.songs.front();
+    song.set(Playback::CountIn, 1);
+    for (const bool isInSong : {false, true}) {
+        SCOPED_TRACE(isInSong);
+        band.addLoop();
+        const std::unique_ptr<KxDSPDataSource> source(
+            band.loop->MakeViewDataSource(int(KxDSPDataSourceType::Waveform)));
+        const auto& sound = dynamic_cast<const KxDSPWaveformDataSource&>(*source);
+        if (isInSong)
+            song.set(Playback::NextMarker, 1);
+        song.set(Playback::Play, 1);
+        band.play(0.05);
+        band.loop->SetControlValue(Loopback::Record, 1);
+        band.play(1.9);
+        EXPECT_TRUE(sound.isEmpty());
+        band.play(0.1);
+        EXPECT_FALSE(sound.isEmpty());
+        song.set(Playback::Play, 0);
+        band.play(0.1);
+    }
 }
 
 TEST(SongTime, hasTheMeterOfItsOwnPatch)
