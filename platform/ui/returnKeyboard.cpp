@@ -22,6 +22,25 @@ QWindow* dialogBlocking(const QWindow& window)
     return blocksAll || window.isAncestorOf(dialog, QWindow::IncludeTransients) ? dialog : nullptr;
 }
 
+// The window from which a pop-up was opened, or null.
+const QWidget* openerOf(const QWidget& popUp)
+{
+    const QWidget* opener = &popUp;
+    while (opener && opener->windowType() == Qt::Popup)
+        opener = opener->parentWidget() ? opener->parentWidget()->window() : nullptr;
+    return opener;
+}
+
+// A menu that stays open above another window would change what the user no longer sees.
+void closePopUpsOfOthers(const QWidget& front)
+{
+    for (auto* popUp = QApplication::activePopupWidget(); popUp; popUp = QApplication::activePopupWidget()) {
+        const auto* opener = openerOf(*popUp);
+        if (!opener || opener == &front || !popUp->close())
+            return;
+    }
+}
+
 class KeyboardHistory : public QObject {
 public:
     explicit KeyboardHistory(QGuiApplication& application) : QObject(&application)
@@ -34,7 +53,7 @@ private:
     {
         if (!window || window->type() == Qt::Popup)
             return;  // a menu has the keyboard on behalf of its window
-        activateWidget();
+        activateWidgetOf(window);
         if (auto* dialog = dialogBlocking(*window))
             return dialog->requestActivate();
         const bool hasWindowClosed = !m_windows.isEmpty() && isClosed(m_windows.last());
@@ -48,21 +67,17 @@ private:
         connect(window, &QWindow::visibleChanged, this, &KeyboardHistory::visibilityDidChange, Qt::UniqueConnection);
     }
 
-    // Qt overlooks a window that gets the focus while a pop-up is open, such as the names that a file dialog suggests,
-    // which can stay for a moment when the dialog has closed. No widget would get keys then.
-    void activateWidget()
+    // Qt overlooks a window that gets the focus while a pop-up is open, such as a menu or the names that a file dialog
+    // suggests. Keys and commands would still go to the window before, or to none.
+    static void activateWidgetOf(const QWindow* window)
     {
-        if (const auto* popUp = QApplication::activePopupWidget()) {
-            connect(popUp->windowHandle(), &QWindow::visibleChanged, this, &KeyboardHistory::activateWidget,
-                Qt::ConnectionType(Qt::QueuedConnection | Qt::UniqueConnection));
+        const auto all = QApplication::topLevelWidgets();
+        const auto found = std::ranges::find(all, window, &QWidget::windowHandle);
+        const bool hasMovedOn = window != QGuiApplication::focusWindow();
+        if (hasMovedOn || found == all.end() || *found == QApplication::activeWindow())
             return;
-        }
-        const auto* window = QGuiApplication::focusWindow();
-        if (!window || QApplication::activeWindow())
-            return;
-        for (auto* widget : QApplication::topLevelWidgets())
-            if (widget->windowHandle() == window)
-                QApplication::setActiveWindow(widget);
+        closePopUpsOfOthers(**found);
+        QApplication::setActiveWindow(*found);
     }
 
     void visibilityDidChange()

@@ -7,6 +7,7 @@
 #include <QDialog>
 #include <QKeyEvent>
 #include <QLineEdit>
+#include <QMenu>
 #include <QVBoxLayout>
 
 #include "platform/testing/AlertAnswer.h"
@@ -19,10 +20,13 @@
 
 namespace {
 
-TEST(KeyboardFocus, returnsToAToolWindowWhenItsDialogHasClosed)
+struct KeyboardFocus : testing::Test {
+    static void SetUpTestSuite() { returnKeyboardAfterDialogs(*qGuiApp); }
+};
+
+TEST_F(KeyboardFocus, returnsToAToolWindowWhenItsDialogHasClosed)
 {
     const WindowManager desktop;
-    returnKeyboardAfterDialogs(*qGuiApp);
     QWidget main;
     main.resize(400, 300);
     showOnScreen(main);
@@ -40,10 +44,9 @@ TEST(KeyboardFocus, returnsToAToolWindowWhenItsDialogHasClosed)
     EXPECT_TRUE(staysTrue([&] { return main.isActiveWindow(); }, std::chrono::milliseconds(200)));
 }
 
-TEST(KeyboardFocus, returnsToTheStageWhenADialogClosesBelowAMessage)
+TEST_F(KeyboardFocus, returnsToTheStageWhenADialogClosesBelowAMessage)
 {
     const WindowManager desktop;
-    returnKeyboardAfterDialogs(*qGuiApp);
     QWidget stage;
     stage.resize(400, 300);
     showOnScreen(stage);
@@ -59,10 +62,9 @@ TEST(KeyboardFocus, returnsToTheStageWhenADialogClosesBelowAMessage)
     EXPECT_TRUE(becomesActive(stage));
 }
 
-TEST(KeyboardFocus, returnsThoughAListOfTheDialogClosesLater)
+TEST_F(KeyboardFocus, returnsThoughAListOfTheDialogClosesLater)
 {
     const WindowManager desktop;
-    returnKeyboardAfterDialogs(*qGuiApp);
     QWidget main;
     main.resize(400, 300);
     showOnScreen(main);
@@ -78,7 +80,30 @@ TEST(KeyboardFocus, returnsThoughAListOfTheDialogClosesLater)
     EXPECT_TRUE(eventually([&] { return main.isActiveWindow(); }));
 }
 
-TEST(KeyboardFocus, aClickedButtonOrMenuLeavesSpaceToTheWindow)
+TEST_F(KeyboardFocus, movesToAWindowThatComesToTheFrontWhileAMenuIsOpen)
+{
+    const WindowManager desktop;
+    QWidget tonight, lastWeek;
+    for (auto* concert : {&lastWeek, &tonight}) {
+        concert->resize(400, 300);
+        showOnScreen(*concert);
+    }
+    for (auto* owner : {&tonight, &lastWeek}) {
+        tonight.activateWindow();
+        ASSERT_TRUE(becomesActive(tonight));
+        QMenu menu(owner);
+        menu.addAction("New Patch");
+        menu.popup(owner->mapToGlobal(QPoint(10, 10)));
+        ASSERT_TRUE(eventually([&] { return menu.windowHandle()->isExposed(); }));
+        lastWeek.activateWindow();
+        ASSERT_TRUE(becomesActive(lastWeek));
+        EXPECT_EQ(QApplication::activeWindow(), &lastWeek) << "shortcuts would change the concert behind";
+        EXPECT_EQ(menu.isVisible(), owner == &lastWeek)
+            << "a right-click can open the menu before its window has the focus";
+    }
+}
+
+TEST_F(KeyboardFocus, aClickedButtonOrMenuLeavesSpaceToTheWindow)
 {
     struct Window : QWidget {
         void keyPressEvent(QKeyEvent* event) override { spaces += event->key() == Qt::Key_Space; }
@@ -119,10 +144,9 @@ TEST(KeyboardFocus, aClickedButtonOrMenuLeavesSpaceToTheWindow)
     EXPECT_EQ(window.spaces, 2);
 }
 
-TEST(KeyboardFocus, returnsToADialogFromAWindowThatItBlocks)
+TEST_F(KeyboardFocus, returnsToADialogFromAWindowThatItBlocks)
 {
     const WindowManager desktop;
-    returnKeyboardAfterDialogs(*qGuiApp);
     QWidget main;
     main.resize(400, 300);
     showOnScreen(main);
@@ -142,7 +166,7 @@ TEST(KeyboardFocus, returnsToADialogFromAWindowThatItBlocks)
     }
 }
 
-TEST(KeyboardFocus, aWindowClosesByItsKeysThoughAPopUpHasTheKeyboard)
+TEST_F(KeyboardFocus, aWindowClosesByItsKeysThoughAPopUpHasTheKeyboard)
 {
     for (const auto& key : {QKeySequence(QKeySequence::Close), QKeySequence(Qt::Key_Escape)}) {
         QWidget window;
