@@ -1,5 +1,6 @@
 #include "pelionpro/ui/CPnPluginManager.h"
 
+#include <QApplication>
 #include <utility>
 
 #include "pelionpro/core/Strips/PnStrip.h"
@@ -69,6 +70,8 @@ CPnPluginWindow* CPnPluginManager::makeWindow(int32_t instance, int32_t slot)
     connect(window, &QObject::destroyed, this, [this, window] { m_windows.removeOne(window); });
     connect(window, &CPnPluginWindow::closed, this, [this, window] {
         m_windows.removeOne(window);
+        if (QApplication::activeWindow() == window)
+            activateLastWindow();
         window->deleteLater();
     });
     connect(window, &CPnPluginWindow::linkPressed, this, [this, window](bool isLinked) {
@@ -80,6 +83,15 @@ CPnPluginWindow* CPnPluginManager::makeWindow(int32_t instance, int32_t slot)
     });
     placeWindow(*window);
     return window;
+}
+
+// Otherwise the main window would get the focus, and the next Ctrl+W would close the concert.
+void CPnPluginManager::activateLastWindow() const
+{
+    if (m_areHidden || m_windows.isEmpty())
+        return;
+    m_windows.last()->raise();
+    m_windows.last()->activateWindow();
 }
 
 bool CPnPluginManager::openPlugin(int32_t instance, int32_t slot)

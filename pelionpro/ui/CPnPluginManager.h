@@ -61,6 +61,7 @@ private:
     CPnPluginWindow* linkedWindowFor(int32_t slot) const;
     void placeWindow(QWidget& window) const;
     CPnPluginWindow* makeWindow(int32_t instance, int32_t slot);
+    void activateLastWindow() const;
 
     const PNDOCUMENT m_document;
     QList<CPnPluginWindow*> m_windows;  // owned

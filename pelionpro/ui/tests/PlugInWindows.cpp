@@ -233,6 +233,34 @@ TEST_F(PlugInWindows, savesAndStepsThroughSettingsAndRefusesBadOnes)
     EXPECT_EQ(value(1, peakGain), 270) << "the damaged one is passed over";
 }
 
+TEST_F(PlugInWindows, passTheKeyboardOnWhenTheyAreClosed)
+{
+    QWidget main;
+    showOnScreen(main);
+    manager->mainWindow = &main;
+    insertEQ(strip, 1);
+    insertEQ(strip, 2);
+    open(0);
+    const QPointer<QWidget> first = window;
+    open(1);
+    const QPointer<QWidget> second = window;
+    open(2);
+    ASSERT_TRUE(becomesActive(*window));
+    for (const auto& next : {second, first}) {
+        QTest::keyClick(QApplication::activeWindow(), Qt::Key_W, Qt::ControlModifier);
+        ASSERT_TRUE(eventually([&] { return next && QApplication::activeWindow() == next; }));
+        EXPECT_TRUE(staysTrue([&] { return next->isActiveWindow(); }, std::chrono::milliseconds(200)));
+    }
+
+    // The main window keeps it when it closes one of them.
+    open(1);
+    ASSERT_TRUE(eventually([&] { return QApplication::activeWindow() == window; }));
+    main.activateWindow();
+    ASSERT_TRUE(eventually([&] { return QApplication::activeWindow() == &main; }));
+    EXPECT_TRUE(manager->closePlugin(strip, 1));
+    EXPECT_TRUE(staysTrue([&] { return QApplication::activeWindow() == &main; }, std::chrono::milliseconds(200)));
+}
+
 TEST_F(PlugInWindows, aLinkedWindowShowsTheNextSlotThatIsOpened)
 {
     const int32_t other = stage.addSampler(1);
