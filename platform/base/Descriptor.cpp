@@ -1,5 +1,7 @@
 #include "platform/base/Descriptor.h"
 
+#include <sys/resource.h>
+
 std::error_code writeAll(int descriptor, std::span<const uint8_t> data)
 {
     while (!data.empty()) {
@@ -9,4 +11,13 @@ std::error_code writeAll(int descriptor, std::span<const uint8_t> data)
         data = data.subspan(written < 0 ? 0 : size_t(written));
     }
     return {};
+}
+
+void allowManyFiles()
+{
+    struct rlimit limit {};
+    if (::getrlimit(RLIMIT_NOFILE, &limit) != 0 || limit.rlim_cur == limit.rlim_max)
+        return;
+    limit.rlim_cur = limit.rlim_max;
+    ::setrlimit(RLIMIT_NOFILE, &limit);
 }

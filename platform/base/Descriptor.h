@@ -15,6 +15,9 @@ inline std::error_code lastError() { return {errno, std::generic_category()}; }
 // Writes all of the data; one call of the system may write only a part of it.
 [[nodiscard]] std::error_code writeAll(int descriptor, std::span<const uint8_t> data);
 
+// Raises the program's limit for open files to the highest that the system allows. Call it before keeping many open.
+void allowManyFiles();
+
 // Owns a file descriptor and closes it when destroyed.
 class Descriptor {
 public:

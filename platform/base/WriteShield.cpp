@@ -126,6 +126,7 @@ bool WriteShield::takeLease()
 
 WriteShield::WriteShield(Descriptor file) : m_file(std::move(file))
 {
+    allowManyFiles();  // a concert can have thousands of samples
     m_hasLease = takeLease();
     if (m_hasLease || errno == EAGAIN)  // somebody writes to it just now
         Watcher::shared().add(*this);

@@ -1,7 +1,5 @@
 #include "kxaudioengine/Sampler/Samples/SampleOnDisk.h"
 
-#include <sys/resource.h>
-
 #include <algorithm>
 
 #include "kxaudioengine/Engine/Host/CMDConfiguration.h"
@@ -9,6 +7,7 @@
 #include "kxaudioengine/Sampler/Instrument/CSamplerFile.h"
 #include "kxaudioengine/Sampler/MDSamplerPrefs.h"
 #include "kxaudioengine/Sampler/Samples/CMDVMManager.h"
+#include "platform/base/Descriptor.h"
 #include "platform/base/LargestSizes.h"
 #include "platform/base/Machine.h"
 #include "platform/base/Settings.h"
@@ -62,16 +61,6 @@ int64_t memoryForSamples()
     constexpr int64_t megabyte = 1 << 20;
     const int wanted = settings::value("SampleMemoryMB").toInt(0);
     return wanted > 0 ? wanted * megabyte : int64_t(availableMemory() / 2);
-}
-
-// Raises the limit for open files, as each streamed sample keeps its file open.
-void allowManyFiles()
-{
-    rlimit limit {};
-    if (getrlimit(RLIMIT_NOFILE, &limit) != 0 || limit.rlim_cur == limit.rlim_max)
-        return;
-    limit.rlim_cur = limit.rlim_max;
-    setrlimit(RLIMIT_NOFILE, &limit);
 }
 
 }  // namespace

@@ -2,11 +2,14 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <csignal>
 #include <cstdlib>
 #include <fstream>
+#include <memory>
 #include <sstream>
+#include <vector>
 
 #include "platform/base/Sanitizers.h"
 #include "platform/testing/Eventually.h"
@@ -34,5 +37,24 @@ TEST(WriteShields, keepOnlyThisProgramFromWriting)
     }
     EXPECT_TRUE(writeHere());
     EXPECT_EQ(contents(), "written");
+}
+
+// A sampler that is a plug-in can name hundreds of samples, and desktops begin with a limit of 1024 open files.
+TEST(WriteShields, leaveFilesForTheRestOfTheProgram)
+{
+    struct rlimit before {};
+    ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &before), 0);
+    const struct rlimit few {
+        200, before.rlim_max
+    };
+    ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &few), 0);
+    const TemporaryFolder folder;
+    const auto path = folder.write("file");
+    std::vector<std::unique_ptr<WriteShield>> shields;
+    for (int i = 0; i < 400; ++i)
+        shields.push_back(std::make_unique<WriteShield>(Descriptor(::open(path.c_str(), O_RDONLY | O_CLOEXEC))));
+    EXPECT_TRUE(Descriptor(::open(path.c_str(), O_RDONLY | O_CLOEXEC)).isOpen());
+    shields.clear();
+    ::setrlimit(RLIMIT_NOFILE, &before);
 }
 #endif
