@@ -1,13 +1,9 @@
 // A concert that is a project: its folder, and what the rest of the program knows of its place.
 #include <gtest/gtest.h>
-#include <sys/inotify.h>
-#include <unistd.h>
 
 #include <QDir>
 #include <QDirIterator>
 #include <QSignalSpy>
-#include <array>
-#include <set>
 
 #include "corvina/Source/Controllers/Document/AutosavedConcerts.h"
 #include "corvina/Source/Controllers/Document/RecentConcerts.h"
@@ -28,7 +24,6 @@
 #include "pelionpro/core/tests/SquareInstrument.h"
 #include "pelionpro/ui/PnAlertCollector.h"
 #include "platform/audio/AudioDevices.h"
-#include "platform/base/Descriptor.h"
 #include "platform/base/ReadFile.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/testing/AlertAnswer.h"
@@ -37,6 +32,7 @@
 #include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/FileSizeLimit.h"
+#include "platform/testing/OpenedItems.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
@@ -442,18 +438,9 @@ TEST_F(ProjectsOnDisk, areLookedForInALimitedNumberOfFolders)
     ASSERT_TRUE(QDir().rename(pathOf("Show"), pathOf("Elsewhere")));
     for (int i = 0; i < 1500; ++i)
         ASSERT_TRUE(QDir().mkdir(pathOf(QString::number(i))));
-    const Descriptor events(::inotify_init1(IN_NONBLOCK | IN_CLOEXEC));
-    ASSERT_GE(::inotify_add_watch(events.get(), pathOf("").toStdString().c_str(), IN_OPEN), 0);
+    OpenedItems items(pathOf("").toStdString());
     concert->followMove(concert->filePath());
-    std::set<std::string> opened;
-    alignas(inotify_event) std::array<char, 16'384> buffer {};
-    for (ssize_t size = 0; (size = ::read(events.get(), buffer.data(), buffer.size())) > 0;) {
-        for (ssize_t at = 0; at < size;) {
-            const auto* event = reinterpret_cast<const inotify_event*>(buffer.data() + at);
-            opened.insert(event->len > 0 ? event->name : "");
-            at += ssize_t(sizeof(inotify_event) + event->len);
-        }
-    }
+    const auto opened = items.take();
     EXPECT_GT(opened.size(), 100);
     EXPECT_LT(opened.size(), 1100);
 }

@@ -29,6 +29,7 @@
 #include "platform/testing/AnotherUser.h"
 #include "platform/testing/ContentsOf.h"
 #include "platform/testing/Eventually.h"
+#include "platform/testing/OpenedItems.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace fs = std::filesystem;
@@ -139,32 +140,17 @@ TEST(WorkFolders, KeepWhatTheyHaveTakenUntilItIsDeleted)
     EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1);
 }
 
-// Each save in a shared folder looks for what a killed program has left there.
-TEST(WorkFolders, AreSoonFoundAmongThousandsOfSomebodyElse)
+// Each save in a shared folder looks for what a killed program has left there, perhaps among thousands of others.
+TEST(WorkFolders, AreFoundWithoutOpeningThoseOfSomebodyElse)
 {
     const TemporaryFolder folder;
-    std::vector<fs::path> others;
-    for (int i = 0; i < 1000; ++i) {
-        others.push_back(folder.path() / (WorkFolder::prefix(999'999'999) + std::to_string(i)));
-        fs::create_directory(others.back());
-        if (!giveToStranger(others.back()))
-            GTEST_SKIP() << "only root can make items of somebody else";
-    }
-    const auto timeOf = [](const auto& work) {
-        const auto now = [] {
-            timespec time {};
-            ::clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-            return double(time.tv_sec) + 1e-9 * double(time.tv_nsec);
-        };
-        const auto start = now();
-        work();
-        return now() - start;
-    };
-    const auto timeToLook = timeOf([&] {
-        for (const auto& other : others)
-            (void)fs::exists(other);
-    });
-    EXPECT_LT(timeOf([&] { WorkFolder::recover(folder.path()); }), 6 * timeToLook);
+    const auto other = folder.path() / (WorkFolder::prefix(999'999'999) + "other");
+    fs::create_directory(other);
+    if (!giveToStranger(other))
+        GTEST_SKIP() << "only root can make items of somebody else";
+    OpenedItems opened(folder.path());
+    WorkFolder::recover(folder.path());
+    EXPECT_FALSE(opened.take().contains(other.filename()));
 }
 
 // A stranger can rename it where he can write. It would be opened to all who use the folder around it.

@@ -1,8 +1,6 @@
 #include "platform/ui/FilePanels.h"
 
 #include <gtest/gtest.h>
-#include <sys/inotify.h>
-#include <unistd.h>
 
 #include <QApplication>
 #include <QDialog>
@@ -13,15 +11,13 @@
 #include <QPointer>
 #include <QPushButton>
 #include <QTimer>
-#include <array>
 #include <filesystem>
 #include <fstream>
-#include <string_view>
 
-#include "platform/base/Descriptor.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/HangingServer.h"
+#include "platform/testing/OpenedItems.h"
 #include "platform/testing/TemporaryFolder.h"
 #include "platform/ui/FileDialogs.h"
 
@@ -69,20 +65,12 @@ TEST(FilePanels, openNoFileToFindItsIcon)
     const TemporaryFolder folder;
     folder.write("notes", "%PDF-1.4");
     const auto path = QString::fromStdString(folder.path());
-    const Descriptor opened(::inotify_init1(IN_CLOEXEC | IN_NONBLOCK));
-    ASSERT_GE(::inotify_add_watch(opened.get(), folder.path().c_str(), IN_OPEN), 0);
-    const auto wasOpened = [&] {
-        alignas(inotify_event) std::array<char, 4096> events {};
-        bool isFound = false;
-        for (ssize_t size; (size = ::read(opened.get(), events.data(), events.size())) > 0;)
-            isFound |= std::string_view(events.data(), size_t(size)).find("notes") != std::string_view::npos;
-        return isFound;
-    };
+    OpenedItems opened(folder.path());
     const auto expectTypesByName = [&](QFileDialog* dialog) {
         ASSERT_TRUE(dialog);
         const auto* files = dialog->findChild<QFileSystemModel*>();
         EXPECT_TRUE(eventually([&] { return !files->type(files->index(path + "/notes")).isEmpty(); }));
-        EXPECT_FALSE(wasOpened()) << dialog->windowTitle().toStdString();
+        EXPECT_FALSE(opened.take().contains("notes")) << dialog->windowTitle().toStdString();
         dialog->reject();
     };
     const auto run = [&](const auto& ask) {
@@ -96,7 +84,7 @@ TEST(FilePanels, openNoFileToFindItsIcon)
     fileDialogs::open(dialog);
     expectTypesByName(dialog);
     EXPECT_TRUE(eventually([&] { return !dialog; }));
-    EXPECT_FALSE(wasOpened()) << "when it was closed";
+    EXPECT_FALSE(opened.take().contains("notes")) << "when it was closed";
 }
 
 TEST(FilePanels, keepRoomForTheFilesWhenTheOptionsGrow)
