@@ -64,7 +64,10 @@ TEST(ControllerRules, eachKindOfHardwareMovesEachKindOfTarget)
             concert.changeTo(node);
             Values values;
             for (const int value : rule.sent) {
-                concert.turn(rule.controllerID, value);
+                if (rule.type == ButtonSingle)
+                    concert.pressAgain(rule.controllerID);
+                else
+                    concert.turn(rule.controllerID, value);
                 values.push_back(read());
             }
             concert.document.hardwareSetup()->removePluginIdentity(control);

@@ -35,6 +35,18 @@ struct EngineOnThisThread {
         engine->mappingEngine().handleReports();
     }
     void turn(int controller, int value) { play(midi::ControlChange, controller, value); }
+    // The next messages are no copies of the last ones, which would come at once.
+    void pause()
+    {
+        for (const auto& control : engine->mappingEngine().table()->controls())
+            control->state->lastMessageAt = 0;
+    }
+    // A button that only sends 127.
+    void pressAgain(int controller)
+    {
+        pause();
+        turn(controller, midi::highestValue);
+    }
     // Sends what the screen has left to the MIDI thread.
     void deliver()
     {

@@ -1012,7 +1012,7 @@ TEST_F(MappedPlugIn, aSongBeginsWithItsPatchUntilItIsSavedAfterItsButtonHasSwitc
     EXPECT_TRUE(begins()) << "it had ended by itself, or with all others";
     turn(20, 127);
     EXPECT_TRUE(begins()) << "switched off, but not saved";
-    turn(20, 127);
+    pressAgain(20);
     savedValues::saveAll(*patch);
     EXPECT_EQ(second->savedValue(), 0) << "or that button would start the song";
     EXPECT_FALSE(begins());
@@ -1468,7 +1468,7 @@ TEST_F(MappedPlugIn, aMomentaryParameterIsSwitchedOnAndOffByAButtonThatTellsOfNo
     mapping->setMomentaryType(true);
     rebuild();
     for (const int value : {0, gainer->valueLimitOfParam(gain), 0}) {
-        turn(20, 127);
+        pressAgain(20);
         EXPECT_EQ(gainer->longValueOfParam(gain), value);
         engine->parameterValueDidChange(mapping);
         EXPECT_EQ(mapping->inputFloatValue(), value == 0 ? 0 : 1);

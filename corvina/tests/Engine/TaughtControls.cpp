@@ -150,6 +150,23 @@ TEST(TaughtControls, doOnStageWhatTheHandDoes)
             [](int number) {
                 return Movement {{number % 2 ? 110 : 30, untilNext}, {0, 60 * ms}};
             }},
+        {"momentary button over a link that repeats messages", Presses, ButtonMomentary,
+            [](int) {
+                return Movement {{127, untilNext}, {127, 4 * ms}, {0, 100 * ms}, {0, 4 * ms}};
+            }},
+        {"the same, with late copies", Presses, ButtonMomentary,
+            [](int) {
+                return Movement {{127, untilNext}, {127, 30 * ms}, {0, 100 * ms}, {0, 30 * ms}};
+            }},
+        {"button that only sends 127, over such a link", Presses, ButtonSingle,
+            [](int) {
+                return Movement {{127, untilNext}, {127, 4 * ms}};
+            }},
+        {"button that sends 127 and 0 in turn, over such a link", Presses, ButtonAlternate,
+            [](int number) {
+                const int32_t value = number % 2 ? 0 : 127;
+                return Movement {{value, number > 1 ? longPause : untilNext}, {value, 4 * ms}};
+            }},
         {"fader", Positions, Absolute, [](int number) { return fullWay(number, false); }},
         {"fader with 14 bits", Positions, Absolute, [](int number) { return fullWay(number, true); }},
         {"encoder, two's complement", Steps, Relative2C, [](int number) { return steps(number % 2 ? 127 : 1); }},

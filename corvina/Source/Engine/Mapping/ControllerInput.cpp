@@ -65,51 +65,57 @@ bool toggles(const Control& control, const Record& record)
 
 // How hard a button was pressed, 0 when it was released; nullopt for neither. A pedal may also report positions in
 // between. If it toggles something, only crossing the middle counts, as fully down or up.
-std::optional<Position> strengthOfPress(const Control& control, Position value, uint64_t now)
+std::optional<Position> strengthOfPress(const Control& control, Position value, bool isCopy)
 {
-    constexpr uint64_t copiesOfPress = 50'000;  // from a keyboard that sends on several channels
-
-    const auto& controller = *control.controller;
-    if (control.type() == WsController::Note || !midi::isPedal(controller.controllerID()))
-        return value;
+    const bool isPedal = control.type() != WsController::Note && midi::isPedal(control.controller->controllerID());
     auto& state = *control.state;
-    const Position before = state.hardware.exchange(value);
+    const Position before = isPedal ? state.hardware.exchange(value) : value;
     const bool isDown = isUpperHalf(value);
     if (std::ranges::none_of(control.records, [&](const Record& record) { return toggles(control, record); }))
         return value;
-    const bool isNextPress = value == before && !state.reportsRelease && now > state.movedAt + copiesOfPress;
+    if (isCopy)
+        return {};
+    if (!isPedal)
+        return value;
+    const bool isNextPress = value == before && !state.reportsRelease;
     return isDown != isUpperHalf(before) || isNextPress ? std::optional(isDown ? top : 0) : std::nullopt;
 }
 
-// Corrects the type before the message is taken, so that no movement is lost to a wrong one.
-void findType(const Control& control, int32_t value, uint64_t now)
+// Corrects the type before the message is taken, so that no movement is lost to a wrong one. Returns whether the
+// message may be a copy of the one before: keyboards can send on several channels, and wireless links repeat messages.
+bool findType(const Control& control, int32_t value, uint64_t now)
 {
-    constexpr uint64_t longestHold = 2'000'000, usualTap = 300'000;
+    constexpr uint64_t longestHold = 2'000'000, usualTap = 300'000, latestCopy = 50'000;
 
     auto& state = *control.state;
     const int32_t before = state.lastValue.exchange(value);
     const uint64_t gap = now - state.lastMessageAt.exchange(now), gapBefore = state.lastGap.exchange(gap);
+    const bool isCopy =
+        value == before && gap <= latestCopy && control.controller->controllerID() < WsController::Start;
     if (!control.findsType)
-        return;
+        return isCopy;
     const LearnedType known = state.learnedType;
     const bool hasToggled = known.type == WsController::ButtonAlternate && known.evidence > 1;
     // A button that had been up for much longer was held for a while, and not pressed twice.
     const bool wasHeld = value == 0 && !hasToggled && gap < longestHold && gap < gapBefore / 4;
     state.learnedType = typeAfterMessage(known, {value, before, wasHeld ? std::min(gap, usualTap) : gap});
+    return isCopy;
 }
 
-std::optional<Move> moveByType(const Control& control, const WsController& message, uint64_t now)
+std::optional<Move> moveByType(const Control& control, const WsController& message, bool isCopy)
 {
     auto& state = *control.state;
     const auto value = Position(double(top) * message.value() / message.maxValue());
     switch (const int32_t type = control.type()) {
     case WsController::ButtonAlternate:
         state.hardware = value;
+        if (isCopy)
+            return {};
         return Move {.position = value, .isPress = true, .isFlipped = true};
     case WsController::ButtonSingle:
     case WsController::ButtonMomentary:
     case WsController::Note: {
-        const auto strength = strengthOfPress(control, value, now);
+        const auto strength = strengthOfPress(control, value, isCopy);
         if (!strength)
             return {};
         if (*strength > 0 || state.echoes.hidPress())
@@ -172,8 +178,8 @@ std::optional<Move> takeMessage(const Control& control, const WsController& mess
         state.hardware = top * message.objectValue();
         return {};
     }
-    findType(control, message.value(), now);
-    const auto move = moveByType(control, message, now);
+    const bool isCopy = findType(control, message.value(), now);
+    const auto move = moveByType(control, message, isCopy);
     if (!move)
         return {};
     state.take(*move, now);

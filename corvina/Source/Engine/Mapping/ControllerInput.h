@@ -15,7 +15,7 @@ constexpr Move release {.held = 0};
 // Evaluates a message of the control's controller that arrived at `now`, in microseconds. Its meaning depends on the
 // controller's type and, for an absolute controller, on the behaviour that the user has chosen. Returns nullopt if
 // nothing moves: the controller has not picked up the value yet, a press that was ignored ends, or the message is an
-// echo of feedback. MIDI thread.
+// echo of feedback or a copy of the press before. MIDI thread.
 std::optional<Move> takeMessage(const Control& control, const WsController& message, uint64_t now);
 
 // Several positions can lead to one value, so the mapping stores the last one, also in its file. Returns nullopt if

@@ -82,8 +82,8 @@ LearnedType typeAfterMessage(LearnedType known, const ControllerValue& message)
         return known;
     switch (known.type) {
     case ButtonSingle: {
-        constexpr uint64_t fastestPresses = 80'000;
-        if (value == before && isHigh(value) && gap < fastestPresses)
+        constexpr uint64_t latestCopy = 5'000, fastestPresses = 80'000;  // wireless links repeat messages
+        if (value == before && isHigh(value) && gap > latestCopy && gap < fastestPresses)
             return uncertain(Relative2C);
         if (value == 0)
             return typeOfButton(known, gap);
@@ -100,6 +100,8 @@ LearnedType typeAfterMessage(LearnedType known, const ControllerValue& message)
             return alternate;
         return before <= 0 && (isPress(value) || known.type == ButtonMomentary) ? known : typeOfKnob(message);
     case Relative2C:  // steps are small in both directions, so a value in between shows another type
+        if (value == 0)  // no step: a button whose press came twice
+            return typeOfKnob(message);
         if (isBetween(value, 32, 95))
             return certain(isBetween(before, 1, 31) && isPress(value) ? DirectionAndSpeed : Absolute);
         return value > 0 && before > 0 && isPress(value) != isPress(before) ? certain(Relative2C) : known;

@@ -89,6 +89,7 @@ protected:
     {
         if (type == Note)
             return play(midi::NoteOn, number, 127);
+        pause();
         turn(number, type == ButtonAlternate && count % 2 == 1 ? 0 : 127);
     }
     void releaseHardware(int type)
