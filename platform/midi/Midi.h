@@ -86,4 +86,8 @@ constexpr bool isPedal(int32_t controller) { return controller >= Sustain && con
 constexpr bool isStep(int32_t controller) { return controller == DataIncrement || controller == DataDecrement; }
 constexpr bool isModeMessage(int32_t controller) { return controller >= AllSoundOff; }
 
+// Drum triggers may send no note-offs, so nothing ever releases their hits. They press keys that are down so many times
+// without a note-off between: two keyboards that share a channel can press a key twice, but not a third time.
+constexpr int32_t repeatsOfTrigger = 2;
+
 }  // namespace midi

@@ -580,11 +580,10 @@ void PartPlayer::countRepeat(const MIDIInput& input, int32_t key)
         m_repeats.push_back({input, 1});
 }
 
-// Two keyboards that share a channel can press a key twice, but a third time only after a note-off.
 bool PartPlayer::sendsNoteOffs(const MIDIInput& input) const
 {
     const auto known = std::ranges::find(m_repeats, input, &Repeats::input);
-    return known == m_repeats.end() || known->count < 2;
+    return known == m_repeats.end() || known->count < midi::repeatsOfTrigger;
 }
 
 void PartPlayer::release(const MIDIInput& input, const CEv& event)

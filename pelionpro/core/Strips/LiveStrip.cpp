@@ -430,6 +430,10 @@ void LiveStrip::remember(const MidiRegion& event)
 {
     if (event.isController(midi::Sustain) && !isPedalDown())
         m_pedalDownAt = millisecondsNow();
+    if (event.isNoteOff())
+        m_repeats = 0;
+    else if (event.isNoteOn() && m_keys[event.data1 & 0x7F] != 0)
+        m_repeats.add(1);
     if (event.isNoteOn() || event.isNoteOff())
         m_keys[event.data1 & 0x7F] = event.isNoteOn() ? heldBy(event, event.data2) : Held(0);
     switch (event.kind()) {
@@ -470,7 +474,7 @@ bool LiveStrip::isPedalDown(uint8_t pedal) const { return (m_controllers[pedal] 
 bool LiveStrip::isHolding() const
 {
     return isPedalDown() || isPedalDown(midi::Sostenuto)
-        || std::ranges::any_of(m_keys, [](const auto& key) { return key != 0; });
+        || (!isPlayedByTrigger() && std::ranges::any_of(m_keys, [](const auto& key) { return key != 0; }));
 }
 
 void LiveStrip::keepNote(const MidiRegion& event)
@@ -556,7 +560,7 @@ bool LiveStrip::resume(CDriver& engine)
 
 void LiveStrip::keepHeldNotes()
 {
-    for (size_t key = 0; key < m_keys.size(); ++key) {
+    for (size_t key = 0; key < m_keys.size() && !isPlayedByTrigger(); ++key) {
         if (const Held held = m_keys[key])
             keepNote(message(held >> 8, int(key), held & 0x7F));
     }

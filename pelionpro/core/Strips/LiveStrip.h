@@ -14,6 +14,7 @@
 #include "kxaudioengine/Engine/Host/HostRecords.h"
 #include "pelionpro/core/PlugIns/PnPlugIn.h"
 #include "pelionpro/core/Strips/Fader.h"
+#include "platform/midi/Midi.h"
 
 class CDriver;
 class CPlugIn;
@@ -235,6 +236,8 @@ private:
     using Held = uint16_t;
     std::array<Relaxed<Held>, 128> m_controllers {};
     std::array<Relaxed<Held>, 128> m_keys {};  // the note-ons of held keys
+    Relaxed<int32_t> m_repeats = 0;            // note-ons of keys that were down, since the last note-off
+    bool isPlayedByTrigger() const { return m_repeats >= midi::repeatsOfTrigger; }
     std::atomic<uint32_t> m_pitchBend = 0;  // status and both data bytes
     Relaxed<Held> m_pressure = Held(0);
     Relaxed<Held> m_waitingProgram = Held(0);  // a program change that was not yet sent to the engine

@@ -58,6 +58,34 @@ TEST(LiveStrips, sendWhatCameWhileTheySleptInOrder)
     EXPECT_THAT(engine.take(), ElementsAre(noteOff, pedalUp)) << "or the note would hang while the strip falls asleep";
 }
 
+// Such as with another buffer size. All drums at once would be a bang.
+TEST(LiveStrips, playHeldKeysButNoHitsOfTriggersAgainWhenTheEngineStartsAnew)
+{
+    Engine engine;
+    pelion::LiveStrip strip(kPnInstStrip);
+    strip.setStream(kInstStream, 0);
+    strip.isAwake = true;
+    const auto play = [&](int status, int data1, int data2) {
+        strip.play({.status = uint8_t(status), .data1 = uint8_t(data1), .data2 = uint8_t(data2)}, &engine);
+    };
+    const auto playsAgain = [&] {
+        engine.take();
+        strip.keepHeldNotes();
+        strip.resume(engine);
+        return engine.take().size() > 1;  // more than the expression
+    };
+    play(0x90, 36, 100);
+    play(0x90, 49, 100);
+    EXPECT_TRUE(playsAgain());
+    play(0x90, 36, 100);
+    EXPECT_TRUE(playsAgain()) << "two keyboards on one channel can do the same";
+    play(0x90, 36, 100);
+    EXPECT_FALSE(playsAgain());
+    EXPECT_FALSE(strip.isHolding());
+    play(0x80, 36, 0);
+    EXPECT_TRUE(playsAgain()) << "it sends note-offs after all";
+}
+
 TEST(LiveStrips, forgetWhatWasToReturnWhenTheyGetNewValues)
 {
     pelion::LiveStrip strip(kPnInstStrip);
