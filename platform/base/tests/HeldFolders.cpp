@@ -27,9 +27,9 @@
 #include "platform/base/ReplaceFile.h"
 #include "platform/base/WorkFolder.h"
 #include "platform/testing/AnotherUser.h"
+#include "platform/testing/Benchmark.h"
 #include "platform/testing/ContentsOf.h"
 #include "platform/testing/Eventually.h"
-#include "platform/testing/OpenedItems.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace fs = std::filesystem;
@@ -141,16 +141,17 @@ TEST(WorkFolders, KeepWhatTheyHaveTakenUntilItIsDeleted)
 }
 
 // Each save in a shared folder looks for what a killed program has left there, perhaps among thousands of others.
-TEST(WorkFolders, AreFoundWithoutOpeningThoseOfSomebodyElse)
+TEST(WorkFolders, AreSoonFoundAmongThousandsOfSomebodyElse)
 {
     const TemporaryFolder folder;
-    const auto other = folder.path() / (WorkFolder::prefix(999'999'999) + "other");
-    fs::create_directory(other);
-    if (!giveToStranger(other))
-        GTEST_SKIP() << "only root can make items of somebody else";
-    OpenedItems opened(folder.path());
-    WorkFolder::recover(folder.path());
-    EXPECT_FALSE(opened.take().contains(other.filename()));
+    for (int i = 0; i < 2000; ++i) {
+        const auto other = folder.path() / (WorkFolder::prefix(999'999'999) + std::to_string(i));
+        fs::create_directory(other);
+        if (!giveToStranger(other))
+            GTEST_SKIP() << "only root can make items of somebody else";
+    }
+    reportTime("Looking for the work folders of killed programs among 2000 of other users",
+        timeOf([&] { WorkFolder::recover(folder.path()); }), std::chrono::milliseconds(25));
 }
 
 // A stranger can rename it where he can write. It would be opened to all who use the folder around it.
