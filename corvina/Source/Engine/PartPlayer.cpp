@@ -22,7 +22,7 @@ constexpr ptrdiff_t mostPressedKeys = 256;
 constexpr size_t mostPedals = 256;
 constexpr size_t mostMovedChannels = 4096;
 constexpr size_t mostSounds = 1024;
-constexpr size_t mostTriggers = 256;
+constexpr size_t mostRepeats = 1024;
 constexpr size_t mostOutsideInstruments = 256;
 
 // Pedals, wheels and the pressure of a channel, which have a position of rest. So has that of a key: see pressKey().
@@ -134,7 +134,7 @@ PartPlayer::PartPlayer(Outputs outputs) : m_outputs(std::move(outputs)), m_publi
     m_positions.reserve(mostControls);
     m_movedChannels.reserve(mostMovedChannels);
     m_lastSounds.reserve(mostSounds);
-    m_repeats.reserve(mostTriggers);
+    m_repeats.reserve(mostRepeats);
     m_outsideInstruments.reserve(mostOutsideInstruments);
     m_greeted.reserve(mostOutsideInstruments);
 }
@@ -574,16 +574,17 @@ void PartPlayer::countRepeat(const MIDIInput& input, int32_t key)
     m_notes.forEachHeld([&](const HeldNote& note) { isDown |= note.key == key && note.input == input; });
     if (!isDown)
         return;
-    if (const auto known = std::ranges::find(m_repeats, input, &Repeats::input); known != m_repeats.end())
+    const auto isHere = [&](const Repeats& repeats) { return repeats.key == key && repeats.input == input; };
+    if (const auto known = std::ranges::find_if(m_repeats, isHere); known != m_repeats.end())
         ++known->count;
-    else if (m_repeats.size() < mostTriggers)
-        m_repeats.push_back({input, 1});
+    else if (m_repeats.size() < mostRepeats)
+        m_repeats.push_back({input, key, 1});
 }
 
 bool PartPlayer::sendsNoteOffs(const MIDIInput& input) const
 {
-    const auto known = std::ranges::find(m_repeats, input, &Repeats::input);
-    return known == m_repeats.end() || known->count < midi::repeatsOfTrigger;
+    return std::ranges::none_of(m_repeats,
+        [&](const Repeats& repeats) { return repeats.count >= midi::repeatsOfTrigger && repeats.input == input; });
 }
 
 void PartPlayer::release(const MIDIInput& input, const CEv& event)

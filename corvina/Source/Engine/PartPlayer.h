@@ -134,9 +134,10 @@ private:
         PartDestination destination;
         int32_t soundingKey = 0;
     };
-    // Keys that this input has pressed again without a note-off from it.
+    // How often this input has pressed a key again without a note-off from it.
     struct Repeats {
         MIDIInput input;
+        int32_t key = 0;
         int32_t count = 0;
     };
     // A sustain pedal that is not at rest.

@@ -278,9 +278,9 @@ TEST_F(Parts, aPadThatSendsNoNoteOffsHoldsNothing)
 {
     add(*first, 1);
     perform(*first);
-    for (const uint8_t key : {49, 38, 38})
+    for (const uint8_t key : {49, 49, 38, 38})
         play({0x99, key, 100});
-    EXPECT_TRUE(player.isHolding()) << "two keyboards on one channel can do the same";
+    EXPECT_TRUE(player.isHolding()) << "a wireless link may repeat each message";
     play({0x99, 38, 100});
     EXPECT_FALSE(player.isHolding());
     EXPECT_EQ(releases, 1);

@@ -431,9 +431,9 @@ void LiveStrip::remember(const MidiRegion& event)
     if (event.isController(midi::Sustain) && !isPedalDown())
         m_pedalDownAt = millisecondsNow();
     if (event.isNoteOff())
-        m_repeats = 0;
+        m_repeats.fill(0);
     else if (event.isNoteOn() && m_keys[event.data1 & 0x7F] != 0)
-        m_repeats.add(1);
+        m_repeats[event.data1 & 0x7F].add(1);
     if (event.isNoteOn() || event.isNoteOff())
         m_keys[event.data1 & 0x7F] = event.isNoteOn() ? heldBy(event, event.data2) : Held(0);
     switch (event.kind()) {
@@ -560,7 +560,9 @@ bool LiveStrip::resume(CDriver& engine)
 
 void LiveStrip::keepHeldNotes()
 {
-    for (size_t key = 0; key < m_keys.size() && !isPlayedByTrigger(); ++key) {
+    if (isPlayedByTrigger())
+        return;
+    for (size_t key = 0; key < m_keys.size(); ++key) {
         if (const Held held = m_keys[key])
             keepNote(message(held >> 8, int(key), held & 0x7F));
     }

@@ -2,6 +2,7 @@
 // events for a deleted strip are harmless.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <functional>
@@ -236,8 +237,11 @@ private:
     using Held = uint16_t;
     std::array<Relaxed<Held>, 128> m_controllers {};
     std::array<Relaxed<Held>, 128> m_keys {};  // the note-ons of held keys
-    Relaxed<int32_t> m_repeats = 0;            // note-ons of keys that were down, since the last note-off
-    bool isPlayedByTrigger() const { return m_repeats >= midi::repeatsOfTrigger; }
+    std::array<Relaxed<int32_t>, 128> m_repeats {};  // further note-ons of keys that were down, since any note-off
+    bool isPlayedByTrigger() const
+    {
+        return std::ranges::any_of(m_repeats, [](int32_t count) { return count >= midi::repeatsOfTrigger; });
+    }
     std::atomic<uint32_t> m_pitchBend = 0;  // status and both data bytes
     Relaxed<Held> m_pressure = Held(0);
     Relaxed<Held> m_waitingProgram = Held(0);  // a program change that was not yet sent to the engine

@@ -78,7 +78,8 @@ TEST(LiveStrips, playHeldKeysButNoHitsOfTriggersAgainWhenTheEngineStartsAnew)
     play(0x90, 49, 100);
     EXPECT_TRUE(playsAgain());
     play(0x90, 36, 100);
-    EXPECT_TRUE(playsAgain()) << "two keyboards on one channel can do the same";
+    play(0x90, 49, 100);
+    EXPECT_TRUE(playsAgain()) << "a wireless link may repeat each message";
     play(0x90, 36, 100);
     EXPECT_FALSE(playsAgain());
     EXPECT_FALSE(strip.isHolding());
