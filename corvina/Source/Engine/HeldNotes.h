@@ -42,9 +42,11 @@ struct HeldNote {
     {
         return soundingKey == other.soundingKey && destination == other.destination;
     }
+    // False for the note of an alias, which can take other controllers.
     bool repeats(const HeldNote& other) const
     {
-        return !isReleased && !other.isReleased && key == other.key && input == other.input && pressesSameKeyAs(other);
+        return !isReleased && !other.isReleased && key == other.key && input == other.input
+            && channelNumber == other.channelNumber && pressesSameKeyAs(other);
     }
 };
 

@@ -295,6 +295,19 @@ TEST_F(Parts, aPadThatSendsNoNoteOffsHoldsNothing)
     EXPECT_FALSE(player.isHolding());
 }
 
+// Both play the same keys of one strip. Aliases filter controllers as they like.
+TEST_F(Parts, thePressureOfAKeyReachesAStripWhoseAliasFiltersIt)
+{
+    add(*first, 1);
+    const auto alias = add(*first, 2);
+    alias->instID = 1;
+    alias->shouldFilterAftertouch = true;
+    perform(*first);
+    EXPECT_EQ(play({0x90, 60, 100}), "1:90 60 100, 1:90 60 100");
+    EXPECT_EQ(play({0xA0, 60, 90}), "1:a0 60 90");
+    EXPECT_EQ(play({0x80, 60, 0}), "1:80 60 0, 1:80 60 0");
+}
+
 // Drum pads choke a cymbal with the pressure of its key, before or after the note-off.
 TEST_F(Parts, thePressureOfAKeyReachesItsSoundAfterTheNoteOff)
 {
