@@ -200,6 +200,18 @@ TEST(TaughtControls, doOnStageWhatTheHandDoes)
     }
 }
 
+// Learn can end while the button is still down. It would have become a fader.
+TEST(TaughtControls, areButtonsAlsoIfTheyWereReleasedAfterLearning)
+{
+    TaughtConcert concert;
+    concert.teach({{127, untilNext}});
+    concert.perform();
+    concert.engine->mappingEngine().table()->controlWithIdentity(concert.control)->state->lastValue = 0;
+    for (int press = 0; press < 3; ++press)
+        EXPECT_EQ(concert.play({{127, untilNext}, {0, 100 * ms}}).presses, 1) << press;
+    EXPECT_EQ(concert.type().type, ButtonMomentary);
+}
+
 // As a toggling button would send the same.
 TEST(TaughtControls, areMomentaryAgainAtTheFirstShortTapAfterTheyWereHeldForLong)
 {

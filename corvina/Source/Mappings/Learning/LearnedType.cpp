@@ -87,7 +87,7 @@ LearnedType typeAfterMessage(LearnedType known, const ControllerValue& message)
             return uncertain(Relative2C);
         if (value == 0)
             return typeOfButton(known, gap);
-        return value == before || (before < 0 && isPress(value)) ? known : typeOfKnob(message);
+        return value == before || (before <= 0 && isPress(value)) ? known : typeOfKnob(message);
     }
     case ButtonMomentary:
     case ButtonAlternate:
