@@ -7,18 +7,15 @@
 
 #include <array>
 #include <chrono>
-#include <condition_variable>
 #include <csignal>
 #include <cstdio>
-#include <mutex>
 #include <string>
-#include <thread>
 #include <utility>
-#include <vector>
 
 #include "platform/base/Descriptor.h"
 #include "platform/base/OpenFile.h"
 #include "platform/base/SystemFile.h"
+#include "platform/base/WatchingThread.h"
 
 namespace {
 
@@ -85,46 +82,15 @@ void interruptSystemCall(int thread)
     ::syscall(SYS_tgkill, ::getpid(), thread, signal);
 }
 
-// One thread for all guards. Lives as long as the program.
 class FileWait::Watcher {
 public:
-    static Watcher& shared()
+    static WatchingThread<FileWait>& shared()
     {
-        static auto& instance = *new Watcher;
-        return instance;
-    }
-
-    void add(FileWait& guard)
-    {
-        const std::lock_guard lock(m_mutex);
-        m_guards.push_back(&guard);
-        m_hasWork.notify_one();
-    }
-    void remove(FileWait& guard)
-    {
-        const std::lock_guard lock(m_mutex);
-        std::erase(m_guards, &guard);
+        static auto& thread = *new WatchingThread<FileWait>(kInterval, look);
+        return thread;
     }
 
 private:
-    Watcher()
-    {
-        std::thread([this] { run(); }).detach();
-    }
-
-    void run()
-    {
-        std::unique_lock lock(m_mutex);
-        while (true) {
-            m_hasWork.wait(lock, [this] { return !m_guards.empty(); });
-            for (FileWait* guard : m_guards)
-                look(*guard);
-            lock.unlock();
-            std::this_thread::sleep_for(kInterval);
-            lock.lock();
-        }
-    }
-
     static void look(FileWait& guard)
     {
         auto now = sleepOf(guard.m_thread);
@@ -135,10 +101,6 @@ private:
         guard.m_wasEnded = true;
         interruptSystemCall(guard.m_thread);
     }
-
-    std::mutex m_mutex;
-    std::condition_variable m_hasWork;
-    std::vector<FileWait*> m_guards;
 };
 
 FileWait::FileWait() : m_thread(int(::gettid())) { Watcher::shared().add(*this); }

@@ -12,19 +12,17 @@
 #include <cerrno>
 #include <cfenv>
 #include <chrono>
-#include <condition_variable>
 #include <csignal>
 #include <cstdio>
 #include <cstring>
-#include <mutex>
 #include <thread>
 #include <utility>
-#include <vector>
 
 #include "platform/base/Clock.h"
 #include "platform/base/ForeignCode.h"
 #include "platform/base/Semaphore.h"
 #include "platform/base/SystemFile.h"
+#include "platform/base/WatchingThread.h"
 
 namespace {
 
@@ -149,29 +147,16 @@ private:
 
 }  // namespace
 
-// Lives as long as the program.
 class HangWatch::Watcher {
 public:
-    static Watcher& shared()
+    static WatchingThread<HangWatch>& shared()
     {
-        static auto& instance = *new Watcher;
-        return instance;
-    }
-
-    void add(HangWatch& watch)
-    {
-        const std::lock_guard lock(m_mutex);
-        m_watches.push_back(&watch);
-        m_hasWork.notify_one();
-    }
-    void remove(HangWatch& watch)
-    {
-        const std::lock_guard lock(m_mutex);
-        std::erase(m_watches, &watch);
+        static auto& thread = *start();
+        return thread;
     }
 
 private:
-    Watcher()
+    static WatchingThread<HangWatch>* start()
     {
         s_library = libraryAt(reinterpret_cast<void*>(&gnu_get_libc_version));
         s_loader = libraryAt(reinterpret_cast<void*>(_r_debug.r_ldbase));
@@ -181,20 +166,7 @@ private:
         // No SA_NODEFER: a second signal would meet the handler of the first, and not see what that has interrupted.
         action.sa_flags = SA_SIGINFO | SA_RESTART;
         sigaction(signalToLeave(), &action, nullptr);
-        std::thread([this] { run(); }).detach();
-    }
-
-    void run()
-    {
-        std::unique_lock lock(m_mutex);
-        while (true) {
-            m_hasWork.wait(lock, [this] { return !m_watches.empty(); });
-            for (HangWatch* watch : m_watches)
-                look(*watch);
-            lock.unlock();
-            std::this_thread::sleep_for(kInterval);
-            lock.lock();
-        }
+        return new WatchingThread<HangWatch>(kInterval, look);
     }
 
     static void look(HangWatch& watch)
@@ -221,10 +193,6 @@ private:
             }
         }
     }
-
-    std::mutex m_mutex;
-    std::condition_variable m_hasWork;
-    std::vector<HangWatch*> m_watches;
 };
 
 HangWatch::HangWatch() { Watcher::shared().add(*this); }

@@ -8,17 +8,14 @@
 #include <charconv>
 #include <chrono>
 #include <climits>
-#include <condition_variable>
 #include <csignal>
 #include <cstdio>
 #include <filesystem>
-#include <mutex>
 #include <string>
-#include <thread>
-#include <vector>
 
 #include "platform/base/FileWait.h"
 #include "platform/base/SystemFile.h"
+#include "platform/base/WatchingThread.h"
 
 namespace {
 
@@ -72,50 +69,11 @@ bool endWritingTo(int descriptor)
 
 }  // namespace
 
-// One thread for all shields. Lives as long as the program.
-class WriteShield::Watcher {
-public:
-    static Watcher& shared()
-    {
-        static auto& instance = *new Watcher;
-        return instance;
-    }
-
-    void add(WriteShield& shield)
-    {
-        const std::lock_guard lock(m_mutex);
-        m_shields.push_back(&shield);
-        m_hasWork.notify_one();
-    }
-    void remove(WriteShield& shield)
-    {
-        const std::lock_guard lock(m_mutex);
-        std::erase(m_shields, &shield);
-    }
-
-private:
-    Watcher()
-    {
-        std::thread([this] { run(); }).detach();
-    }
-
-    void run()
-    {
-        std::unique_lock lock(m_mutex);
-        while (true) {
-            m_hasWork.wait(lock, [this] { return !m_shields.empty(); });
-            for (WriteShield* shield : m_shields)
-                shield->look();
-            lock.unlock();
-            std::this_thread::sleep_for(kInterval);
-            lock.lock();
-        }
-    }
-
-    std::mutex m_mutex;
-    std::condition_variable m_hasWork;
-    std::vector<WriteShield*> m_shields;
-};
+WatchingThread<WriteShield>& WriteShield::watcher()
+{
+    static auto& thread = *new WatchingThread<WriteShield>(kInterval, [](WriteShield& shield) { shield.look(); });
+    return thread;
+}
 
 // While this program has a lease for reading, the system lets nobody open the file for writing, not even this program.
 // It tells with a signal that somebody waits. Without F_SETSIG, which the end of a lease undoes, that ends the program.
@@ -129,10 +87,10 @@ WriteShield::WriteShield(Descriptor file) : m_file(std::move(file))
     allowManyFiles();  // a concert can have thousands of samples
     m_hasLease = takeLease();
     if (m_hasLease || errno == EAGAIN)  // somebody writes to it just now
-        Watcher::shared().add(*this);
+        watcher().add(*this);
 }
 
-WriteShield::~WriteShield() { Watcher::shared().remove(*this); }
+WriteShield::~WriteShield() { watcher().remove(*this); }
 
 void WriteShield::look()
 {

@@ -12,6 +12,9 @@
 
 #include "platform/base/Descriptor.h"
 
+template <typename Watched>
+class WatchingThread;
+
 class WriteShield {
 public:
     explicit WriteShield(Descriptor file);
@@ -23,8 +26,7 @@ public:
     bool wasNeeded() const { return m_wasNeeded; }
 
 private:
-    class Watcher;
-
+    static WatchingThread<WriteShield>& watcher();
     bool takeLease();
     void look();
 
