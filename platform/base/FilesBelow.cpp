@@ -5,6 +5,21 @@
 
 namespace fs = std::filesystem;
 
+std::vector<fs::directory_entry> itemsIn(const fs::path& folder, size_t most)
+{
+    std::vector<fs::directory_entry> items;
+    std::error_code error;
+    fs::directory_iterator item(folder, error);
+    for (; most > 0 && !error && item != end(item); item.increment(error)) {
+        if (items.size() == most) {
+            logMessage("Only %zu items in %s are looked at.", most, folder.c_str());
+            break;
+        }
+        items.push_back(*item);
+    }
+    return items;
+}
+
 std::vector<fs::path> filesBelow(const fs::path& folder, const FilesWanted& wanted)
 {
     std::vector<fs::path> files;

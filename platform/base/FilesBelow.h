@@ -1,5 +1,6 @@
-// The files in a folder of the user's library, and in those below it. Links to folders are not followed. If the folder
-// is shared, others can have put any number of items into it while the window waits, so only some are looked at.
+// What a folder of the user's library contains. If it is shared, others can have put any number of items into it while
+// the window waits, so only some are looked at.
+//     for (const auto& item : itemsIn(folder))
 //     for (const auto& file : filesBelow(folder, {.extension = ".pst"}))
 #pragma once
 
@@ -8,9 +9,16 @@
 #include <string>
 #include <vector>
 
+constexpr size_t mostItemsOfFolder = 10'000;
+
+// The files, folders and links in the folder itself, in no order. Their types are known without asking the disk again.
+std::vector<std::filesystem::directory_entry> itemsIn(
+    const std::filesystem::path& folder, size_t most = mostItemsOfFolder);
+
+// The files in the folder and in those below it. Links to folders are not followed.
 struct FilesWanted {
     std::string extension = {};  // with its dot; empty for all files
-    size_t mostItems = 10'000;   // files and folders that are looked at
-    size_t mostFiles = 10'000;   // files that are returned
+    size_t mostItems = mostItemsOfFolder;  // files and folders that are looked at
+    size_t mostFiles = mostItemsOfFolder;  // files that are returned
 };
 std::vector<std::filesystem::path> filesBelow(const std::filesystem::path& folder, const FilesWanted& wanted = {});

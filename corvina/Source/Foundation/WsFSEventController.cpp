@@ -10,9 +10,9 @@
 #include <cerrno>
 #include <cmath>
 #include <cstring>
-#include <filesystem>
 #include <vector>
 
+#include "platform/base/FilesBelow.h"
 #include "platform/base/Log.h"
 
 namespace {
@@ -172,11 +172,11 @@ void WsFSEventController::watchFolders()
 }
 
 // Watches a folder with its subfolders, and returns their paths. Each folder is watched before it is listed, so that no
-// new item is missed. If the folder is shared, others can have put any number of items into it, and go on adding some.
+// new item is missed. Others can go on adding items while this looks at them.
 QStringList WsFSEventController::watchTree(const QString& path)
 {
     constexpr qsizetype mostFolders = 10'000;
-    int items = 100'000;
+    size_t room = 100'000;
     QStringList folders {path};
     for (qsizetype i = 0; i < folders.size();) {
         const int watch = addWatch(m_events, folders[i]);
@@ -190,12 +190,12 @@ QStringList WsFSEventController::watchTree(const QString& path)
             continue;
         }
         m_watched[watch] = folders[i];
-        std::error_code error, unknown;
-        std::filesystem::directory_iterator inner(QFile::encodeName(folders[i]).toStdString(), error);
-        for (; !error && inner != end(inner) && folders.size() < mostFolders && items > 0;
-             inner.increment(error), --items)
-            if (!inner->is_symlink(unknown) && inner->is_directory(unknown))
-                folders.append(folders[i] + '/' + QFile::decodeName(inner->path().filename().c_str()));
+        const auto items = itemsIn(QFile::encodeName(folders[i]).toStdString(), room);
+        room -= items.size();
+        std::error_code unknown;
+        for (const auto& item : items)
+            if (folders.size() < mostFolders && !item.is_symlink(unknown) && item.is_directory(unknown))
+                folders.append(folders[i] + '/' + QFile::decodeName(item.path().filename().c_str()));
         ++i;
     }
     return folders;

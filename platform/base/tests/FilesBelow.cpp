@@ -19,4 +19,8 @@ TEST(FilesBelow, areFoundInAllFoldersButNoMoreThanWanted)
     EXPECT_EQ(count({.extension = ".pst", .mostFiles = 2}), 2U);
     EXPECT_LE(count({.mostItems = 2}), 2U);
     EXPECT_EQ(filesBelow(folder.path() / "gone").size(), 0U);
+
+    EXPECT_EQ(itemsIn(folder.path()).size(), 3U);
+    EXPECT_EQ(itemsIn(folder.path(), 2).size(), 2U);
+    EXPECT_EQ(itemsIn(folder.path() / "gone").size(), 0U);
 }

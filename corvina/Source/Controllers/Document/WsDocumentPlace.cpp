@@ -11,6 +11,7 @@
 #include "corvina/Source/Controllers/Scripts/KorvanScript.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "pelionpro/core/Files/PnProjectFiles.h"
+#include "platform/base/FilesBelow.h"
 #include "platform/model/files/DiskWork.h"
 #include "platform/model/values/InOneLine.h"
 #include "platform/ui/Alert.h"
@@ -21,16 +22,16 @@ namespace fs = std::filesystem;
 namespace {
 
 // The folders in a folder, and links, which may lead to one. Looks at no more than half of `room` items, and subtracts
-// these: whoever shares the folder can have put any number there.
-QStringList foldersIn(const QString& folder, int& room)
+// these.
+QStringList foldersIn(const QString& folder, size_t& room)
 {
     QStringList folders;
-    std::error_code error, unknown;
-    int left = (room + 1) / 2;
-    fs::directory_iterator item(folder.toStdString(), error);
-    for (; !error && item != end(item) && left > 0; item.increment(error), --left, --room)
-        if (item->is_symlink(unknown) || item->is_directory(unknown))  // neither asks the item's disk
-            folders.append(QString::fromStdString(item->path()));
+    const auto items = itemsIn(folder.toStdString(), (room + 1) / 2);
+    room -= items.size();
+    std::error_code unknown;
+    for (const auto& item : items)
+        if (item.is_symlink(unknown) || item.is_directory(unknown))  // neither asks the item's disk
+            folders.append(QString::fromStdString(item.path()));
     return folders;
 }
 
@@ -39,7 +40,7 @@ QStringList foldersIn(const QString& folder, int& room)
 QStringList concertsAround(const QString& path)
 {
     constexpr qsizetype mostFolders = 1000, mostConcerts = 1000;
-    int room = 100'000;
+    size_t room = 100'000;
     const auto folder = QFileInfo(path).dir();
     QStringList folders {folder.path()};
     if (!folder.exists())

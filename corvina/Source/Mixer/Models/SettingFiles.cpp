@@ -5,13 +5,13 @@
 
 #include <QCoreApplication>
 #include <QDateTime>
-#include <QDirIterator>
 #include <QFileInfo>
 #include <QHash>
 #include <array>
 
 #include "corvina/Source/Models/WsPreferences.h"
 #include "pelionpro/core/Strips/PnStrip.h"
+#include "platform/base/FilesBelow.h"
 #include "platform/base/LargestSizes.h"
 #include "platform/base/OpenFile.h"
 #include "platform/base/ReadFile.h"
@@ -77,12 +77,17 @@ bool isChannelStripFile(const QString& path) { return typeOfFile(path).has_value
 
 QStringList channelStripFilesIn(const QStringList& folders)
 {
-    constexpr qsizetype most = 10'000;  // others may fill a folder that they share
     QFileInfoList files;
-    for (const auto& folder : folders)
-        for (QDirIterator file(folder, {"*.cst"}, QDir::Files); file.hasNext() && files.size() < most;)
-            files.append(file.nextFileInfo());
-    files.removeIf([](const QFileInfo& file) { return file.fileName().startsWith(newStripPrefix); });
+    std::error_code gone;
+    for (const auto& folder : folders) {
+        for (const auto& item : itemsIn(folder.toStdString())) {
+            const QFileInfo file(QString::fromStdString(item.path()));
+            const auto name = file.fileName();
+            if (name.endsWith(".cst", Qt::CaseInsensitive) && !name.startsWith('.') && !name.startsWith(newStripPrefix)
+                && item.is_regular_file(gone))
+                files.append(file);
+        }
+    }
     std::ranges::stable_sort(files, nameCollator(), &QFileInfo::fileName);
     QStringList paths;
     for (const auto& file : files)

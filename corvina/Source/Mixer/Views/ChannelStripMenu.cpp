@@ -1,6 +1,5 @@
 #include "corvina/Source/Mixer/Views/ChannelStripMenu.h"
 
-#include <QDirIterator>
 #include <QFileInfo>
 #include <QKeyEvent>
 
@@ -10,6 +9,7 @@
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/UI/Menus/MenuItems.h"
 #include "corvina/Source/UI/Menus/WsRadioMenu.h"
+#include "platform/base/FilesBelow.h"
 #include "platform/base/LargestSizes.h"
 #include "platform/model/files/LinkedFolders.h"
 #include "platform/model/values/InOneLine.h"
@@ -30,11 +30,10 @@ void addSettings(
     QMap<QString, QStringList> subfolders;
     QSet<QString> links;
     for (const auto& folder : folders) {
-        constexpr int most = 10'000;  // others may fill a folder that they share
-        int count = 0;
-        for (QDirIterator item(folder, QDir::Dirs | QDir::NoDotAndDotDot); item.hasNext() && count < most; ++count) {
-            const auto entry = item.nextFileInfo();
-            if (leadsBack(entry))
+        for (const auto& item : itemsIn(folder.toStdString())) {
+            std::error_code gone;
+            const QFileInfo entry(QString::fromStdString(item.path()));
+            if (!item.is_directory(gone) || entry.fileName().startsWith('.') || leadsBack(entry))
                 continue;
             subfolders[entry.fileName()].append(entry.filePath());
             if (entry.isSymLink())

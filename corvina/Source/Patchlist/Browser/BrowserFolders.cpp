@@ -9,12 +9,11 @@
 #include <QFileInfo>
 #include <QSet>
 #include <algorithm>
-#include <filesystem>
 
 #include "corvina/Source/Foundation/WsFSEventController.h"
 #include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "corvina/Source/Mixer/Models/SettingFiles.h"
-#include "platform/base/Log.h"
+#include "platform/base/FilesBelow.h"
 #include "platform/model/values/NameCollator.h"
 
 namespace {
@@ -43,29 +42,20 @@ bool isIn(const QString& folder, const QString& path)
     return path == folder || path.startsWith(folder + '/');
 }
 
-// If the folder is shared, others can have put any number of items into it. They are looked at again after each change.
 void listFolder(const QString& folder, const QStringList& extensions, QSet<QString>& folderNames,
     QList<BrowserFolders::Entry>& entries)
 {
-    constexpr int mostItems = 10'000;
-    int count = 0;
-    std::error_code error;
-    std::filesystem::directory_iterator files(QFile::encodeName(folder).toStdString(), error);
-    for (; !error && files != std::filesystem::directory_iterator(); files.increment(error)) {
-        if (++count > mostItems) {
-            logMessage("Only %d items in %s are listed.", mostItems, qUtf8Printable(folder));
-            break;
-        }
-        const std::string bytes = files->path().filename();
+    for (const auto& item : itemsIn(QFile::encodeName(folder).toStdString())) {
+        const std::string bytes = item.path().filename();
         std::error_code lost;
-        const bool isLink = files->is_symlink(lost);
-        if (bytes.front() == '.' || bytes.starts_with(newStripPrefix) || (isLink && !files->exists(lost)))
+        const bool isLink = item.is_symlink(lost);
+        if (bytes.front() == '.' || bytes.starts_with(newStripPrefix) || (isLink && !item.exists(lost)))
             continue;
         const auto name = QFile::decodeName(bytes.c_str());
         const auto path = folder + '/' + name;
-        const bool isFolder = files->is_directory(lost) && (!name.contains('.') || isDirectory(path));
+        const bool isFolder = item.is_directory(lost) && (!name.contains('.') || isDirectory(path));
         if (isFolder) {
-            if (folderNames.contains(name) || access(files->path().c_str(), R_OK | X_OK) != 0)
+            if (folderNames.contains(name) || access(item.path().c_str(), R_OK | X_OK) != 0)
                 continue;
             folderNames.insert(name);
         } else if (!extensions.isEmpty()) {

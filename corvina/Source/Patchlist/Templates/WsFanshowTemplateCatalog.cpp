@@ -1,12 +1,12 @@
 #include "corvina/Source/Patchlist/Templates/WsFanshowTemplateCatalog.h"
 
 #include <QDir>
-#include <QDirIterator>
 #include <algorithm>
 
 #include "corvina/Source/Controllers/Document/RecentConcerts.h"
 #include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "corvina/Source/Models/WsPreferences.h"
+#include "platform/base/FilesBelow.h"
 #include "platform/base/Folders.h"
 #include "platform/base/LargestSizes.h"
 #include "platform/base/Log.h"
@@ -26,13 +26,16 @@ void sort(QStringList& texts)
 QStringList subfoldersOf(const QString& path, int most)
 {
     QStringList names;
-    for (QDirIterator folder(path, QDir::Dirs | QDir::NoDotAndDotDot); folder.hasNext();) {
+    std::error_code gone;
+    for (const auto& item : itemsIn(path.toStdString())) {
+        const auto name = QString::fromStdString(item.path().filename());
+        if (name.startsWith('.') || !item.is_directory(gone))
+            continue;
         if (names.size() >= most) {
             logMessage("Only %d templates in %s are listed.", most, qUtf8Printable(path));
             break;
         }
-        folder.next();
-        names.append(folder.fileName());
+        names.append(name);
     }
     return names;
 }

@@ -2,12 +2,12 @@
 
 #include <QBuffer>
 #include <QDir>
-#include <QDirIterator>
 #include <QImageReader>
 #include <QUuid>
 
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Workspace/Standard/Render/Texture/DecodePicture.h"
+#include "platform/base/FilesBelow.h"
 #include "platform/base/Folders.h"
 #include "platform/base/Log.h"
 #include "platform/base/ReplaceFile.h"
@@ -37,19 +37,22 @@ struct Room {
     double pixels = 4 * mostPixelsOfIcon;
 };
 
-// The paths of the groups in a folder, by name, but no more than the palette can show: others may fill a folder that
-// they share.
+// The paths of the groups in a folder, by name, but no more than the palette can show.
 QStringList groupsIn(const QString& folder)
 {
     constexpr qsizetype most = 1000;
     QStringList paths;
-    QDirIterator item(folder, {QString('*') + extension}, QDir::Dirs | QDir::NoDotAndDotDot);
-    while (item.hasNext() && paths.size() < most)
-        paths.append(item.nextFileInfo().absoluteFilePath());
-    if (item.hasNext())
-        logMessage("Only %d grouped controls in %s are listed.", int(most), qPrintable(folder));
+    std::error_code gone;
+    for (const auto& item : itemsIn(folder.toStdString())) {
+        const auto path = QString::fromStdString(item.path());
+        if (path.endsWith(extension, Qt::CaseInsensitive) && !QFileInfo(path).fileName().startsWith('.')
+            && item.is_directory(gone))
+            paths.append(path);
+    }
     paths.sort(Qt::CaseInsensitive);
-    return paths;
+    if (paths.size() > most)
+        logMessage("Only %d grouped controls in %s are listed.", int(most), qPrintable(folder));
+    return paths.mid(0, most);
 }
 
 QByteArray readFile(const QString& bundle, const char* name, qint64 mostBytes = largestFile)
