@@ -38,7 +38,8 @@ void loadNeighbour(WsAbstractChannel& channel, int step)
     const auto folder = placeToRead(current.path());  // as the library loads it
     QStringList listed;
     for (const auto& each : WsPreferences::channelSettingsFolders(channel.type()))
-        listed.append(placeToRead(each));
+        if (const auto place = placeToRead(each); !place.isEmpty())
+            listed.append(place);
     const auto around =
         std::ranges::find_if(listed, [&](const auto& each) { return (folder + '/').startsWith(each + '/'); });
     if (around != listed.end()) {
