@@ -408,11 +408,18 @@ void Loopback::wantTake(int32_t position)
 
 void Loopback::remember(const Sound& input, int32_t frames)
 {
-    const size_t size = m_latest[0].size();
-    for (int32_t i = 0; i < frames; ++i, ++m_numLatest) {
-        for (size_t side = 0; side < 2; ++side)
-            m_latest[side][size_t(m_numLatest) % size] = input[side][size_t(i)];
+    if (!isOn(Sync)) {  // takes start at once
+        m_numLatest = 0;
+        return;
     }
+    const size_t place = size_t(m_numLatest) % m_latest[0].size();
+    const size_t beforeEnd = std::min(size_t(frames), m_latest[0].size() - place);
+    for (size_t side = 0; side < 2; ++side) {
+        const float* sound = input[side].data();
+        std::copy_n(sound, beforeEnd, &m_latest[side][place]);
+        std::copy_n(sound + beforeEnd, size_t(frames) - beforeEnd, m_latest[side].data());
+    }
+    m_numLatest += frames;
 }
 
 // Records what was heard in the last `frames` before this position.
