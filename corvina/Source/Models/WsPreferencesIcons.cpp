@@ -1,11 +1,11 @@
 #include <QCoreApplication>
-#include <QDir>
 #include <QFileInfo>
 #include <algorithm>
 #include <utility>
 
 #include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "corvina/Source/Models/WsPreferences.h"
+#include "platform/base/FilesBelow.h"
 #include "platform/model/application/PictureFormats.h"
 
 namespace {
@@ -17,9 +17,14 @@ QString fileNameOf(const QString& path) { return QFileInfo(path).fileName(); }
 
 QStringList imagesIn(const QString& folder)
 {
-    auto names = QDir(folder).entryList(QDir::Files);
-    names.removeIf(
-        [&](const QString& name) { return !pictureFormats().contains(QFileInfo(name).suffix().toLower().toUtf8()); });
+    QStringList names;
+    std::error_code gone;
+    for (const auto& item : itemsIn(folder.toStdString())) {
+        const auto name = QString::fromStdString(item.path().filename());
+        if (pictureFormats().contains(QFileInfo(name).suffix().toLower().toUtf8()) && !name.startsWith('.')
+            && item.is_regular_file(gone))
+            names.append(name);
+    }
     std::ranges::sort(names, [](const QString& a, const QString& b) { return numericCompare(a, b) < 0; });
     return names;
 }

@@ -1,8 +1,8 @@
 #include "corvina/Source/Workspace/Palette/WsPaletteCollectionViewItem.h"
 
-#include <QFile>
 #include <QPainter>
 
+#include "kxfiles/Source/CFileUtilDesktop.h"
 #include "platform/ui/Alert.h"
 
 WsPaletteCollectionViewItem::WsPaletteCollectionViewItem(
@@ -84,7 +84,7 @@ bool WsPaletteCollectionViewItem::deleteObject()
 {
     if (!isEditable())
         return false;
-    if (QFile::moveToTrash(path()))
+    if (CFileUtilMoveToTrash(CFileRef(qUtf8Printable(path()))) == kFileOk)
         return true;
     Alert alert(Alert::Critical,
         tr("The Grouped Control you have chosen to delete can not be deleted. Please check your file permissions and "
