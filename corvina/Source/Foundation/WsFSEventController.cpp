@@ -1,12 +1,15 @@
 #include "corvina/Source/Foundation/WsFSEventController.h"
 
 #include <sys/inotify.h>
+#include <sys/ioctl.h>
 #include <unistd.h>
 
 #include <QDir>
+#include <QElapsedTimer>
 #include <QFile>
 #include <QFileInfo>
 #include <QPointer>
+#include <algorithm>
 #include <cerrno>
 #include <cmath>
 #include <cstring>
@@ -61,7 +64,7 @@ std::shared_ptr<WsFSEventController> WsFSEventController::eventStreamControllerW
 }
 
 WsFSEventController::WsFSEventController(const QStringList& paths, float latency, WsFSEventDelegate* delegate)
-    : m_paths(paths), m_delegate(delegate)
+    : m_paths(paths), m_delegate(delegate), m_shortestLatency(int(std::ceil(latency * 1000)))
 {
     if (!delegate || paths.isEmpty())
         return;
@@ -72,13 +75,13 @@ WsFSEventController::WsFSEventController(const QStringList& paths, float latency
     }
     m_latency.setSingleShot(true);
     m_latency.setTimerType(Qt::PreciseTimer);
-    m_latency.setInterval(int(std::ceil(latency * 1000)));
+    m_latency.setInterval(m_shortestLatency);
     connect(&m_latency, &QTimer::timeout, this, &WsFSEventController::tellChanges);
     m_notifier = std::make_unique<QSocketNotifier>(m_events, QSocketNotifier::Read);
     connect(m_notifier.get(), &QSocketNotifier::activated, this, &WsFSEventController::readEvents);
     watchFolders();
     m_changed.clear();  // the folders that exist already are no change
-    m_latency.stop();
+    endLatency();
 }
 
 WsFSEventController::~WsFSEventController()
@@ -88,13 +91,16 @@ WsFSEventController::~WsFSEventController()
         close(m_events);
 }
 
+// Only those that have come by now: whoever shares the folder can cause new ones faster than they are read.
 void WsFSEventController::readEvents()
 {
     alignas(inotify_event) char buffer[16 * 1024];
-    for (;;) {
+    int waiting = 0;
+    for (ioctl(m_events, FIONREAD, &waiting); waiting > 0;) {
         const auto size = read(m_events, buffer, sizeof buffer);
         if (size <= 0)
             return;
+        waiting -= int(size);
         for (const char* at = buffer; at < buffer + size;) {
             const auto* event = reinterpret_cast<const inotify_event*>(at);
             at += sizeof(inotify_event) + event->len;
@@ -118,29 +124,48 @@ void WsFSEventController::readEvents()
 
 void WsFSEventController::changed(const QString& path)
 {
-    if (!m_changed.contains(path))
+    if (m_changed.isEmpty() || m_changed.last() != path)
         m_changed.append(path);
     startLatency();
 }
 
+// Further events wait in the system's queue until the latency has passed.
 void WsFSEventController::startLatency()
 {
-    if (!m_latency.isActive())
-        m_latency.start();
+    if (m_latency.isActive())
+        return;
+    m_latency.start();
+    m_notifier->setEnabled(false);
 }
 
+void WsFSEventController::endLatency()
+{
+    m_latency.stop();
+    m_notifier->setEnabled(true);
+}
+
+// If this takes long, as in a large library, the next time comes later: others may change something all the time.
 void WsFSEventController::tellChanges()
 {
+    constexpr int shareOfTime = 10;
+    QElapsedTimer time;
+    time.start();
+    readEvents();
     if (std::exchange(m_foldersCameOrWent, false))
         watchFolders();
-    m_latency.stop();
+    endLatency();
     // The delegate may release this controller at any time.
     const QPointer<WsFSEventController> self(this);
-    const auto paths = std::exchange(m_changed, {});
+    auto paths = std::exchange(m_changed, {});
+    paths.removeDuplicates();
     for (const auto& path : paths) {
         if (self)
             m_delegate->fsPathUpdatedPath(this, path);
     }
+    if (self && !paths.isEmpty())
+        m_delegate->fsPathsWereUpdated();
+    if (self)
+        m_latency.setInterval(std::max(m_shortestLatency, int(time.elapsed()) * shareOfTime));
 }
 
 // Updates the watches to match the existing folders. A new folder that is not empty is reported as changed, too: its

@@ -21,7 +21,10 @@ class WsFSEventController;
 class WsFSEventDelegate {
 public:
     virtual ~WsFSEventDelegate() = default;
+    // Called for each path. Thousands can change at once, as when somebody copies a library of patches.
     virtual void fsPathUpdatedPath(WsFSEventController* /*controller*/, const QString& /*path*/) {}
+    // Called once after them: reload here what takes time.
+    virtual void fsPathsWereUpdated() {}
 };
 
 class WsFSEventController : public QObject {
@@ -40,6 +43,7 @@ private:
     void readEvents();
     void changed(const QString& path);
     void startLatency();
+    void endLatency();
     void tellChanges();
     void watchFolders();
     QStringList watchTree(const QString& path);
@@ -47,6 +51,7 @@ private:
 
     const QStringList m_paths;
     WsFSEventDelegate* const m_delegate;
+    const int m_shortestLatency = 0;  // in milliseconds
     int m_events = -1;  // the system's queue of events
     std::unique_ptr<QSocketNotifier> m_notifier;
     QTimer m_latency;

@@ -19,6 +19,7 @@ struct FolderWatching : testing::Test, WsFSEventDelegate {
         if (release)
             watcher.reset();
     }
+    void fsPathsWereUpdated() override { ++times; }
     auto watch(const QStringList& paths)
     {
         return WsFSEventController::eventStreamControllerWithPathsLatencyDelegate(paths, 0.02F, this);
@@ -50,6 +51,7 @@ struct FolderWatching : testing::Test, WsFSEventDelegate {
 
     const QTemporaryDir folder;
     QStringList told;
+    int times = 0;
     std::shared_ptr<WsFSEventController> watcher;
     bool release = false;
 };
@@ -157,6 +159,15 @@ TEST_F(FolderWatching, aLimitedNumberOfFoldersIsWatched)
     EXPECT_LE(watches(), before + 10'000);
     run("echo 1 >tree/file");
     EXPECT_EQ(changes(), QStringList {"tree"});
+}
+
+TEST_F(FolderWatching, aThousandFoldersThatComeTogetherAreReportedTogether)
+{
+    run("mkdir tree new; cd new; seq 1000 | sed s,$,/inner, | xargs mkdir -p");
+    watcher = watch({folder.filePath("tree")});
+    run("mv new tree");
+    EXPECT_EQ(changes().size(), 1002);
+    EXPECT_LT(times, 10);
 }
 
 }  // namespace

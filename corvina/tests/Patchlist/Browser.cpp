@@ -273,7 +273,7 @@ TEST_F(BrowserTest, isHeldByTheLastControllerThatWasReloaded)
         other.reload("all");
         EXPECT_EQ(titlesIn(browser, 0), "one two");
         controller->reloadMaintainSelectionNeedsFullReload("all", true, false);
-        controller->fsPathUpdatedPath(nullptr, {});
+        controller->fsPathsWereUpdated();
         EXPECT_EQ(titlesIn(browser, 0), "one two");
         clickRow(browser, "two", 0);
         EXPECT_TRUE(eventually([&] { return texts->chosen == QStringList("two"); }));

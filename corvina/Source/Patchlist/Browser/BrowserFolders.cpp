@@ -89,8 +89,8 @@ void sortByName(QList<BrowserFolders::Entry>& entries)
 
 BrowserFolders::BrowserFolders(WsFSEventDelegate& delegate) : m_delegate(delegate)
 {
-    QObject::connect(&m_linkedFolders, &QFileSystemWatcher::directoryChanged, &m_linkedFolders,
-        [this](const QString& folder) { linkedFolderChanged(folder); });
+    QObject::connect(
+        &m_linkedFolders, &QFileSystemWatcher::directoryChanged, &m_linkedFolders, [this] { linkedFolderChanged(); });
 }
 
 BrowserFolders::~BrowserFolders() = default;
@@ -145,9 +145,9 @@ void BrowserFolders::watchLinked(const QString& folder)
         m_linkedFolders.addPath(folder);
 }
 
-void BrowserFolders::linkedFolderChanged(const QString& folder)
+void BrowserFolders::linkedFolderChanged()
 {
-    const auto call = "changed " + folder;
+    constexpr const char* call = "fsPathsWereUpdated";
     m_delayed.cancel(call);
-    m_delayed.perform(call, latency, [this, folder] { m_delegate.fsPathUpdatedPath(nullptr, folder); });
+    m_delayed.perform(call, latency, [this] { m_delegate.fsPathsWereUpdated(); });
 }

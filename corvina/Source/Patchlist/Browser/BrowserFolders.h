@@ -46,7 +46,7 @@ private:
         Entries entries;
     };
     void watchLinked(const QString& folder);
-    void linkedFolderChanged(const QString& folder);
+    void linkedFolderChanged();
 
     WsFSEventDelegate& m_delegate;
     QHash<QStringList, Listing> m_listings;

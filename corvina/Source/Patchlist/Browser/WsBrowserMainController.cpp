@@ -129,7 +129,7 @@ std::shared_ptr<WsBrowserItem> WsBrowserMainController::selectObject(const QVari
     return m_parentController->selectObject(object);
 }
 
-void WsBrowserMainController::fsPathUpdatedPath(WsFSEventController*, const QString&)
+void WsBrowserMainController::fsPathsWereUpdated()
 {
     m_folders.forget();
     reloadWhatIsOpen();

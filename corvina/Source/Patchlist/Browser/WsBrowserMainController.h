@@ -87,7 +87,7 @@ public:
     // Called when the user has chosen the selected row.
     void action();
 
-    void fsPathUpdatedPath(WsFSEventController* controller, const QString& path) override;
+    void fsPathsWereUpdated() override;
 
     // ---- Offered: Corvina does not call these ----
 

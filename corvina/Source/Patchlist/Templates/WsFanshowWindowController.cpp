@@ -197,7 +197,7 @@ void WsFanshowWindowController::done(int result)
     QDialog::done(result);
 }
 
-void WsFanshowWindowController::fsPathUpdatedPath(WsFSEventController*, const QString&)
+void WsFanshowWindowController::fsPathsWereUpdated()
 {
     if (!isShown())
         return;

@@ -44,7 +44,7 @@ public:
     // True if there is anything to choose in the category.
     bool allowSelection() const;
 
-    void fsPathUpdatedPath(WsFSEventController* controller, const QString& path) override;
+    void fsPathsWereUpdated() override;
 
 public slots:
     void chooseTemplate();

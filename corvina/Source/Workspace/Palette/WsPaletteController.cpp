@@ -267,12 +267,6 @@ bool WsPaletteController::eventFilter(QObject* receiver, QEvent* event)
     return QObject::eventFilter(receiver, event);
 }
 
-void WsPaletteController::fsPathUpdatedPath(WsFSEventController*, const QString& path)
-{
-    if (path.contains(GroupedControl::folderName))
-        update();
-}
-
 void WsPaletteController::showNewGroupedControl(const QString& name)
 {
     update();

@@ -59,7 +59,7 @@ public:
     void inspectorWillLoseFocus() override;
 
     void tabWasSelectedAtIndex(WsTabbedViewObject& tab, int index) override;
-    void fsPathUpdatedPath(WsFSEventController* controller, const QString& path) override;
+    void fsPathsWereUpdated() override { update(); }
 
 public slots:
     // Moves the selected grouped control to the trash.
