@@ -2,6 +2,7 @@
 #pragma once
 
 #include <atomic>
+#include <cstdint>
 
 struct TestProbe {
     // For the plug-in "busy".
@@ -11,6 +12,7 @@ struct TestProbe {
     std::atomic<int> numSaved = 0;
     std::atomic<int> state = 0;        // what it saves; no control shows it
     std::atomic<int> numOverlaps = 0;  // how often its work has overlapped with calls that it must not overlap
+    std::atomic<uint32_t> shortestRun = 0;  // in frames
     std::atomic<bool> loadsFile = false;  // its state is the path of a file, which it loads
     std::atomic<bool> writesFile = false;  // writes to it instead
     std::atomic<int> numLoaded = 0;

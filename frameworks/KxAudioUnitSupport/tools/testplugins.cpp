@@ -183,6 +183,7 @@ void comeLate(LV2_Handle handle, uint32_t frames)
 void haveWorkDone(LV2_Handle handle, uint32_t frames)
 {
     throwIfAsked(TestProbe::Run);
+    testProbe.shortestRun = std::min<uint32_t>(testProbe.shortestRun, frames);
     auto& plugIn = *static_cast<PlugIn*>(handle);
     if (plugIn.control() != plugIn.lastControl)
         plugIn.worker->schedule_work(plugIn.worker->handle, 0, nullptr);

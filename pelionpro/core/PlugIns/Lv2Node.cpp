@@ -567,8 +567,10 @@ float Lv2Node::playSilence(Long frames)
     if (std::exchange(m_mustEndNotes, false))
         sendMidi(0, {.status = midi::EngineCommand});
     float largest = 0;
-    for (Long part = 0; frames > 0; frames -= part) {
-        part = std::min(frames, m_longestBlock);
+    // Whole blocks only: for a block of another length, amplifiers set up their convolvers anew on a thread of their
+    // own, and some crash if they run meanwhile.
+    const Long part = m_longestBlock;
+    for (; frames > 0; frames -= part) {
         for (const auto& instance : m_instances) {
             for (const size_t input : m_inputs)
                 std::fill_n(instance->audio(input), part, 0.0F);

@@ -450,6 +450,17 @@ TEST_F(Lv2Nodes, letNoSamplePassThatIsNoNumber)
     EXPECT_EQ(play(*node, input)[0], input);
 }
 
+// Amplifiers set up their convolvers anew for another length, and crash if they run meanwhile.
+TEST_F(Lv2Nodes, runOutTheirTailInBlocksOfTheLengthThatTheyPlay)
+{
+    bundles.add("busy", TestBundles::Sound);
+    const auto node = make("urn:corvina:test:busy", 2, 2, 128);
+    load();
+    TestBundles::probe().shortestRun = 1000;
+    (void)node->playSilence(kRate / 10);
+    EXPECT_EQ(TestBundles::probe().shortestRun, 128U);
+}
+
 #if !CORVINA_THREAD_SANITIZER  // which holds signals back
 TEST_F(Lv2Nodes, areLeftOutOnceTheyNeverReturn)
 {
