@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <climits>
 #include <cmath>
 #include <cstdlib>
 #include <map>
@@ -725,7 +726,7 @@ public:
         const char* uri = uris::unmap(key);
         const auto& stored = m_settings.state;
         const auto property = uri ? std::ranges::find(stored, uri, &StateProperty::key) : stored.end();
-        if (property == stored.end())
+        if (property == stored.end() || isTooLongForPath(*property))
             return nullptr;
         const auto [known, isNew] = m_values.try_emplace(key);
         if (isNew)
@@ -734,6 +735,15 @@ public:
     }
 
 private:
+    // No file has such a path. The plug-ins of LSP copy theirs into a buffer of PATH_MAX bytes without checking, and
+    // read them from texts, too. Those of others can store long texts, such as scripts.
+    static bool isTooLongForPath(const StateProperty& property)
+    {
+        const bool isPath = property.type == LV2_ATOM__Path
+            || (property.type == LV2_ATOM__String && property.key.starts_with("http://lsp-plug.in/"));
+        return isPath && property.value.size() >= PATH_MAX;
+    }
+
     std::optional<Value> converted(const StateProperty& property) const
     {
         const size_t size = property.value.size();

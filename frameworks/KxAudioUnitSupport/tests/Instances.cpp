@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <climits>
 #include <csignal>
 #include <fstream>
 #include <sstream>
@@ -219,6 +220,39 @@ TEST_F(Instances, writeToAFileThatAConcertNamesOnlyIfTheUserHasChosenItThere)
     EXPECT_TRUE(restoreWith(own));
     EXPECT_EQ(contents(), "written");
     probe.loadsFile = probe.writesFile = false;
+}
+
+// Some copy a path into a buffer of PATH_MAX bytes without checking, which ends the program.
+TEST_F(Instances, getNoStoredPathThatIsTooLongForAFile)
+{
+    const std::string path = "Path", text = "String";
+    const std::string lsp = "http://lsp-plug.in/plugins/lv2/sampler_mono/ports#sf_0", other = "urn:corvina:test:script";
+    struct Case {
+        std::string key, type;
+        size_t length;
+        bool isGiven;
+    };
+    const auto instance = make("busy", TestBundles::Sound);
+    auto settings = instance->settings({});
+    auto& stored = settings.state.front();
+    probe.loadsFile = true;
+    for (const auto& [key, type, length, isGiven] : {
+             Case {other, path, PATH_MAX - 2, true},
+             Case {other, path, PATH_MAX, false},
+             Case {other, text, 100'000, true},
+             Case {lsp, text, PATH_MAX - 2, true},
+             Case {lsp, text, 100'000, false},
+         }) {
+        const std::string value = "/" + std::string(length - 1, 'a');
+        stored.key = key;
+        stored.type = "http://lv2plug.in/ns/ext/atom#" + type;
+        stored.value.assign(value.c_str(), value.c_str() + value.size() + 1);
+        probe.fileKey = uris::map(key.c_str());
+        const auto missing = instance->restore(settings, {});
+        EXPECT_EQ(missing && !missing->empty(), isGiven) << key << ", " << type << ", " << length;
+    }
+    probe.loadsFile = false;
+    probe.fileKey = 1;
 }
 
 // Some plug-ins refuse their settings, and get the file that these name by a message.

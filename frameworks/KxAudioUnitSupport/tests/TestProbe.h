@@ -14,6 +14,7 @@ struct TestProbe {
     std::atomic<int> numOverlaps = 0;  // how often its work has overlapped with calls that it must not overlap
     std::atomic<uint32_t> shortestRun = 0;  // in frames
     std::atomic<bool> loadsFile = false;  // its state is the path of a file, which it loads
+    std::atomic<uint32_t> fileKey = 1;    // URID of that path's key
     std::atomic<bool> writesFile = false;  // writes to it instead
     std::atomic<int> numLoaded = 0;
     enum Call { Nowhere, Make, Run, Work, Save, Restore };

@@ -220,7 +220,7 @@ void loadFile(LV2_State_Retrieve_Function retrieve, LV2_State_Handle handle, con
 {
     size_t size = 0;
     uint32_t type = 0, flags = 0;
-    const auto* stored = static_cast<const char*>(retrieve(handle, anything, &size, &type, &flags));
+    const auto* stored = static_cast<const char*>(retrieve(handle, testProbe.fileKey, &size, &type, &flags));
     for (; stored && *features; ++features) {
         if (std::strcmp((*features)->URI, LV2_STATE__mapPath) != 0)
             continue;
