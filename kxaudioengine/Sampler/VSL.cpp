@@ -13,20 +13,16 @@ void InitVSL()
 {
     if (gVSL_Interface || CMDConfiguration::IsFeatureEnabled(kFeatureDSPHost32))
         return;
-    bool hasMetIncompatible = false;
-    for (const auto domain : {Domain::User, Domain::Machine}) {
-        void* library = dlopen((applicationSupportFolder(domain) / "VSL.bundle").c_str(), RTLD_NOW | RTLD_LOCAL);
-        if (!library)
-            continue;
-        const auto getInterface = reinterpret_cast<const VSLInterface* (*)()>(dlsym(library, "GetOVT_VSL_Interface"));
-        const VSLInterface* found = getInterface ? getInterface() : nullptr;
-        if (found && found->version == VSLInterface::kVersion) {
-            gVSL_Interface = found;
-            return;
-        }
-        hasMetIncompatible = hasMetIncompatible || found;
-        dlclose(library);
+    void* library = dlopen((applicationSupportFolder(Domain::Machine) / "VSL.bundle").c_str(), RTLD_NOW | RTLD_LOCAL);
+    if (!library)
+        return;
+    const auto getInterface = reinterpret_cast<const VSLInterface* (*)()>(dlsym(library, "GetOVT_VSL_Interface"));
+    const VSLInterface* found = getInterface ? getInterface() : nullptr;
+    if (found && found->version == VSLInterface::kVersion) {
+        gVSL_Interface = found;
+        return;
     }
-    if (hasMetIncompatible)
+    if (found)
         std::fputs("VSL.bundle is incompatible. Can't be used.", stderr);
+    dlclose(library);
 }

@@ -1,8 +1,8 @@
 // Interface to an optional third-party extension for instruments: it receives a sampler's MIDI events and returns the
 // events to play. Each instrument that uses it has a handle; its state is stored in the instrument file.
 //
-// The extension is the shared library "VSL.bundle" in the user's or the machine's support folder. Its function
-// GetOVT_VSL_Interface returns the table below.
+// The extension is the shared library "VSL.bundle" in the machine's support folder. Its function GetOVT_VSL_Interface
+// returns the table below.
 #pragma once
 
 #include <atomic>
@@ -38,7 +38,8 @@ struct VSLInterface {
 // Null if the extension is not loaded.
 extern std::atomic<const VSLInterface*> gVSL_Interface;
 
-// Loads the extension, unless it is already loaded. Host thread.
+// Loads the extension, unless it is already loaded. Only an administrator can install one: a library of sounds that the
+// user has unpacked into his own folder could hold anybody's code. Host thread.
 void InitVSL();
 
 // The sample rate passed to a handle while no sampler plays its instrument.

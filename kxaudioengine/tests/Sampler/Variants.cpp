@@ -1,12 +1,17 @@
 // The hybrid samplers, the sampler's editor, and the extension.
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 #include "frameworks/KxDSP/KxDSPEditor.h"
 #include "kxaudioengine/Engine/Host/HostText.h"
 #include "kxaudioengine/Sampler/Controls/TextEntry.h"
 #include "kxaudioengine/Sampler/MDHybridSampler.h"
 #include "kxaudioengine/Sampler/VSL.h"
 #include "kxaudioengine/tests/Sampler/PlayedSampler.h"
+#include "platform/testing/EnvironmentVariable.h"
+#include "platform/testing/OpenedItems.h"
+#include "platform/testing/TemporaryFolder.h"
 
 namespace {
 
@@ -195,6 +200,19 @@ TEST_F(SamplerVariants, theExtensionGetsTheEventsAndItsStateIsSaved)
     EXPECT_EQ(of(instrument->vslHandle).client, nullptr);
     instrument = nullptr;
     gVSL_Interface = nullptr;
+}
+
+// Whatever lies there is code that would run.
+TEST(SamplerExtension, isNotLoadedFromTheFolderIntoWhichAUserUnpacksSounds)
+{
+    const TemporaryFolder ofUser, ofAllUsers;
+    const EnvironmentVariable user {"XDG_DATA_HOME", ofUser.path()}, all {"XDG_DATA_DIRS", ofAllUsers.path()};
+    for (const auto& folder : {ofUser.path(), ofAllUsers.path()})
+        std::ofstream(folder / "VSL.bundle") << "no library";
+    OpenedItems openedOfUser(ofUser.path()), openedOfAll(ofAllUsers.path());
+    InitVSL();
+    EXPECT_EQ(openedOfUser.take(), std::set<std::string>());
+    EXPECT_EQ(openedOfAll.take(), std::set<std::string> {"VSL.bundle"});
 }
 
 }  // namespace
