@@ -294,6 +294,22 @@ TEST_F(Autosaving, offersWhatACrashHasLeft)
         << "the piano has a new name";
 }
 
+// Somebody may have sent the user a folder with sounds that also holds such a copy, and names one of his concerts.
+TEST_F(Autosaving, takesACopyFromElsewhereForAnUntitledConcert)
+{
+    leaveCopy();
+    const auto copy = autosavedConcerts().first().copy;
+    ASSERT_TRUE(QFile::link(copy, QFileInfo(copy).path() + "/Link.concert"));
+    UserSettings::standard().remove("autosavingWriter");
+    const AlertAnswer answer("Reopen");
+    documents.applicationDidFinishLaunching();
+    EXPECT_EQ(answer.messages(),
+        QStringList("Corvina ended while the concert \"Untitled Concert\" had changes that were not saved."));
+    ASSERT_EQ(documents.documents().size(), 1u);
+    EXPECT_EQ(documents.currentDocument()->filePath(), QString()) << "it replaces none when it is saved";
+    EXPECT_EQ(documents.currentDocument()->concert()->getPatchAtIndex(0)->name(), "Lead");
+}
+
 TEST_F(Autosaving, keepsWhatACueSetsOnAStripOfTheConcertToTheCue)
 {
     UserSettings::standard().setValue(0, "autosavingDelay");  // crash() makes the copies

@@ -2,6 +2,7 @@
 
 #include <QDir>
 #include <QFile>
+#include <QUuid>
 #include <atomic>
 #include <mutex>
 #include <utility>
@@ -15,6 +16,7 @@
 #include "platform/base/HangingDisks.h"
 #include "platform/base/HeldFolder.h"
 #include "platform/base/Log.h"
+#include "platform/model/application/UserSettings.h"
 #include "platform/model/archives/PropertyList.h"
 #include "platform/model/files/DiskWork.h"
 #include "platform/model/files/FileWrapper.h"
@@ -26,6 +28,7 @@ constexpr const char* pathKey = "path";
 constexpr const char* foldersKey = "folders";
 constexpr const char* versionKey = "version";
 constexpr const char* limitsKey = "limits";
+constexpr const char* writerKey = "writer";
 
 // One writer at a time: each deletes leftovers, and must not delete another's new files.
 std::mutex g_writing;
@@ -40,6 +43,20 @@ QString pathForCopyOf(const QString& concertPath)
 {
     const auto name = concertPath.isEmpty() ? QStringLiteral("Untitled") : QFileInfo(concertPath).completeBaseName();
     return WsDocument::makeUniquePath(folder() + "/" + name + ".concert");
+}
+
+// In all copies that the program writes for this user. Only his settings know it: a library that somebody has sent him
+// can also hold copies, which name any of his concerts.
+QString writer()
+{
+    auto& settings = UserSettings::standard();
+    auto writer = settings.stringForKey("autosavingWriter");
+    if (writer.isEmpty()) {
+        writer = QUuid::createUuid().toString();
+        settings.setValue(writer, "autosavingWriter");
+        settings.synchronize();  // before a crash
+    }
+    return writer;
 }
 
 // Binary, as XML cannot hold all names of files.
@@ -71,7 +88,7 @@ void AutosavedConcert::write(std::shared_ptr<FileWrapper> package, const QString
     }
     package->add(concertPackage::autosaveMember,
         std::make_shared<FileWrapper>(fileOf({{pathKey, concertPath}, {foldersKey, folders},
-            {versionKey, place.version.stored()}, {limitsKey, storedLimits(place.limits)}})));
+            {versionKey, place.version.stored()}, {limitsKey, storedLimits(place.limits)}, {writerKey, writer()}})));
     ++g_pendingCopies;
     perform([package = std::move(package), path = m_path, end = std::move(end), isWritten = m_isWritten] {
         const std::scoped_lock lock(g_writing);
@@ -148,12 +165,14 @@ void removeAutosavedConcert(const QString& copy)
 QList<FoundConcert> autosavedConcerts()
 {
     QList<FoundConcert> found;
-    constexpr auto folders = QDir::Dirs | QDir::Hidden;  // a concert's name can begin with a dot
+    constexpr auto folders = QDir::Dirs | QDir::NoSymLinks | QDir::Hidden;  // a concert's name can begin with a dot
     for (const auto& copy : QDir(folder()).entryInfoList({"*.concert"}, folders, QDir::Time)) {
         const QString member = copy.filePath() + "/" + concertPackage::autosaveMember;
         if (!QFile::exists(member))
             continue;
-        const auto origin = readPropertyListFile(member).toMap();
+        auto origin = readPropertyListFile(member).toMap();
+        if (origin[writerKey] != writer())
+            origin.clear();
         found.append({copy.filePath(), origin[pathKey].toString(), origin[foldersKey].toMap(),
             ConcertVersion(origin[versionKey].toMap()), limitsFrom(origin[limitsKey].toList())});
     }
