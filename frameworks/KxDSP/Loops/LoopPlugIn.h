@@ -32,6 +32,7 @@ public:
         std::optional<int32_t> position {};
     };
     virtual Playing playing() const = 0;
+    bool isRecording() const { return m_view->isRecording; }
     virtual void playOn(const Playing& before) = 0;
 
     // A table of `count` controls in which only the shared controls are filled in.

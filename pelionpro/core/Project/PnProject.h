@@ -159,7 +159,7 @@ private:
     using NewPlugIns = std::map<size_t, std::unique_ptr<pelion::PlugInSlot>>;  // by slot; null: empty slot
     bool make(const pelion::Strip& strip, int32_t channels, pelion::PlugInSlot& plugIn);
     // Adds replacements for plug-ins whose number of input channels will change.
-    void makeFitting(const pelion::Strip& strip, int32_t channels, NewPlugIns& plugIns);
+    void makeFitting(pelion::Strip& strip, int32_t channels, NewPlugIns& plugIns);
     // Songs and loops play on, except in the slot for which the user has chosen another plug-in.
     void replace(pelion::Strip& strip, NewPlugIns plugIns, std::optional<size_t> chosen = {});
     void fitPlugIns(pelion::Strip& strip);

@@ -31,7 +31,7 @@ bool PnProject::make(const Strip& strip, int32_t channels, PlugInSlot& plugIn)
     return true;
 }
 
-void PnProject::makeFitting(const Strip& strip, int32_t channels, NewPlugIns& plugIns)
+void PnProject::makeFitting(Strip& strip, int32_t channels, NewPlugIns& plugIns)
 {
     for (size_t slot = 0; slot < strip.slots.size(); ++slot) {
         const auto isNew = plugIns.find(slot);
@@ -40,6 +40,11 @@ void PnProject::makeFitting(const Strip& strip, int32_t channels, NewPlugIns& pl
             continue;
         const bool fits = held->inputChannels() == channels && (held->outputChannels() == channels || strip.mayWiden());
         if (isNew == plugIns.end() && !fits) {
+            if (held->isRecording()) {
+                const MidiLock lock;
+                take(strip, slot);
+                strip.slots[slot]->keepPlaying();  // data() ends the take, as it no longer processes
+            }
             auto fitting = std::make_unique<PlugInSlot>(held->data());
             make(strip, channels, *fitting);
             held = (plugIns[slot] = std::move(fitting)).get();

@@ -61,7 +61,7 @@ PlugInSlot::~PlugInSlot()
 
 void PlugInSlot::keepPlaying()
 {
-    if (const auto* loop = loopPlugIn())
+    if (const auto* loop = loopPlugIn(); loop && !m_playing)
         m_playing = {loop->playing(), leaderOf(*plugIn()), static_cast<MDPlugTovel*>(plugIn())->songClock};
 }
 
@@ -256,6 +256,12 @@ bool PlugInSlot::apply(const PlugInData& data)
 }
 
 bool PlugInSlot::isPlaying() const { return m_live && plugIn()->PlugInfo(kInfoStillSounds) > 0; }
+
+bool PlugInSlot::isRecording() const
+{
+    const auto* loop = loopPlugIn();
+    return loop && loop->isRecording();
+}
 
 bool PlugInSlot::takesAudioFiles() const
 {

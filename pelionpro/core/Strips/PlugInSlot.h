@@ -35,6 +35,8 @@ public:
     void unload();
     // Before load(): replaces the paths of songs and loops by the results of `present`.
     void findSounds(const std::function<std::string(const std::string& path)>& present);
+    // Remembers what a song or loop plays that no longer processes, for playOnInPlaceOf(). data() can stop it.
+    void keepPlaying();
     // After load(): songs and loops that played at unload() play on, and lead the transport again.
     void playOn(Transport& transport);
     // The same for songs and loops of `before`, whose place this takes and which no longer processes.
@@ -45,6 +47,8 @@ public:
     LivePlugIn* live() const { return m_live.get(); }
     // True while it plays a song or loop, which can be silent for a while.
     bool isPlaying() const;
+    // True while a looper records a take.
+    bool isRecording() const;
     SlotEditing* editing() const { return m_editing.get(); }
 
     // The data with current settings.
@@ -84,7 +88,6 @@ private:
     };
     Sound soundNow() const;
     LoopPlugIn* loopPlugIn() const;
-    void keepPlaying();
     bool apply(const PlugInData& data);
     bool restore(const PlugInData& data);
 

@@ -511,6 +511,42 @@ TEST(RecordedLoops, playOnWhenTheStripChangesBetweenMonoAndStereo)
         std::filesystem::remove(file);
 }
 
+TEST(RecordedLoops, keepATakeWhenTheStripChangesBetweenMonoAndStereo)
+{
+    LoopStage stage;
+    const int32_t piano = stage.addSampler(0);
+    ASSERT_TRUE(PnInsertSet(stage.document, piano, 1, plugInWithID(kPnLoopback)));
+    const auto set = [&](int32_t control, int32_t value) { PnStripSetParam(stage.document, piano, 1, control, value); };
+    const auto record = [&](int32_t key) {
+        stage.press(piano, key);
+        stage.play(0.3);
+        set(Loopback::Record, 1);
+        stage.play(1);
+    };
+    record(69);
+    ASSERT_TRUE(PnStripSetNumChannels(stage.document, piano, 1));
+    stage.release(piano, 69);
+    stage.play(1.5);
+    EXPECT_EQ(PnStripGetParam(stage.document, piano, 1, Loopback::Record), 0);
+    set(Loopback::Play, 1);
+    stage.play(0.2);
+    stage.play(1);
+    EXPECT_NEAR(stage.measure().frequency, 440, 4);
+    EXPECT_GT(stage.measure().peak, 0.05);
+
+    const auto first = PnPlugInUsedFiles(stage.document, piano, 1);
+    record(81);
+    ASSERT_TRUE(PnStripSetNumChannels(stage.document, piano, 2));
+    stage.release(piano, 81);
+    EXPECT_EQ(PnStripGetParam(stage.document, piano, 1, Loopback::Play), 1);
+    const auto both = PnPlugInUsedFiles(stage.document, piano, 1);
+    EXPECT_NE(both, first) << "with the second take";
+    for (const auto& files : {first, both}) {
+        for (const auto& file : files)
+            std::filesystem::remove(file);
+    }
+}
+
 TEST(RecordedLoops, leaveTheDiskWithTheAutosavedCopyThatAloneNamesThem)
 {
     LoopStage stage;
