@@ -726,7 +726,7 @@ public:
         const char* uri = uris::unmap(key);
         const auto& stored = m_settings.state;
         const auto property = uri ? std::ranges::find(stored, uri, &StateProperty::key) : stored.end();
-        if (property == stored.end() || isTooLongForPath(*property))
+        if (property == stored.end() || isTooLongForPath(*property) || isTooLongForNumber(*property))
             return nullptr;
         const auto [known, isNew] = m_values.try_emplace(key);
         if (isNew)
@@ -742,6 +742,14 @@ private:
         const bool isPath = property.type == LV2_ATOM__Path
             || (property.type == LV2_ATOM__String && property.key.starts_with("http://lsp-plug.in/"));
         return isPath && property.value.size() >= PATH_MAX;
+    }
+
+    // Some plug-ins copy as many bytes as there are into a variable of the type.
+    static bool isTooLongForNumber(const StateProperty& property)
+    {
+        constexpr const char* numbers[] = {
+            LV2_ATOM__Bool, LV2_ATOM__Int, LV2_ATOM__Long, LV2_ATOM__Float, LV2_ATOM__Double, LV2_ATOM__URID};
+        return property.value.size() > sizeof(double) && std::ranges::find(numbers, property.type) != std::end(numbers);
     }
 
     std::optional<Value> converted(const StateProperty& property) const

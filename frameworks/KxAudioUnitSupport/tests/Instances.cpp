@@ -222,10 +222,10 @@ TEST_F(Instances, writeToAFileThatAConcertNamesOnlyIfTheUserHasChosenItThere)
     probe.loadsFile = probe.writesFile = false;
 }
 
-// Some copy a path into a buffer of PATH_MAX bytes without checking, which ends the program.
-TEST_F(Instances, getNoStoredPathThatIsTooLongForAFile)
+// Some copy a value into a buffer without checking, which ends the program: that for a path has PATH_MAX bytes.
+TEST_F(Instances, getNoStoredValueThatIsTooLongForItsType)
 {
-    const std::string path = "Path", text = "String";
+    const std::string path = "Path", text = "String", number = "Float";
     const std::string lsp = "http://lsp-plug.in/plugins/lv2/sampler_mono/ports#sf_0", other = "urn:corvina:test:script";
     struct Case {
         std::string key, type;
@@ -242,6 +242,8 @@ TEST_F(Instances, getNoStoredPathThatIsTooLongForAFile)
              Case {other, text, 100'000, true},
              Case {lsp, text, PATH_MAX - 2, true},
              Case {lsp, text, 100'000, false},
+             Case {other, number, 5, true},
+             Case {other, number, 100, false},
          }) {
         const std::string value = "/" + std::string(length - 1, 'a');
         stored.key = key;
