@@ -1,4 +1,5 @@
 // Copies of unsaved changes: when they are written, when they go, and what a start after a crash makes of them.
+#include <fcntl.h>
 #include <gtest/gtest.h>
 
 #include <QApplication>
@@ -34,10 +35,14 @@
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "pelionpro/core/tests/Catalogue.h"
 #include "platform/audio/AudioDevices.h"
+#include "platform/base/Descriptor.h"
 #include "platform/base/Folders.h"
 #include "platform/model/application/UserSettings.h"
+#include "platform/model/archives/PropertyList.h"
 #include "platform/model/files/DiskWork.h"
 #include "platform/model/files/FileContents.h"
+#include "platform/model/files/FileWrapper.h"
+#include "platform/model/files/PropertyListFile.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
@@ -192,6 +197,29 @@ TEST_F(Autosaving, keepsConcertsOfOneNameApart)
     for (auto* document : documents.documents())
         document->performAutosave();
     EXPECT_TRUE(eventually([] { return autosavedConcerts().size() == 2; }));
+}
+
+TEST_F(Autosaving, offersNoCopyOfAProgramThatRunsOnAnotherComputerWithTheSameHome)
+{
+    savedConcert().setDirty(true);
+    ASSERT_TRUE(isCopied());
+    const auto copy = autosavedConcerts().first().copy;
+    const auto member = copy + "/autosave.plist";
+    auto origin = readPropertyListFile(member).toMap();
+    origin["computer"] = QByteArray("01234567-89ab-cdef-0123-456789abcdef");
+    ASSERT_FALSE(FileWrapper(writePropertyList(origin, PropertyListFormat::Binary)).write(member));
+    EXPECT_EQ(autosavedConcerts().size(), 1) << "that computer has crashed";
+    const auto locks = QFileInfo(copy).path() + "/Computers";
+    {
+        const Descriptor other(::open(QFile::encodeName(locks).constData(), O_RDWR | O_CLOEXEC));
+        struct flock byte {};
+        byte.l_type = F_WRLCK;
+        byte.l_start = 0x0123456789abcde;
+        byte.l_len = 1;
+        ASSERT_EQ(::fcntl(other.get(), F_OFD_SETLK, &byte), 0);
+        EXPECT_EQ(autosavedConcerts().size(), 0);
+    }
+    EXPECT_EQ(autosavedConcerts().size(), 1);
 }
 
 TEST_F(Autosaving, tellsOnceThatNoCopyCanBeWritten)

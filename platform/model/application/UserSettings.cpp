@@ -5,6 +5,8 @@
 #include <QFile>
 #include <QFileInfo>
 #include <QThreadPool>
+#include <optional>
+#include <utility>
 
 #include "platform/base/Log.h"
 #include "platform/base/ReplaceFile.h"
@@ -19,25 +21,32 @@ UserSettings& UserSettings::standard()
     return *settings;
 }
 
+namespace {
+
+// Nullopt if there is no file, or if it is damaged; then `error` has the reason.
+std::optional<QVariantMap> valuesIn(const QString& path, QString* error = nullptr)
+{
+    QFile file(path);
+    const auto content = file.open(QFile::ReadOnly) ? readPropertyList(file.readAll(), error) : QVariant();
+    return content.typeId() == QMetaType::QVariantMap ? std::optional(content.toMap()) : std::nullopt;
+}
+
+}  // namespace
+
 void UserSettings::open(const QString& path)
 {
-    QVariantMap values;
-    QFile file(path);
-    if (file.open(QFile::ReadOnly)) {
-        QString error;
-        const auto content = readPropertyList(file.readAll(), &error);
-        if (content.typeId() == QMetaType::QVariantMap) {
-            values = content.toMap();
-        } else {
-            logMessage("The settings in %s are damaged: %s", qUtf8Printable(path), qUtf8Printable(error));
-            QFile::remove(path + ".damaged");
-            file.rename(path + ".damaged");
-        }
+    QString damage;
+    const auto values = valuesIn(path, &damage);
+    if (!values && QFileInfo(path).isReadable()) {
+        logMessage("The settings in %s are damaged: %s", qUtf8Printable(path), qUtf8Printable(damage));
+        QFile::remove(path + ".damaged");
+        QFile::rename(path, path + ".damaged");
     }
     const QMutexLocker fileLock(&m_fileMutex);
     const QMutexLocker valuesLock(&m_valuesMutex);
     m_path = path;
-    m_values = values;
+    m_values = values.value_or(QVariantMap());
+    m_changedKeys.clear();
     m_isSaved = true;
 }
 
@@ -73,6 +82,7 @@ void UserSettings::setValue(const QVariant& value, const QString& key)
             m_values.insert(key, value);
         else
             m_values.remove(key);
+        m_changedKeys.insert(key);
         wasSaved = std::exchange(m_isSaved, false);
     }
     // All changes of one event are written together.
@@ -96,12 +106,24 @@ void UserSettings::synchronize()
 {
     const QMutexLocker fileLock(&m_fileMutex);
     QVariantMap values;
+    QSet<QString> changedKeys;
     {
         const QMutexLocker lock(&m_valuesMutex);
         const bool hasFailed = !m_problem.isEmpty();
         if ((std::exchange(m_isSaved, true) && !hasFailed) || m_path.isEmpty())
             return;
         values = m_values;
+        changedKeys = std::exchange(m_changedKeys, {});
+    }
+    // With one home folder on several computers, other programs change other values there.
+    if (auto present = valuesIn(m_path)) {
+        for (const auto& key : std::as_const(changedKeys)) {
+            if (values.contains(key))
+                present->insert(key, values[key]);
+            else
+                present->remove(key);
+        }
+        values = *std::move(present);
     }
     QString error;
     const auto data = writePropertyList(values, PropertyListFormat::Xml, &error);
@@ -115,6 +137,8 @@ void UserSettings::synchronize()
         logMessage("The settings could not be saved in %s", qUtf8Printable(error));
     }
     const QMutexLocker lock(&m_valuesMutex);
+    if (!error.isEmpty())
+        m_changedKeys.unite(changedKeys);
     if (std::exchange(m_problem, error).isEmpty() && !error.isEmpty() && QCoreApplication::instance())
         QMetaObject::invokeMethod(
             QCoreApplication::instance(),

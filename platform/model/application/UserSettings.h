@@ -10,6 +10,7 @@
 #pragma once
 
 #include <QMutex>
+#include <QSet>
 #include <QStringList>
 #include <QVariantMap>
 
@@ -60,6 +61,7 @@ private:
     mutable QMutex m_valuesMutex;
     QVariantMap m_values;
     QVariantMap m_defaults;
+    QSet<QString> m_changedKeys;  // not written yet
     bool m_isSaved = true;
     QString m_problem;
 

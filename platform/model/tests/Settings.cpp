@@ -72,6 +72,27 @@ TEST_F(SettingsTest, whatTheUserChoseHoldsOverDefaultsAndIsStillThereLater)
     EXPECT_FALSE(open()->value("delay").isValid());
 }
 
+// As on two computers with the same home folder.
+TEST_F(SettingsTest, twoProgramsChangeDifferentValues)
+{
+    const auto first = open();
+    first->setValue(1, "both");
+    first->setValue(1, "removed");
+    first->synchronize();
+    const auto second = open();
+    second->setValue(2, "second");
+    second->setValue(2, "both");
+    second->remove("removed");
+    second->synchronize();
+    first->setValue(1, "first");
+    first->synchronize();
+    const auto next = open();
+    EXPECT_EQ(next->value("first"), 1);
+    EXPECT_EQ(next->value("second"), 2);
+    EXPECT_EQ(next->value("both"), 2);
+    EXPECT_FALSE(next->value("removed").isValid());
+}
+
 TEST_F(SettingsTest, aChangeReachesTheFileWhileTheMainThreadGoesOn)
 {
     const auto settings = open();

@@ -1,7 +1,10 @@
 #include "corvina/Source/Controllers/Document/AutosavedConcerts.h"
 
+#include <fcntl.h>
+
 #include <QDir>
 #include <QFile>
+#include <QSysInfo>
 #include <QUuid>
 #include <atomic>
 #include <mutex>
@@ -13,6 +16,7 @@
 #include "corvina/Source/Controllers/EndOfSession.h"
 #include "corvina/Source/Models/ChosenFolder.h"
 #include "corvina/Source/Models/WsPreferences.h"
+#include "platform/base/Descriptor.h"
 #include "platform/base/HangingDisks.h"
 #include "platform/base/HeldFolder.h"
 #include "platform/base/Log.h"
@@ -29,6 +33,7 @@ constexpr const char* foldersKey = "folders";
 constexpr const char* versionKey = "version";
 constexpr const char* limitsKey = "limits";
 constexpr const char* writerKey = "writer";
+constexpr const char* computerKey = "computer";
 
 // One writer at a time: each deletes leftovers, and must not delete another's new files.
 std::mutex g_writing;
@@ -65,6 +70,45 @@ FileWrapper fileOf(const QVariantMap& origin)
     return FileWrapper(writePropertyList(origin, PropertyListFormat::Binary));
 }
 
+// ---- Several computers with one home folder ----
+
+QByteArray thisComputer() { return QSysInfo::bootUniqueId(); }
+
+// Opens the file in which each computer locks a byte of its own while it has copies there. The system does so through a
+// network, too, and unlocks it if the computer dies.
+Descriptor locksOfComputers()
+{
+    return Descriptor(
+        ::open(QFile::encodeName(folder() + "/Computers").constData(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+}
+
+struct flock byteOf(const QByteArray& computer)
+{
+    constexpr qsizetype digits = 15;  // of a number that a file's size can have
+    struct flock byte {};
+    byte.l_type = F_WRLCK;
+    byte.l_whence = SEEK_SET;
+    byte.l_start = QByteArray(computer).replace("-", "").left(digits).toLongLong(nullptr, 16);
+    byte.l_len = 1;
+    return byte;
+}
+
+// Until the program ends.
+void showThatThisComputerRuns()
+{
+    static const auto& locks = *new Descriptor(locksOfComputers());
+    auto byte = byteOf(thisComputer());
+    ::fcntl(locks.get(), F_OFD_SETLK, &byte);
+}
+
+// A program that hangs on this computer may have been left: its copies are offered.
+bool isRunningElsewhere(const QByteArray& computer)
+{
+    auto byte = byteOf(computer);
+    return !computer.isEmpty() && computer != thisComputer()
+        && ::fcntl(locksOfComputers().get(), F_OFD_GETLK, &byte) == 0 && byte.l_type != F_UNLCK;
+}
+
 }  // namespace
 
 // Runs jobs one after another, in the order of the calls.
@@ -87,11 +131,13 @@ void AutosavedConcert::write(std::shared_ptr<FileWrapper> package, const QString
         QFile::setPermissions(m_path, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
     }
     package->add(concertPackage::autosaveMember,
-        std::make_shared<FileWrapper>(fileOf({{pathKey, concertPath}, {foldersKey, folders},
-            {versionKey, place.version.stored()}, {limitsKey, storedLimits(place.limits)}, {writerKey, writer()}})));
+        std::make_shared<FileWrapper>(
+            fileOf({{pathKey, concertPath}, {foldersKey, folders}, {versionKey, place.version.stored()},
+                {limitsKey, storedLimits(place.limits)}, {writerKey, writer()}, {computerKey, thisComputer()}})));
     ++g_pendingCopies;
     perform([package = std::move(package), path = m_path, end = std::move(end), isWritten = m_isWritten] {
         const std::scoped_lock lock(g_writing);
+        showThatThisComputerRuns();
         const auto error = package->write(path);
         *isWritten = !error;
         if (error) {
@@ -171,6 +217,8 @@ QList<FoundConcert> autosavedConcerts()
         if (!QFile::exists(member))
             continue;
         auto origin = readPropertyListFile(member).toMap();
+        if (isRunningElsewhere(origin[computerKey].toByteArray()))
+            continue;
         if (origin[writerKey] != writer())
             origin.clear();
         found.append({copy.filePath(), origin[pathKey].toString(), origin[foldersKey].toMap(),

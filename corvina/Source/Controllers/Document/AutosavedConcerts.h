@@ -49,7 +49,8 @@ struct FoundConcert {
     ConcertVersion version;  // unknown in copies of older programs
     std::vector<Permissions> limits = {};  // see ConcertPlace; empty in copies of older programs
 };
-// Newest first. A copy that this user's program has not written counts as an untitled concert.
+// Newest first. A copy that this user's program has not written counts as an untitled concert. Copies of a program that
+// still runs on another computer with the same home folder are left out.
 QList<FoundConcert> autosavedConcerts();
 void removeAutosavedConcert(const QString& copy);
 // True if the concert was saved after its copy was written, by somebody else, or if the program ended before removing
