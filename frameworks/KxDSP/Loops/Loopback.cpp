@@ -150,6 +150,15 @@ void Loopback::Idle()
 {
     LoopPlugIn::Idle();
     m_tape.collect();
+    // Neither a loop that was cleared nor one that is being recorded gives way.
+    const bool isMissed = m_isMissed.exchange(false) && !m_path.empty();
+    const auto isWanted = [&] { return m_tape.newest()->length == 0 && m_takes == m_storedTakes && !isOn(Record); };
+    if (!isMissed || !isWanted())
+        return;
+    if (auto tape = read(m_path); tape && isWanted()) {
+        use(std::move(tape));
+        moveControl(Play, 1);
+    }
 }
 
 std::vector<std::string> Loopback::filesToStore() const
@@ -305,10 +314,12 @@ void Loopback::obeyControls(int32_t position)
         if (shouldPlay)  // the user wants to hear the loop
             moveControl(Record, 0);
     } else if (shouldPlay && !isPlaying) {
-        if (isEmpty())
+        if (isEmpty()) {
             moveControl(Play, 0);
-        else
+            m_isMissed = true;
+        } else {
             playFrom(isOn(Sync) ? restInSong(position) : m_rest);
+        }
     } else if (shouldPlay && m_take == Take::None) {
         followSong(position);
     } else if (!shouldPlay && isPlaying) {

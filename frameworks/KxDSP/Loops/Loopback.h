@@ -106,7 +106,8 @@ private:
     mutable std::string m_path;  // file to which the tape was last written, or from which it was read
     mutable uint32_t m_storedTakes = 0;
     Replaceable<Tape> m_tape;
-    std::atomic<uint32_t> m_takes = 0;  // number of changes of the tape
+    std::atomic<uint32_t> m_takes = 0;     // number of changes of the tape
+    std::atomic<bool> m_isMissed = false;  // Play was pressed without a loop; its file may be available again
     std::mutex m_mutex;
     std::shared_ptr<Tape> m_tapeToGrow;  // guarded by m_mutex
     Semaphore m_needsRoom;

@@ -202,6 +202,31 @@ TEST_F(LoopbackPlugIn, theTapeIsStoredWithTheSettings)
     EXPECT_TRUE(other.host.requests.empty());
 }
 
+TEST_F(LoopbackPlugIn, aLoopWhoseFileWasMissingPlaysWhenTheFileIsBack)
+{
+    record(sine(1, 100));
+    play(0.1);
+    const auto settings = plugIn.GetSettings();
+
+    LoopRig<Loopback> other;
+    ASSERT_TRUE(other.plugIn.SetSettings(settings, 0));
+    EXPECT_EQ(other.host.numFailures, 1);
+    other.set(Loopback::Play);
+    EXPECT_EQ(peak(other.play(1)), 0);
+    EXPECT_EQ(other.plugIn.GetControlValue(Loopback::Play), 0);
+    other.host.files = host.files;
+    other.set(Loopback::Play);
+    other.play(0.1);
+    EXPECT_NEAR(peak(other.play(1)), 0.5, 0.001);
+    EXPECT_EQ(other.plugIn.GetSettings(), settings);
+
+    other.set(Loopback::Clear);
+    other.play(0.1);
+    other.set(Loopback::Play);
+    other.play(0.1);
+    EXPECT_EQ(peak(other.play(1)), 0) << "it was cleared";
+}
+
 // While one plug-in takes the other's place, the loop does not stand still, or it would leave the beat.
 TEST_F(LoopbackPlugIn, anotherOnePlaysOnInTime)
 {
