@@ -59,8 +59,8 @@ void silenceStrips(PNDOCUMENT project)
         PnSendCorvinaEvent(project, strip, eventFromMessage(midi::ControlChange, midi::Sustain, 0));
         PnSendCorvinaEvent(project, strip, eventFromMessage(midi::ControlChange, midi::AllSoundOff, 0));
         PnSendCorvinaEvent(project, strip, eventFromMessage(midi::PitchBend, 0, midi::middleValue));
-        PnSendCorvinaEvent(project, strip, eventFromMessage(midi::ControlChange, midi::Modulation, 0));
-        PnSendCorvinaEvent(project, strip, eventFromMessage(midi::ControlChange, midi::Foot, 0));
+        for (const auto controller : PartPlayer::resetByPanic)
+            PnSendCorvinaEvent(project, strip, eventFromMessage(midi::ControlChange, controller, 0));
         PnRestoreExpression(project, strip);
     }
 }

@@ -75,8 +75,10 @@ public:
 
     // Whether any part sounds for a held key or sustain pedal. Hits of a trigger that sends no note-offs are not held.
     bool isHolding() const { return m_isHolding; }
-    // Has the MIDI thread release everything that is held, and forget the pedals.
+    // Has the MIDI thread release everything that is held, and forget the pedals. The caller resets the strips.
     void endAll();
+    // The controllers that are then 0 in all strips, besides pedals that are switched on and off.
+    static constexpr std::array resetByPanic {midi::Modulation, midi::Foot};
     // Has the instruments outside get their programs and values again, as one of them may have lost its power
     // unnoticed.
     void renewOutsideInstruments();

@@ -129,7 +129,7 @@ void moveHardware(MappedConcert& concert, int number, int value)
 constexpr struct {
     const char* name;
     int number;
-    WsController::Type type;
+    int32_t type;
     int atRest;
 } returningHardware[] = {
     {"pedal", midi::Sustain, WsController::Absolute, 0},
@@ -145,7 +145,7 @@ TEST(MappedVolume, followsEachTypeOfControllerAndBehavior)
     using enum ControllerBehavior;
     const struct {
         const char* name;
-        WsController::Type type;
+        int32_t type;
         ControllerBehavior behavior;
         Values in;
         Values volumes;
@@ -2048,6 +2048,8 @@ TEST_F(MappedControllers, whatIsReleasedComesUpOnTheScreen)
         {WsController::PitchBend, WsController::pitchWheelForMainController({}), eventFromMessage(0xE0, 0, 127), 0.5F,
             true},
         {midi::Modulation, WsController::modWheelForMainController({}), eventFromMessage(0xB0, 1, 100), 0, false},
+        {midi::Foot, WsController(WsMIDIPortReference::all(), 1, midi::Foot, WsController::Absolute),
+            eventFromMessage(0xB0, 4, 127), 0, false},
         {midi::Expression, WsController::expressionPedalForMainController({}), eventFromMessage(0xB0, 11, 95), 1,
             false},
     };
@@ -2078,6 +2080,40 @@ TEST_F(MappedControllers, whatIsReleasedComesUpOnTheScreen)
         engine->partPlayer().endAll();
         deliver();
         EXPECT_NEAR(shown(), rest, 0.001) << controller << ", panic";
+    }
+}
+
+TEST_F(MappedControllers, whatAPanicResetsInStripsIsShownSo)
+{
+    constexpr int32_t middle = 64 << 7;
+    const struct {
+        int32_t message, type, after;
+    } cases[] = {
+        {midi::Modulation, WsController::Absolute, 0},
+        {midi::Foot, WsController::Absolute, 0},
+        {midi::Sustain, WsController::ButtonMomentary, 0},
+        {midi::Sustain, WsController::ButtonSingle, 0},
+        {WsController::PitchBend, WsController::Absolute, middle},
+        {midi::Pan, WsController::Absolute, 127},
+    };
+    int32_t number = 20;
+    for (const auto& [message, type, after] : cases) {
+        const WsController sent(WsMIDIPortReference::all(), 1, message, WsController::Absolute);
+        const std::shared_ptr<WsParameterMapping> mappings[] = {
+            WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelAndController(piano, sent),
+            WsTranslatingMIDIParameterMapping::midiMappingWithIndexAndController(0, sent)};
+        for (const auto& made : mappings) {
+            const auto mapping = addMapping(*patch, addControl(++number, type), made);
+            rebuild();
+            turn(number, 127);
+            engine->mappingEngine().handleReports();
+            EXPECT_GE(mapping->longValue(), 127);
+            engine->partPlayer().endAll();
+            deliver();
+            engine->mappingEngine().handleReports();
+            EXPECT_EQ(mapping->longValue(), after) << message << ", " << type;
+            EXPECT_NEAR(mapping->inputController()->objectValue(), after == middle ? 0.5 : after / 127.0, 0.01);
+        }
     }
 }
 

@@ -39,6 +39,21 @@ std::optional<int32_t> restingValue(const Target& target)
     }
 }
 
+bool isResetByPanic(int32_t controller) { return std::ranges::count(PartPlayer::resetByPanic, controller) > 0; }
+
+// The value to which a panic resets what this mapping sends; empty if it leaves that alone. External instruments keep
+// the last value of what is not held.
+std::optional<int32_t> valueAfterPanic(const Target& target)
+{
+    if (!target.isMessage())
+        return {};
+    if (const auto rest = restingValue(target))
+        return rest;
+    const bool isForStrips = target.kind == Target::Kind::Parts || target.destination.strip >= 0;
+    const bool isReset = midi::kindOf(target.status) == midi::ControlChange && isResetByPanic(target.index);
+    return isForStrips && isReset ? std::optional(0) : std::nullopt;
+}
+
 // Converts a controller value to the strip's own unit.
 int32_t valueInStrip(int32_t index, int32_t value)
 {
@@ -291,6 +306,8 @@ void MappingPlayer::end(std::optional<WsMIDIPortReference> port, bool resetsStri
     if (!m_performance || !m_performance->mappings)
         return;
     for (const auto& control : m_performance->mappings->controls()) {
+        if (resetsStrips)
+            showPanic(*control);
         if (!control->controller || (port && !standsForPort(*control, *port)))
             continue;
         // An expression pedal that was pulled out has sent 0, which must not keep any patch silent.
@@ -313,7 +330,7 @@ void MappingPlayer::bringToRest(const Control& control, bool resetsStrips)
     if (rest)
         m_parts.letGo(inputOf(controller), passingOn(controller).event(*rest));
     // Strips only: external instruments keep the last value.
-    if (resetsStrips && controller.controllerID() == midi::Modulation)
+    if (resetsStrips && isResetByPanic(controller.controllerID()))
         rest = 0;
     else if (resetsStrips && controller.controllerID() == midi::Expression)
         rest = midi::highestValue;
@@ -321,6 +338,24 @@ void MappingPlayer::bringToRest(const Control& control, bool resetsStrips)
     if (!rest || control.records.empty() || !std::ranges::all_of(control.records, passes))
         return;
     const Position position = top * float(*rest) / float(controller.maxValue());
+    control.state->take(control.tellsRelease() ? release : Move {.position = position}, 0);
+    reportMove(control);
+}
+
+// Moves a control that sends messages to strips or parts.
+void MappingPlayer::showPanic(const Control& control)
+{
+    std::optional<Position> position;
+    for (const auto& record : control.records) {
+        const auto value = valueAfterPanic(record.target);
+        constexpr Position positions[] = {0, midi::middleValue, top};
+        const auto* place = std::ranges::find_if(positions, [&](auto each) { return record.output(each) == value; });
+        if (!value || place == std::end(positions))
+            return;
+        position = *place;
+    }
+    if (!position)
+        return;
     control.state->take(control.tellsRelease() ? release : Move {.position = position}, 0);
     reportMove(control);
 }
