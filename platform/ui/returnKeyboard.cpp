@@ -46,6 +46,16 @@ public:
     explicit KeyboardHistory(QGuiApplication& application) : QObject(&application)
     {
         connect(&application, &QGuiApplication::focusWindowChanged, this, &KeyboardHistory::keyboardDidMove);
+        application.installEventFilter(this);
+    }
+
+    // A window that is raised has been asked for. On a busy machine, the focus comes much later.
+    bool eventFilter(QObject* receiver, QEvent* event) override
+    {
+        const auto* widget = event->type() == QEvent::ZOrderChange ? qobject_cast<QWidget*>(receiver) : nullptr;
+        if (widget && widget->isWindow() && widget->windowHandle() && widget->windowType() != Qt::Popup)
+            remember(widget->windowHandle());
+        return false;
     }
 
 private:
@@ -62,9 +72,14 @@ private:
         if (hasWindowClosed && last && last != window && window->isAncestorOf(last, QWindow::IncludeTransients)
             && !QGuiApplication::modalWindow())
             return last->requestActivate();
+        remember(window);
+        connect(window, &QWindow::visibleChanged, this, &KeyboardHistory::visibilityDidChange, Qt::UniqueConnection);
+    }
+
+    void remember(QWindow* window)
+    {
         m_windows.removeOne(window);
         m_windows.append(window);
-        connect(window, &QWindow::visibleChanged, this, &KeyboardHistory::visibilityDidChange, Qt::UniqueConnection);
     }
 
     // Qt overlooks a window that gets the focus while a pop-up is open, such as a menu or the names that a file dialog
@@ -97,7 +112,7 @@ private:
             (*last)->requestActivate();
     }
 
-    QList<QPointer<QWindow>> m_windows;  // in the order in which they had the keyboard
+    QList<QPointer<QWindow>> m_windows;  // in the order in which they had the keyboard or were asked for
 };
 
 }  // namespace

@@ -62,6 +62,24 @@ TEST_F(KeyboardFocus, returnsToTheStageWhenADialogClosesBelowAMessage)
     EXPECT_TRUE(becomesActive(stage));
 }
 
+// On a busy machine, its focus comes so late that the keyboard counts as lost.
+TEST_F(KeyboardFocus, goesToAConcertThatWasAskedForJustAfterADialog)
+{
+    const WindowManager desktop;
+    QWidget lastWeek, tonight, preferences;
+    for (auto* window : {&lastWeek, &tonight, &preferences}) {
+        window->resize(400, 300);
+        showOnScreen(*window);
+    }
+    Alert(Alert::Warning, "System Overload.").showBeside(&tonight, [](auto) {});
+    const auto* message = tonight.findChild<QMessageBox*>();
+    ASSERT_TRUE(message);
+    EXPECT_TRUE(eventually([&] { return message->windowHandle()->isExposed(); }));
+    preferences.close();
+    lastWeek.raise();
+    EXPECT_TRUE(becomesActive(lastWeek));
+}
+
 TEST_F(KeyboardFocus, returnsThoughAListOfTheDialogClosesLater)
 {
     const WindowManager desktop;
