@@ -142,7 +142,7 @@ std::shared_ptr<SoundStream> Playback::openCopy(const std::string& path)
 std::shared_ptr<SoundStream> Playback::open(const std::string& path, const std::string& source) const
 {
     // A disk that hangs would hold up the main thread.
-    const auto version = isThere(path) ? SoundStream::Version::of(path) : SoundStream::Version();
+    const auto version = isThere(presentPath(path)) ? SoundStream::Version::of(path) : SoundStream::Version();
     SoundStream::Source known {path, version, source != path};
     auto file = host() ? host()->OpenSoundFile(source, sampleRate()) : nullptr;
     if (!file || file->numFrames <= 0)

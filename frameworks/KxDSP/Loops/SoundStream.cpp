@@ -5,11 +5,12 @@
 #include <algorithm>
 
 #include "platform/base/FileState.h"
+#include "platform/base/MovedFiles.h"
 
 SoundStream::Version SoundStream::Version::of(const std::string& path)
 {
     struct stat status {};
-    if (stat(path.c_str(), &status) != 0)
+    if (stat(presentPath(path).c_str(), &status) != 0)
         return {};
     return {status.st_ino, status.st_size, nanosecondsOf(status.st_mtim)};
 }

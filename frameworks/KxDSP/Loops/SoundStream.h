@@ -18,7 +18,7 @@ class SoundStream {
 public:
     static constexpr int32_t kBlockFrames = 4096;
 
-    // What the disk tells of a file; all 0 if it is missing.
+    // What the disk tells of a file, also if its folder was moved; all 0 if it is missing.
     struct Version {
         uint64_t number = 0;  // changes when another file takes its place
         int64_t size = 0;

@@ -376,6 +376,17 @@ TEST_F(BackingTracks, areAllFoundInTheNewFolderAsSoonAsOneOfThemIs)
         stage.play(0.5);
         return std::ranges::any_of(stage.played(), [](float sample) { return std::abs(sample) > 0.1F; });
     }));
+
+    stage.set(other, Playback::Play, 0);
+    stage.play(0.1);
+    const auto mix = makeSound(stage.folder, "mix.wav", "synth 2 sine 880 sine 880");
+    std::filesystem::copy_file(mix, now / "two.wav", std::filesystem::copy_options::overwrite_existing);
+    EXPECT_TRUE(eventually([&] {
+        stage.set(other, Playback::ReturnToStart, 1);
+        stage.set(other, Playback::Play, 1);
+        stage.play(0.5);
+        return std::abs(stage.measure().frequency - 880) < 10;
+    })) << "a new mix over the moved file";
 }
 
 // The stems of two pieces have the same names, and the user first chooses one of the wrong piece.
