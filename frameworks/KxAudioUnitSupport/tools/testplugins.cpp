@@ -15,6 +15,7 @@
 //     late       never returns from the first note in its process, as if its disk slept, and sounds all the time after
 //     names      has classes that are called like some of the program's, and passes its input on as long as it gets
 //                its own
+//     tubes      passes its input on once it has run for a fifth of a second
 //
 // A test reaches `testProbe` through TestBundles::probe().
 #include <X11/Xlib.h>
@@ -55,6 +56,7 @@ struct PlugIn {
     float lastControl = 0;
     std::atomic<bool> isAtWork = false;
     bool hasMessage = false;
+    uint32_t numFramesRun = 0;
 };
 
 void throwIfAsked(TestProbe::Call call)
@@ -140,6 +142,15 @@ void passOn(LV2_Handle handle, uint32_t frames)
 {
     const auto& plugIn = *static_cast<PlugIn*>(handle);
     std::memmove(plugIn.samples(Output), plugIn.samples(Input), frames * sizeof(float));
+}
+
+void warmUp(LV2_Handle handle, uint32_t frames)
+{
+    auto& plugIn = *static_cast<PlugIn*>(handle);
+    passOn(handle, frames);
+    if (plugIn.numFramesRun < 9600)
+        std::fill_n(plugIn.samples(Output), frames, 0.0F);
+    plugIn.numFramesRun += frames;
 }
 
 void useNames(LV2_Handle handle, uint32_t frames)
@@ -269,6 +280,7 @@ const LV2_Descriptor plugIns[] = {
     {"urn:corvina:test:stuck", make, connect, nullptr, getStuck, nullptr, end, extensionOfBusy},
     {"urn:corvina:test:late", make, connect, nullptr, comeLate, nullptr, end, nullptr},
     {"urn:corvina:test:names", make, connect, nullptr, useNames, nullptr, end, nullptr},
+    {"urn:corvina:test:tubes", make, connect, nullptr, warmUp, nullptr, end, nullptr},
 };
 
 // ---- The window

@@ -6,6 +6,7 @@
 
 #include "frameworks/KxAudioUnitSupport/OwnWindow.h"
 #include "frameworks/KxDSP/CHost.h"
+#include "kxaudioengine/Engine/Handoff/Claim.h"
 #include "kxaudioengine/Engine/Host/HostText.h"
 #include "kxaudioengine/Engine/MD.h"
 #include "kxaudioengine/Engine/Playing/SampleLoops.h"
@@ -363,7 +364,29 @@ Long Lv2Node::SetSettings(const void* settings, Long size, Long)
 {
     const auto stored = lv2::readSettings({static_cast<const uint8_t*>(settings), size_t(std::max(size, 0))});
     const bool isOwn = stored && stored->uri == about().uri && !m_instances.empty();
-    return isOwn && m_settings.load(*stored, m_concertFolder) ? 0 : kParamErr;
+    if (!isOwn || !m_settings.load(*stored, m_concertFolder))
+        return kParamErr;
+    if (!isGenerator)
+        warmUp();
+    return 0;
+}
+
+// The tubes of an amplifier need a fifth of a second until they sound as they should, during which the guitar almost
+// vanishes. The settings choose the tubes.
+void Lv2Node::warmUp()
+{
+    const Claim use(inUse);
+    if (!use || hasProcessed || isForgetting())
+        return;
+    (void)playSilence(m_longestBlock);  // the plug-in may now have its worker apply the settings
+    if (finishWork(std::chrono::milliseconds(20)))
+        (void)playSilence(m_rate / 4);
+    isPrimed = 1;  // a restart would undo some of it
+}
+
+bool Lv2Node::finishWork(std::chrono::milliseconds longest) const
+{
+    return std::ranges::all_of(m_instances, [=](const auto& instance) { return instance->finishWork(longest); });
 }
 
 lv2::Settings Lv2Node::currentSettings() const { return m_settings.current(m_concertFolder, isStuck()); }
@@ -567,10 +590,12 @@ float Lv2Node::playSilence(Long frames)
     if (std::exchange(m_mustEndNotes, false))
         sendMidi(0, {.status = midi::EngineCommand});
     float largest = 0;
-    // Whole blocks only: for a block of another length, amplifiers set up their convolvers anew on a thread of their
-    // own, and some crash if they run meanwhile.
+    // Some amplifiers crash if they run while their worker sets up a convolver. That is likely here, as one block
+    // follows the other at once. Whole blocks only: for another length, they set it up anew.
     const Long part = m_longestBlock;
     for (; frames > 0; frames -= part) {
+        if (!finishWork(std::chrono::milliseconds(2)))
+            return 1;
         for (const auto& instance : m_instances) {
             for (const size_t input : m_inputs)
                 std::fill_n(instance->audio(input), part, 0.0F);

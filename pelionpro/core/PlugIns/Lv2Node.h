@@ -107,6 +107,8 @@ private:
     std::optional<PortScale> scaleOf(short control) const;
     Long formatOfExtraBus(Long bus) const;
     bool restart();
+    void warmUp();
+    bool finishWork(std::chrono::milliseconds longest) const;
     Long reportedLatency() const;
     lv2::Settings currentSettings() const;
 

@@ -461,6 +461,21 @@ TEST_F(Lv2Nodes, runOutTheirTailInBlocksOfTheLengthThatTheyPlay)
     EXPECT_EQ(TestBundles::probe().shortestRun, 128U);
 }
 
+TEST_F(Lv2Nodes, haveWarmedUpBeforeTheFirstNoteAfterReopening)
+{
+    bundles.add("tubes", TestBundles::Sound);
+    const auto settings = [&] {
+        const auto node = make("urn:corvina:test:tubes", 2, 2, 128);
+        load();
+        return settingsOf(*node);
+    }();
+    const auto node = make("urn:corvina:test:tubes", 2, 2, 128);
+    load();
+    ASSERT_EQ(node->SetSettings(settings.data(), Long(settings.size()), 0), 0);
+    const auto input = noise(1000);
+    EXPECT_EQ(play(*node, input)[1], input);
+}
+
 #if !CORVINA_THREAD_SANITIZER  // which holds signals back
 TEST_F(Lv2Nodes, areLeftOutOnceTheyNeverReturn)
 {
