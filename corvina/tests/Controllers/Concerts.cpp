@@ -15,6 +15,8 @@
 #include <cstdio>
 #include <future>
 #include <set>
+#include <thread>
+#include <utility>
 
 #include "corvina/Source/Controllers/ConnectionWatch.h"
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
@@ -853,6 +855,32 @@ TEST_F(Concerts, askAgainWhenSomebodyElseSavesBeforeTheAnswer)
     concert.saveDocument();
     EXPECT_EQ(answer.messages(), QStringList(2, "\"Live.concert\" has changed since you opened or saved it."));
     EXPECT_FALSE(concert.isDirty());
+}
+
+// As programs do that synchronise folders.
+TEST_F(Concerts, areSavedWhileFilesInThemComeAndGo)
+{
+    auto& concert = savedConcert();
+    const AlertAnswer answer("OK");
+    std::atomic<int> changes = 0;
+    std::jthread other([&, file = path + "/.part", folder = QFileInfo(path).path()](const std::stop_token& end) {
+        QStringList known;
+        while (!end.stop_requested()) {
+            const auto saves = QDir(folder).entryList({".corvina-saving-*"}, QDir::Dirs | QDir::Hidden);
+            if (changes == 0 || saves.isEmpty() || saves == std::exchange(known, saves))
+                continue;
+            --changes;
+            if (!QFile::remove(file))
+                write(file, "part");
+        }
+    });
+    for (int times = 0; times < 5; ++times) {
+        changes = 3;
+        concert.setDirty(true);
+        concert.saveDocument();
+        EXPECT_FALSE(concert.isDirty());
+    }
+    EXPECT_EQ(answer.messages(), QStringList());
 }
 
 TEST_F(Concerts, areSavedByThemselvesWhenTheirDiskTakesLong)

@@ -403,6 +403,7 @@ private:
     bool m_isWaitingForDisk = false;  // to save the concert
     std::optional<Alert> m_waitingMessage;
     std::optional<Alert> m_waitingQuestion;   // whether to close the concert before it is saved
+    bool m_wasSaveOvertaken = false;          // the last save: see saveAfterOthers()
     std::shared_ptr<SaveTarget> m_undecided;  // what a late save has found, which could not ask the user
     bool m_isLive = false;
     bool m_isLoadingPatchFactory = false;

@@ -279,10 +279,12 @@ void WsDocument::Saving::Writing::run()
     const auto error = package->write(target->place(), &untaken, [this](const QString& file, int percent) {
         progress = CopyingProgress {file, double(percent)};
     });
-    // The files that were to be taken along go with a folder that somebody else has replaced.
-    isOvertaken = error == std::errc::operation_canceled
+    // The files that were to be taken along go with a folder that somebody else has replaced. A single one can also go,
+    // as programs that synchronise folders have files there for a moment.
+    const bool isReplaced = error == std::errc::operation_canceled
         || (error == std::errc::no_such_file_or_directory && !target->isInItsPlace());
-    if (isOvertaken)
+    isOvertaken = isReplaced || error == std::errc::no_such_file_or_directory;
+    if (isReplaced)
         problem = target->isInPlace() ? changedMeanwhile() : takenMeanwhile();
     else if (error)
         problem = textForFailedWrite(error, untaken.failed);
@@ -391,6 +393,7 @@ bool WsDocument::writeSaving(const std::shared_ptr<Saving>& saving, DocumentErro
             work, tr("Copying Files into the Concert..."), [&] { return writing.progress.get(); },
             [] { return true; })) {
         const bool isSaved = endSaving(*saving, error);
+        m_wasSaveOvertaken = writing.isOvertaken;
         const bool maySettle = writing.isOvertaken && writing.target->isInPlace() && pace == Pace::MayEndLater;
         return maySettle ? saveAfterOthers(*saving, error) : isSaved;
     }
@@ -410,15 +413,22 @@ bool WsDocument::writeSaving(const std::shared_ptr<Saving>& saving, DocumentErro
     return false;
 }
 
-// Something has changed in the concert's folder while the new package was written.
+// Something has changed in the concert's folder while the new package was written. If only a file of the user has come
+// or gone, tries again.
 bool WsDocument::saveAfterOthers(const Saving& saving, DocumentError* error)
 {
+    constexpr int mostTries = 10;
     const auto& path = saving.writing->path;
-    const auto present = findTarget(path, Pace::MayEndLater);
-    *error = {};
-    if (present && present->conflict() == SaveTarget::Conflict::None)  // only a file of the user has come or gone
-        return startSaving(path, saving.operation, error, Pace::AtOnce, present);
-    return present && settle(present);
+    for (int tries = 1;; ++tries) {
+        const auto present = findTarget(path, Pace::MayEndLater);
+        *error = {};
+        if (!present || present->conflict() != SaveTarget::Conflict::None)
+            return present && settle(present);
+        m_wasSaveOvertaken = false;
+        const bool isSaved = startSaving(path, saving.operation, error, Pace::AtOnce, present);
+        if (isSaved || !m_wasSaveOvertaken || tries == mostTries)
+            return isSaved;
+    }
 }
 
 bool WsDocument::endSaving(const Saving& saving, DocumentError* error)
