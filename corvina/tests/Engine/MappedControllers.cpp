@@ -5,6 +5,7 @@
 #include "corvina/Source/Engine/WsCorvinaController.h"
 #include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsDirectToChannelMIDIParameterMapping.h"
+#include "corvina/Source/Mappings/Channel/WsLevelParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsPlugInParameterMapping.h"
 #include "corvina/Source/Mappings/SavedValues.h"
 #include "corvina/Source/Mappings/WsKeyboardParameterMapping.h"
@@ -2096,6 +2097,7 @@ TEST_F(MappedControllers, whatAPanicResetsInStripsIsShownSo)
         {WsController::PitchBend, WsController::Absolute, middle},
         {midi::Pan, WsController::Absolute, 127},
     };
+    addMapping(*patch, addControl(20), WsLevelParameterMapping::levelMappingWithChannelParameterIndex(piano, 1));
     int32_t number = 20;
     for (const auto& [message, type, after] : cases) {
         const WsController sent(WsMIDIPortReference::all(), 1, message, WsController::Absolute);

@@ -348,9 +348,11 @@ void MappingPlayer::showPanic(const Control& control)
     std::optional<Position> position;
     for (const auto& record : control.records) {
         const auto value = valueAfterPanic(record.target);
+        if (!value)
+            return;
         constexpr Position positions[] = {0, midi::middleValue, top};
         const auto* place = std::ranges::find_if(positions, [&](auto each) { return record.output(each) == value; });
-        if (!value || place == std::end(positions))
+        if (place == std::end(positions))
             return;
         position = *place;
     }
