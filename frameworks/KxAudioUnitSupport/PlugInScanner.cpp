@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdlib>
+#include <map>
 #include <string_view>
 
 #include "frameworks/KxAudioUnitSupport/RemotehostClient.h"
@@ -298,24 +299,33 @@ std::shared_ptr<const Bundle> PlugInScanner::tryBundle(const path& file, uint64_
 
 void PlugInScanner::hurryFor(const std::string& uri)
 {
-    // The manifest may only contain the end of the URI.
-    const auto name = uri.substr(uri.find_last_of("#/:") + 1);
-    const auto mayHold = [&](const path& bundle) {
-        const auto manifest = readFile(bundle / "manifest.ttl").value_or(std::vector<uint8_t>());
-        return std::string_view(reinterpret_cast<const char*>(manifest.data()), manifest.size()).find(name)
-            != std::string_view::npos;
+    // A manifest can contain the URI in two parts: the beginning where a prefix is defined for it, and the end, which
+    // may be as common as "mono".
+    const auto end = uri.find_last_of("#/:") + 1;
+    const auto likelihoodOf = [&](const path& bundle) {
+        const auto data = readFile(bundle / "manifest.ttl").value_or(std::vector<uint8_t>());
+        const std::string_view manifest(reinterpret_cast<const char*>(data.data()), data.size());
+        const auto contains = [&](const std::string& text) { return manifest.find(text) != std::string_view::npos; };
+        if (!contains(uri.substr(end)))
+            return 0;
+        return contains(uri) || contains(uri.substr(0, end) + '>') ? 2 : 1;
     };
     std::unique_lock lock(m_mutex);
-    std::vector<path> wanted;
-    std::ranges::copy_if(m_waiting, std::back_inserter(wanted), mayHold);
-    const auto isWanted = [&](const path& bundle) { return std::ranges::count(wanted, bundle) > 0; };
-    std::ranges::stable_partition(m_waiting, isWanted);
-    if (!m_current.empty())
-        wanted.push_back(m_current);
+    std::map<path, int> likelihood;
+    for (const auto& bundle : m_waiting)
+        likelihood[bundle] = likelihoodOf(bundle);
+    std::ranges::stable_sort(m_waiting, std::greater(), [&](const path& bundle) { return likelihood[bundle]; });
+    likelihood[m_current] = 1;
+    const auto isTried = [&] {
+        const auto isIt = [&](const TriedPlugIn& tried) { return tried.about.uri == uri; };
+        const auto mayHold = [&](const path& bundle) { return !bundle.empty() && likelihood[bundle] > 0; };
+        return std::ranges::any_of(m_bundles, [&](const auto& bundle) {
+            return std::ranges::any_of(bundle->plugIns, isIt);
+        }) || (!mayHold(m_current) && std::ranges::none_of(m_waiting, mayHold));
+    };
     const bool rested = std::exchange(m_isResting, false);
     m_changed.notify_all();
-    m_changed.wait_for(lock, kLongestWait,
-        [&] { return m_mustStop || (!isWanted(m_current) && std::ranges::none_of(m_waiting, isWanted)); });
+    m_changed.wait_for(lock, kLongestWait, [&] { return m_mustStop || isTried(); });
     m_isResting = rested;
 }
 

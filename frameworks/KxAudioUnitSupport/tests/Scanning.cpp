@@ -153,6 +153,19 @@ TEST_F(Scanning, keepsWhatItKnowsWhileAllIsTriedAgain)
     EXPECT_NE(scanner.bundles()[1], before[1]);
 }
 
+TEST_F(Scanning, hurriesForOnePlugInWithoutOthersOfACommonName)
+{
+    bundles.add("hang", TestBundles::Sound);
+    std::ofstream(bundles.path("hang.lv2") / "manifest.ttl", std::ios::app) << "\n# with notes\n";
+    bundles.add("notes", TestBundles::Midi);
+    scanner.setResting(true);
+    scanner.start();
+    scanner.hurryFor("urn:corvina:test:notes");
+    found = scanner.bundles();
+    EXPECT_EQ(find("urn:corvina:test:notes").failure, "");
+    EXPECT_TRUE(scanner.isScanning()) << "the other one is tried later";
+}
+
 TEST_F(Scanning, searchesAFolderOnceAlsoIfAnotherOneIsALinkToIt)
 {
     const TemporaryFolder folder;
