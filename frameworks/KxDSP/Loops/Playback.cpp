@@ -189,7 +189,8 @@ void Playback::openAgain()
     const bool isGrowing = before && before->isGrowing();
     const int64_t place = view()->position;
     auto stream = open(m_path);
-    if (isGrowing && view()->isPlaying && (!stream || stream->length() <= place))
+    const bool hasEnded = !stream || (m_startedAt < stream->length() && stream->length() <= place);
+    if (isGrowing && view()->isPlaying && hasEnded)
         stream = openCopy(m_path);
     if (!stream) {
         if (!isGrowing)
@@ -198,9 +199,16 @@ void Playback::openAgain()
     }
     stream->setGrowing(isGrowing);
     if (view()->isPlaying)
-        stream->readFrom(std::min(place, stream->length() - 1));
+        stream->readFrom(placeIn(*stream, place));
     play(std::move(stream));
     request(HostRequest::FileHasChanged);
+}
+
+// Where a song goes on in another version of its file. If that is shorter, what has come to its end there ends, and
+// what was started behind it begins anew.
+int64_t Playback::placeIn(const SoundStream& version, int64_t place) const
+{
+    return m_startedAt < version.length() ? std::min(place, version.length() - 1) : 0;
 }
 
 bool Playback::isReadAhead() const
@@ -347,8 +355,14 @@ void Playback::takeStream()
     const SoundStream* now = m_stream.current();
     const int64_t frame = m_voices[Main].stream ? m_voices[Main].frame : m_rest;
     const bool isSameFile = before && now && before->path() == now->path();
-    const double seconds = isSameFile ? double(frame) / before->sampleRate() : 0;
-    m_rest = now ? std::min(int64_t(std::lround(seconds * now->sampleRate())), now->length() - 1) : 0;
+    if (!m_voices[Main].stream)
+        m_startedAt = m_rest;
+    const auto scaled = [&](int64_t place) {
+        return int64_t(std::lround(double(place) / before->sampleRate() * now->sampleRate()));
+    };
+    m_startedAt = isSameFile ? scaled(m_startedAt) : 0;
+    m_rest = isSameFile ? placeIn(*now, scaled(frame)) : 0;
+    m_startedAt = std::min(m_startedAt.load(), m_rest);
     if (!m_voices[Main].stream) {
         m_stream.letGoOfPrevious();
         return;
@@ -476,8 +490,9 @@ void Playback::start(int32_t position)
     }
     if (m_voices[Main].stream)  // a jump that has waited for the bar
         endVoice();
-    beginVoice(m_rest);
     m_reading->isStarting = true;
+    m_startedAt = m_rest;
+    beginVoice(m_rest);
     m_reader->wake();
 }
 

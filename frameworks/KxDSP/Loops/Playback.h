@@ -61,6 +61,7 @@ private:
     std::shared_ptr<SoundStream> openCopy(const std::string& path);
     std::shared_ptr<SoundStream> open(const std::string& path, const std::string& source) const;
     void openAgain();
+    int64_t placeIn(const SoundStream& version, int64_t place) const;
     void play(std::shared_ptr<SoundStream> stream);
     void tellFailures();
 
@@ -90,6 +91,7 @@ private:
     std::string m_path;  // kept even if the file is missing
     bool m_hasTriedCopy = false;  // since the file was last opened: a copy that fails is not opened again
     Replaceable<SoundStream> m_stream;
+    std::atomic<int64_t> m_startedAt = 0;  // the frame at which Play began last
     std::atomic<bool> m_isMissed = false;  // Play was pressed while the file was missing; it may be available again
 
     // State of the reading thread.

@@ -224,6 +224,31 @@ TEST_F(PlaybackPlugIn, aFileThatWasExportedAnewSoundsAsItIsNow)
     EXPECT_EQ(plugIn.GetControlValue(Playback::Play), 0);
 }
 
+TEST_F(PlaybackPlugIn, aSongThatWasStoppedBeyondTheEndOfItsNewMixBeginsAnew)
+{
+    const TemporaryFolder folder;
+    const auto path = (folder.path() / "song").string();
+    const auto exportSong = [&](double seconds, float gain) {
+        host.files[path] = {sine(seconds, 100.3, gain)};
+        std::ofstream(path) << std::string(size_t(seconds), 's');
+    };
+    exportSong(30, 0.1F);
+    load(path);
+    set(Playback::Play);
+    play(5);
+    set(Playback::Play, 0);
+    play(0.1);
+    exportSong(3, 0.5F);
+    set(Playback::Play);
+    play(0.1);
+    const std::unique_ptr<KxDSPDataSource> source(plugIn.MakeViewDataSource(int(KxDSPDataSourceType::Waveform)));
+    const auto& waveform = dynamic_cast<KxDSPWaveformDataSource&>(*source);
+    EXPECT_TRUE(eventually([&] { return waveform.length() == 3; }, [&] { plugIn.Idle(); }));
+    EXPECT_GT(peak(play(0.1)), 0.4);
+    EXPECT_NEAR(waveform.currentPlaybackPosition(), 0.1, 0.02);
+    EXPECT_EQ(plugIn.GetControlValue(Playback::Play), 1);
+}
+
 TEST_F(PlaybackPlugIn, aMixThatIsSlowlyExportedOverTheSongPlaysToItsOwnEnd)
 {
     const TemporaryFolder folder;
