@@ -44,7 +44,8 @@ QString audioFileProblem(const QString& path, AudioFilePlayer player)
     case XStreamRefusal::SampleRate:
         return AudioFileProblem::tr("Its sample rate is not 44.1 kHz, which M4A and MP4 files must have here.");
     case XStreamRefusal::BitRate: return AudioFileProblem::tr("It is compressed too much: its bit rate is too low.");
-    case XStreamRefusal::UnknownLength: return AudioFileProblem::tr("It does not say exactly how long it is.");
+    case XStreamRefusal::UnknownLength:
+        return AudioFileProblem::tr("It does not say exactly how long it is. Convert it to a WAVE file.");
     default: return AudioFileProblem::tr("It is damaged, or not a WAV, AIFF, CAF, MP3, AAC, M4A or MP4 file.");
     }
 }

@@ -6,6 +6,7 @@
 #include <iterator>
 #include <map>
 #include <optional>
+#include <ranges>
 #include <set>
 
 #include "kxaudioengine/Sampler/MDSampler.h"
@@ -268,39 +269,48 @@ void spreadOverKeys(const std::vector<CSamplerZone*>& zones, const SoundsOfZones
     }
 }
 
-// The last number in a file's name, and the name without it.
-struct NumberedName {
-    explicit NumberedName(const path& file) : rest(file.stem())
-    {
-        constexpr const char* digits = "0123456789";
-        const auto last = rest.find_last_of(digits);
-        if (last == std::string::npos)
-            return;
-        const auto first = rest.find_last_not_of(digits, last) + 1;
-        constexpr size_t kMostDigits = 9;
-        if (last - first >= kMostDigits)
-            return;
-        number = std::atoi(rest.substr(first, last + 1 - first).c_str());
-        rest.replace(first, last + 1 - first, "#");
-    }
-    std::string rest;
-    int number = -1;
+// A number that may count a file, and the names of the series that it belongs to.
+struct FileNumber {
+    std::string series;
+    int number = 0;
 };
 
-// Numbers that count files, as in "Hit 01" to "Hit 24", are no keys. They are told by two that follow each other below
-// the lowest key. Returns the files with such numbers.
-std::set<std::string> countedFiles(const std::vector<std::string>& audioFiles)
+// As in "01 Bell" and "02 Owl", or in "Hit 01" and "Hit 02".
+std::vector<FileNumber> numbersOf(const path& file)
 {
-    std::map<std::string, std::set<int>> series;
-    for (const auto& file : audioFiles)
-        series[NumberedName(file).rest].insert(NumberedName(file).number);
-    std::set<std::string> counted;
-    std::ranges::copy_if(audioFiles, std::inserter(counted, counted.end()), [&](const auto& file) {
-        const auto& numbers = series[NumberedName(file).rest];
-        return std::ranges::any_of(numbers,
-            [&](int number) { return number >= 0 && number < kLowestKeyInNames && numbers.contains(number + 1); });
-    });
-    return counted;
+    constexpr const char* digits = "0123456789";
+    constexpr size_t mostDigits = 9;
+    const auto name = file.stem().string();
+    std::vector<FileNumber> numbers;
+    const auto add = [&](size_t first, size_t end, std::string series) {
+        if (first < end && end - first <= mostDigits)
+            numbers.push_back({std::move(series), std::atoi(name.substr(first, end - first).c_str())});
+    };
+    add(0, std::min(name.find_first_not_of(digits), name.size()), {});
+    const auto end = name.find_last_of(digits) + 1;
+    const auto first = name.substr(0, end).find_last_not_of(digits) + 1;
+    add(first, end, name.substr(0, first) + '#' + name.substr(end));
+    return numbers;
+}
+
+// Numbers that count files are no keys. They are told by two that follow each other below the lowest key. Returns those
+// of each file.
+std::map<std::string, std::set<int>> countsOf(const std::vector<std::string>& audioFiles)
+{
+    std::map<std::string, std::set<int>> series, counts;
+    for (const auto& file : audioFiles) {
+        for (const auto& [name, number] : numbersOf(file))
+            series[name].insert(number);
+    }
+    for (const auto& file : audioFiles) {
+        for (const auto& [name, number] : numbersOf(file)) {
+            const auto& all = series[name];
+            const auto isFollowed = [&](int one) { return all.contains(one) && all.contains(one + 1); };
+            if (std::ranges::any_of(std::views::iota(0, kLowestKeyInNames), isFollowed))
+                counts[file].insert(number);
+        }
+    }
+    return counts;
 }
 
 // Many editors write middle C into each file. So that tells nothing of several files, unless they divide the velocities
@@ -381,7 +391,7 @@ PnNewInstrument PnSamplerMakeInstrument(int32_t plugIn, const std::vector<std::s
     CSamplerInst instrument(false);
     std::vector<CSamplerZone*> zones;
     SoundsOfZones soundsOfZones;
-    const auto counted = countedFiles(audioFiles);
+    auto counts = countsOf(audioFiles);
     const bool isKeyInName = haveUsualKey(sounds);
     for (const auto& audioFile : audioFiles) {
         const auto sound = sounds.find(audioFile);
@@ -397,8 +407,7 @@ PnNewInstrument PnSamplerMakeInstrument(int32_t plugIn, const std::vector<std::s
         sample->SearchInstrument(info, zone->data, true, false, lowestOctave);
         if (isKeyInName)
             zone->data.rootKey = int8_t(rootKeyOfName(file.GetFileName(), 0, lowestOctave).value_or(kUnknownKey));
-        if ((isKeyInName || info.rootKey == 0) && counted.contains(audioFile)
-            && zone->data.rootKey == NumberedName(audioFile).number)
+        if ((isKeyInName || info.rootKey == 0) && counts[audioFile].contains(zone->data.rootKey))
             zone->data.rootKey = kUnknownKey;
         zone->file = instrument.AddObject(std::move(sample));
         zones.push_back(instrument.AddObject(std::move(zone)));

@@ -616,6 +616,9 @@ TEST_F(PlugInWindows, soundsWithoutARootKeyGetAKeyEach)
     EXPECT_EQ(rangesOf({"Voice"}), Ranges({"0-127"}));
     EXPECT_EQ(rangesOf({"Take 20", "Take 21", "Take 60"}), Ranges({"36-36 whole", "37-37 whole", "38-38 whole"}))
         << "counted";
+    EXPECT_EQ(rangesOf({"01 Bell", "02 Owl 2", "36 Storm"}), Ranges({"36-36 whole", "37-37 whole", "38-38 whole"}))
+        << "in the order of a play";
+    EXPECT_EQ(rangesOf({"1 Kick 36", "2 Snare 38"}), Ranges({"0-37", "38-127"}));
     EXPECT_EQ(rangesOf({"Pad 18 C3", "Pad 19 C4"}), Ranges({"0-66", "67-127"})) << "counted, but with keys";
     EXPECT_EQ(rangesOf({"Pad 30", "Pad 36"}), Ranges({"0-33", "34-127"}));
     std::vector<std::string> many;
