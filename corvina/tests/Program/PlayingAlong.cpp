@@ -91,6 +91,27 @@ TEST_F(PlayingAlong, aSongGoesOnFromItsNextPartAtAPressOnStage)
     EXPECT_TRUE(program.isSilent());
 }
 
+TEST_F(PlayingAlong, aSongThatIsChosenWithCtrlComesWithoutTheFolderWhosePathWasTyped)
+{
+    for (const char* song : {"Market", "Rain", "Sea"})
+        program.home().write(std::string("Songs/") + song + ".wav", songWithParts({{"Verse", 440}}));
+    program.openConcert();
+    const auto typeInDialog = [&](const QString& path) {
+        program.choose({"Channel strip actions", "Import Audio Files…"});
+        program.find("Cancel");
+        program.type(program.pathOf(path));
+    };
+    typeInDialog("Songs/Rain.wav");
+    program.press("Return");
+    EXPECT_TRUE(program.shows({"mixer", "Rain"}));
+    typeInDialog("Songs/");
+    program.press("Escape");  // closes the list of completions
+    program.click({"Files", "Market.wav"}, "ctrl");
+    program.click("Import");
+    EXPECT_TRUE(program.shows({"mixer", "Market"}));
+    EXPECT_TRUE(program.showsNo({"mixer", "Sea"}));
+}
+
 // Its notes as letters, one for each change.
 std::string melodyOf(const Recording& sound)
 {

@@ -71,8 +71,11 @@ public:
     QStringList chosen() const { return m_chosen; }
     void accept() override
     {
-        for (const auto& row : list()->selectionModel()->selectedRows())
-            m_chosen.append(row.data(QFileSystemModel::FilePathRole).toString());
+        // Of a path that is typed, Qt also selects the folders on the way.
+        for (const auto& row : list()->selectionModel()->selectedRows()) {
+            if (row.parent() == list()->rootIndex())
+                m_chosen.append(row.data(QFileSystemModel::FilePathRole).toString());
+        }
         if (m_chosen.isEmpty())
             m_chosen = selectedFiles();  // the typed names
         m_chosen.removeIf([](const QString& path) { return !QFileInfo::exists(path); });
