@@ -2,6 +2,8 @@
 #include <QAction>
 #include <QDir>
 #include <csignal>
+#include <filesystem>
+#include <fstream>
 
 #include <sched.h>
 #include <sys/mount.h>
@@ -232,6 +234,19 @@ TEST_F(Recording, continuesInAnotherFileWhenAFullDiskHasRoomAgain)
     EXPECT_TRUE(controller.stopRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
     EXPECT_TRUE(staysTrue([] { return !PnRecordIsOn(); }, std::chrono::seconds(2))) << "the user has ended it";
     EXPECT_EQ(::umount(folder.toUtf8()), 0) << "its disk can be removed";
+}
+
+TEST_F(Recording, leavesRoomToSaveTheConcertOnItsDisk)
+{
+    if (!mountSmallDisk())
+        GTEST_SKIP();
+    const std::filesystem::path disk = folder.toStdString();
+    std::ofstream(disk / "others") << std::string(42 << 20, 'x');
+    DocumentError error;
+    ASSERT_TRUE(controller.startRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
+    ASSERT_TRUE(eventually([] { return !PnRecordIsOn(); }, [&] { pass(1); }));
+    EXPECT_EQ(problems, QStringList("The recording waits, because the disk is full."));
+    EXPECT_GT(std::filesystem::space(disk).available, 4 << 20);
 }
 
 TEST_F(Recording, continuesInAnotherFolderThatIsChosenWhenTheDiskIsFull)

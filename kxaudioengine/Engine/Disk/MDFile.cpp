@@ -7,6 +7,8 @@
 #include "frameworks/KxCore/core/SampleConverters.h"
 #include "kxaudioengine/Engine/Disk/LockWithTimeout.h"
 #include "kxfiles/Source/AudioFileHeader.h"
+#include "platform/base/DiskRoom.h"
+#include "platform/base/OpenFile.h"
 
 namespace {
 
@@ -180,6 +182,8 @@ Long MDFile::write(const float* samples, Long start, Long frames)
     const int64_t count = int64_t(frames) * m_info.numChannels;
     m_packed.resize(size_t(frames) * size_t(bytes));
     GetConvertFloatToN(converterWidth(m_info), m_info.swapped)(m_packed.data(), samples, count, nullptr);
+    if (start + frames > m_numFrames && !leavesRoomToSave(pathOf(m_target.descriptor()), m_packed.size()))
+        return kFileDiskFull;
     const int64_t position = m_info.dataOffset + int64_t(start) * bytes;
     if (const Long error = m_target.Write(m_packed.data(), position, int32_t(m_packed.size())))
         return error;

@@ -45,8 +45,9 @@ public:
     bool isRecording() const { return m_isRecording; }
     void stopRecording() { m_isRecording = false; }
 
-    // Writes interleaved floats with the file's channel count. The file grows as needed. Notices within seconds that it
-    // has been deleted, and then returns kFileNotFound.
+    // Writes interleaved floats with the file's channel count. The file grows as needed, until the disk has only the
+    // room left that concerts need to be saved: then returns kFileDiskFull. Notices within seconds that the file has
+    // been deleted, and then returns kFileNotFound.
     Long write(const float* samples, Long start, Long frames);
     // Sets the file's length, including its header.
     Long SetEOF(Long frames);

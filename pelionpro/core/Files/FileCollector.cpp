@@ -15,6 +15,7 @@
 #include "kxfiles/Source/FileStatus.h"
 #include "kxfiles/Source/ResourceFork.h"
 #include "platform/base/CopyFile.h"
+#include "platform/base/DiskRoom.h"
 #include "platform/base/HangingDisks.h"
 #include "platform/base/Links.h"
 #include "platform/base/MovedFiles.h"
@@ -66,13 +67,9 @@ bool canWriteInto(const HeldFolder& folder)
 // Whether the concert itself can still be saved, and saved again, once the file is in that folder.
 bool hasRoomFor(const fs::path& file, const fs::path& folder)
 {
-    constexpr uintmax_t mostKept = uintmax_t(32) << 20;
     std::error_code error;
-    const auto disk = fs::space(folder, error);
     const auto size = fs::file_size(file, error);
-    if (error || disk.capacity == 0)  // some network folders do not say
-        return true;
-    return disk.available >= size + std::min(mostKept, disk.capacity / 10);
+    return error || leavesRoomToSave(folder, size);
 }
 
 }  // namespace

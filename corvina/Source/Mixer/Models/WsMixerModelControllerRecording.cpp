@@ -10,6 +10,7 @@
 #include "corvina/Source/Models/DocumentError.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "pelionpro/core/Engine/PnRecord.h"
+#include "platform/base/DiskRoom.h"
 #include "platform/base/HangingDisks.h"
 #include "platform/base/Log.h"
 #include "platform/model/files/FileNameLength.h"
@@ -180,12 +181,7 @@ void WsMixerModelController::continueWhenThereIsRoom()
     m_recordingsFolder = {};  // the user may want to remove its disk, and choose another folder
     m_delayed.perform(nextAttempt, interval, [this] {
         const std::filesystem::path folder = WsPreferences::audioRecordingsFolder().toStdString();
-        const auto isFull = [&] {
-            std::error_code unknown;
-            const auto space = std::filesystem::space(folder, unknown);
-            return !unknown && space.available < leastRoom;
-        };
-        const bool mustWait = PnRecordIsOn() || !doesDiskAnswer(folder) || isFull();
+        const bool mustWait = PnRecordIsOn() || !doesDiskAnswer(folder) || !leavesRoomToSave(folder, leastRoom);
         const auto result = mustWait ? PnRecordError::DiskFull : beginFile();
         if (result == PnRecordError::DiskFull || result == PnRecordError::NoFolder)  // its disk has been removed
             return continueWhenThereIsRoom();
