@@ -496,12 +496,18 @@ void WsAppDelegate::midiObjectRemovedWarning()
     m_missingInputAlert = missingInputAlert(ports);
     const bool isUrgent = std::ranges::any_of(ports, [=](auto port) { return isMissedOnStage(*document, port); });
     const auto end = [self = QPointer<WsAppDelegate>(this), number = ++m_missingInputAlerts](auto) {
-        if (self && self->m_missingInputAlerts == number)
-            self->m_missingPorts.clear();
+        if (!self || self->m_missingInputAlerts != number)
+            return;
+        self->m_missingPorts.clear();
+        self->m_leftFullScreen = nullptr;
     };
     if (m_connectionWatch)
         m_connectionWatch->remember();
+    const QPointer controller = WsApplication::mainWindowController();
+    const bool wasFullScreen = controller->windowMode() == WsWindowMode::FullScreen;
     showStageMessage(m_missingInputAlert, end, isUrgent ? InFullScreen::EndsIt : InFullScreen::Waits);
+    if (wasFullScreen && controller && controller->windowMode() == WsWindowMode::Perform)
+        m_leftFullScreen = controller;
 }
 
 void WsAppDelegate::closeWarningOfReturnedInputs()
@@ -509,10 +515,14 @@ void WsAppDelegate::closeWarningOfReturnedInputs()
     m_portsMissingAtOpening.removeIf([](auto port) { return !WsMIDIPortIsOffline(port); });
     if (m_missingPorts.removeIf([](auto port) { return !WsMIDIPortIsOffline(port); }) == 0)
         return;
-    if (m_missingPorts.isEmpty())
-        m_missingInputAlert.close();
-    else
-        m_missingInputAlert.setTextsFrom(missingInputAlert(m_missingPorts));
+    if (!m_missingPorts.isEmpty())
+        return m_missingInputAlert.setTextsFrom(missingInputAlert(m_missingPorts));
+    const auto controller = std::exchange(m_leftFullScreen, nullptr);
+    m_missingInputAlert.close();
+    // After a loose contact, the performer has no hand free to do it.
+    const bool isInUse = QApplication::activeModalWidget() || QApplication::activePopupWidget();
+    if (controller && controller->windowMode() == WsWindowMode::Perform && !isInUse)
+        controller->setWindowMode(WsWindowMode::FullScreen);
 }
 
 void WsAppDelegate::settingsNotSavedWarning()

@@ -7,6 +7,7 @@
 #pragma once
 
 #include <QObject>
+#include <QPointer>
 #include <QStringList>
 #include <memory>
 #include <optional>
@@ -22,6 +23,7 @@
 class AudioDevices;
 class JackClient;
 class WsDocumentController;
+class WsMainWindowController;
 
 class WsAppDelegate : public QObject {
     Q_OBJECT
@@ -109,6 +111,7 @@ private:
     QList<WsMIDIPortReference> m_missingPorts;  // the warning on the screen is about these
     Alert m_missingInputAlert;
     int m_missingInputAlerts = 0;  // shown so far; one may end after the next was shown
+    QPointer<WsMainWindowController> m_leftFullScreen;  // its full screen has made way for the warning
     // Missing since the concert was opened, which has told the user so.
     QList<WsMIDIPortReference> m_portsMissingAtOpening;
 };

@@ -253,6 +253,28 @@ TEST_F(LiveInput, theAlertOfUnpluggedKeyboardsClosesWhenAllArePluggedInAgain)
     EXPECT_TRUE(eventually([&] { return hasClosed; }));
 }
 
+TEST_F(LiveInput, fullScreenMakesWayForAnUnpluggedKeyboardUntilItIsBack)
+{
+    auto* window = concert->mainWindowController();
+    const auto changesTo = [&](WsWindowMode mode) { return eventually([&] { return window->windowMode() == mode; }); };
+    window->setWindowMode(WsWindowMode::FullScreen);
+    desk.reset();
+    ASSERT_TRUE(changesTo(WsWindowMode::Perform));
+    desk.emplace(server.name());
+    EXPECT_TRUE(changesTo(WsWindowMode::FullScreen));
+
+    ASSERT_TRUE(isHeard(*desk, *piano, [] {}));
+    desk.reset();
+    ASSERT_TRUE(changesTo(WsWindowMode::Perform));
+    const auto warning = [&] { return window->window()->findChild<QMessageBox*>(); };
+    ASSERT_TRUE(eventually([&] { return warning() && warning()->isVisible(); }));
+    warning()->buttons().first()->click();
+    EXPECT_TRUE(eventually([&] { return !warning(); }));
+    desk.emplace(server.name());
+    ASSERT_TRUE(isHeard(*desk, *piano, [] {}));
+    EXPECT_EQ(window->windowMode(), WsWindowMode::Perform) << "the user has answered";
+}
+
 // As when an interface with two outputs takes the place of one with four.
 TEST_F(LiveInput, theDrummerIsToldOnceTheClicksOutputIsGone)
 {
