@@ -528,6 +528,8 @@ void WsAppDelegate::closeWarningOfReturnedInputs()
 void WsAppDelegate::settingsNotSavedWarning()
 {
     constexpr double pause = 5;
+    if (settings().problem().isEmpty())
+        return;  // they have been saved while this warning waited
     const auto* document = WsApplication::currentDocument();
     if ((document && document->liveMode()) || m_documents.isBusy())
         return m_delayed.perform("settingsNotSavedWarning", pause, [this] { settingsNotSavedWarning(); });

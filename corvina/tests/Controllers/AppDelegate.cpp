@@ -261,6 +261,16 @@ TEST_F(AppDelegate, pilesUpNoWarnings)
     EXPECT_EQ(most, 1);
 }
 
+TEST_F(AppDelegate, warnsNotOfSettingsThatHaveBeenSavedSince)
+{
+    delegate.applicationDidFinishLaunching();
+    chooseTemplate(documents);
+    const AlertAnswer answer("OK");
+    NotificationCenter::defaultCenter().post(UserSettings::notSavedNotification, &UserSettings::standard());
+    QCoreApplication::processEvents();
+    EXPECT_EQ(answer.messages(), QStringList());
+}
+
 void detectLoop()
 {
     NotificationCenter::defaultCenter().post(MIDILoopDetectedNotification, nullptr, {WsMIDIPortReference::all()});
