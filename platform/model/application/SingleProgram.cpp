@@ -8,7 +8,10 @@
 #include <QLocalSocket>
 #include <QPointer>
 #include <QStandardPaths>
+#include <QSysInfo>
 #include <QThread>
+#include <cerrno>
+#include <csignal>
 
 #include "platform/base/Folders.h"
 #include "platform/base/Log.h"
@@ -42,6 +45,16 @@ QStringList readFiles(QDataStream& stream)
     for (; count > 0 && stream.status() == QDataStream::Ok; --count)
         stream >> files.emplaceBack();
     return files;
+}
+
+// QLockFile itself does so for a killed program only if it can write another file, which fails on a full disk.
+void removeLockOfKilledProgram(QLockFile& lock)
+{
+    qint64 program = 0;
+    QString computer, name;
+    if (lock.getLockInfo(&program, &computer, &name) && computer == QSysInfo::machineHostName()
+        && ::kill(pid_t(program), 0) != 0 && errno == ESRCH)
+        lock.removeStaleLockFile();
 }
 
 // Once the other program has received the files, it may ask the user something before it opens them.
@@ -86,6 +99,7 @@ bool SingleProgram::handOver(const QStringList& files, std::chrono::milliseconds
             m_other->connectToServer(m_name);
             if (!m_other->waitForConnected(int(deadline.remainingTime()))) {
                 m_other.reset();
+                removeLockOfKilledProgram(m_lock);
                 QThread::msleep(50);  // it has just started, or is about to end
                 continue;
             }

@@ -13,6 +13,7 @@
 
 #include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
+#include "platform/testing/FileSizeLimit.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
@@ -126,18 +127,23 @@ TEST_F(SinglePrograms, leaveNothingToABusyFirstWhenTheUserQuitsOrOpensTheFilesAn
 
 TEST_F(SinglePrograms, areNotStoppedByWhatAKilledOneLeft)
 {
-    if (fork() == 0) {
-        SingleProgram killed("settings");
-        killed.handOver({});
-        killed.listen({});
-        _exit(0);
+    for (const bool isDiskFull : {true, false}) {
+        if (fork() == 0) {
+            SingleProgram killed("settings");
+            killed.handOver({});
+            killed.listen({});
+            _exit(0);
+        }
+        int status = 0;
+        wait(&status);
+        const auto fullDisk = isDiskFull ? std::make_unique<FileSizeLimit>(0) : nullptr;
+        SingleProgram next("settings");
+        EXPECT_FALSE(next.handOver({}, std::chrono::seconds(1)));
+        EXPECT_FALSE(next.doesAnotherHang()) << isDiskFull;
+        next.listen([&](const QStringList& files, auto) { taken.append(files); });
+        if (!isDiskFull)
+            EXPECT_TRUE(startAgain({"/a.concert"}));
     }
-    int status = 0;
-    wait(&status);
-    SingleProgram next("settings");
-    EXPECT_FALSE(next.handOver({}));
-    next.listen([&](const QStringList& files, auto) { taken.append(files); });
-    EXPECT_TRUE(startAgain({"/a.concert"}));
     EXPECT_EQ(taken.size(), 1);
 }
 
