@@ -431,6 +431,15 @@ int AudioHost::activeDriver(AudioSide side) const
     return -1;
 }
 
+int AudioHost::nextDriver(AudioSide side) const
+{
+    const auto name = nameForEngine(m_choice.drivers[size_t(side)]);
+    if ((!m_wantsRelaunch && !m_wantsRestart) || name == kSystemDefaultDevice)
+        return activeDriver(side);
+    const int chosen = name.empty() ? -1 : FindCoreAudioDriver(name.c_str(), side);
+    return name.empty() || chosen >= 0 ? chosen : activeDriver(side);
+}
+
 bool AudioHost::isWanted(AudioSide side) const
 {
     const auto name = nameForEngine(m_choice.drivers[size_t(side)]);

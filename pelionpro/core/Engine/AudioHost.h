@@ -76,6 +76,8 @@ public:
 
     // The active driver for this side; -1: none.
     int activeDriver(AudioSide side) const;
+    // The same, or the driver to which idle() will move, as the audio server does not respond now.
+    int nextDriver(AudioSide side) const;
     bool isWanted(AudioSide side) const;  // true if the active driver is the user's choice, not a replacement
 
 private:

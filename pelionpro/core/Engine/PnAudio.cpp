@@ -56,7 +56,7 @@ std::optional<std::string> PnAudioGetDriverNameCF(int driver, AudioSide side)
 PnActiveDriver PnAudioGetActiveDriver(AudioSide side)
 {
     const bool followsSystem = audio().choice().drivers[size_t(side)] == kSystemDefaultDevice;
-    return { audio().activeDriver(side), followsSystem };
+    return {audio().activeDriver(side), audio().nextDriver(side), followsSystem};
 }
 
 void PnAudioSetActiveDrivers(int input, int output)

@@ -27,6 +27,7 @@ std::optional<std::string> PnAudioGetDriverNameCF(int driver, AudioSide side);
 
 struct PnActiveDriver {
     int driver = -1;  // negative: none
+    int next = -1;    // the same, or the user's choice that takes effect once the sound server responds
     bool followsSystem = false;
 };
 PnActiveDriver PnAudioGetActiveDriver(AudioSide side);

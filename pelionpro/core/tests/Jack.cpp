@@ -192,6 +192,7 @@ TEST_F(Jack, theProgramNeverWaitsForAServerThatHangs)
     ASSERT_NE(before, silent);
     PnAudioSetActiveDrivers(-1, silent);
     EXPECT_EQ(active(), before);
+    EXPECT_EQ(PnAudioGetActiveDriver(AudioSide::Output).next, silent) << "as the preferences show it";
     EXPECT_FALSE(PnApplicationExit());
     EXPECT_GT(CAudioFileIO(CFileRef(path.c_str()), CFileIO::kReadOnly).info().numFrames, 0) << "the recording is kept";
 

@@ -71,8 +71,8 @@ void AudioDriverPopUp::setupDriverMenu(bool isChosenByUser)
 void AudioDriverPopUp::selectActiveDriver(bool isChosenByUser)
 {
     const auto active = PnAudioGetActiveDriver(m_side);
-    const bool isOff = active.driver < 0 && !active.followsSystem;
-    const int shown = active.followsSystem ? kPnDriverOfSystem : isOff ? kPnDriverNone : active.driver;
+    const bool isOff = active.next < 0 && !active.followsSystem;
+    const int shown = active.followsSystem ? kPnDriverOfSystem : isOff ? kPnDriverNone : active.next;
     setCurrentIndex(findData(shown));  // selects nothing for an output without a driver, or if the driver is not listed
     const bool isWantedOneHere = findData(storedName(), nameRole) >= 0;
     if (currentIndex() < 0 || (!isWantedOneHere && !isChosenByUser))
@@ -88,5 +88,5 @@ bool AudioDriverPopUp::differsFromActiveDriver() const
     const int selected = selectedDriver();
     if (selected < 0)
         return storedName() != selectedName();
-    return storedName() == systemDefault || PnAudioGetActiveDriver(m_side).driver != selected;
+    return storedName() == systemDefault || PnAudioGetActiveDriver(m_side).next != selected;
 }
