@@ -199,29 +199,6 @@ TEST_F(Autosaving, keepsConcertsOfOneNameApart)
     EXPECT_TRUE(eventually([] { return autosavedConcerts().size() == 2; }));
 }
 
-TEST_F(Autosaving, offersNoCopyOfAProgramThatRunsOnAnotherComputerWithTheSameHome)
-{
-    savedConcert().setDirty(true);
-    ASSERT_TRUE(isCopied());
-    const auto copy = autosavedConcerts().first().copy;
-    const auto member = copy + "/autosave.plist";
-    auto origin = readPropertyListFile(member).toMap();
-    origin["computer"] = QByteArray("01234567-89ab-cdef-0123-456789abcdef");
-    ASSERT_FALSE(FileWrapper(writePropertyList(origin, PropertyListFormat::Binary)).write(member));
-    EXPECT_EQ(autosavedConcerts().size(), 1) << "that computer has crashed";
-    const auto locks = QFileInfo(copy).path() + "/Computers";
-    {
-        const Descriptor other(::open(QFile::encodeName(locks).constData(), O_RDWR | O_CLOEXEC));
-        struct flock byte {};
-        byte.l_type = F_WRLCK;
-        byte.l_start = 0x0123456789abcde;
-        byte.l_len = 1;
-        ASSERT_EQ(::fcntl(other.get(), F_OFD_SETLK, &byte), 0);
-        EXPECT_EQ(autosavedConcerts().size(), 0);
-    }
-    EXPECT_EQ(autosavedConcerts().size(), 1);
-}
-
 TEST_F(Autosaving, tellsOnceThatNoCopyCanBeWritten)
 {
     auto& concert = savedConcert();
@@ -320,6 +297,31 @@ TEST_F(Autosaving, offersWhatACrashHasLeft)
     EXPECT_TRUE(QFile::exists(piano + "lyrics.txt") && QFile::exists(pad + "lyrics.txt")) << "the user's files stay";
     EXPECT_TRUE(!QFile::exists(piano + "base.plist") && QFile::exists(pad + "base.plist"))
         << "the piano has a new name";
+}
+
+TEST_F(Autosaving, knowsCopiesOfAProgramThatRunsOnAnotherComputerWithTheSameHome)
+{
+    leaveCopy();
+    const auto copy = autosavedConcerts().first().copy;
+    const auto member = copy + "/autosave.plist";
+    auto origin = readPropertyListFile(member).toMap();
+    origin["computer"] = QByteArray("01234567-89ab-cdef-0123-456789abcdef");
+    ASSERT_FALSE(FileWrapper(writePropertyList(origin, PropertyListFormat::Binary)).write(member));
+    EXPECT_FALSE(autosavedConcerts().first().isOpenElsewhere) << "that computer has crashed";
+    const auto locks = QFileInfo(copy).path() + "/Computers";
+    {
+        const Descriptor other(::open(QFile::encodeName(locks).constData(), O_RDWR | O_CLOEXEC));
+        struct flock byte {};
+        byte.l_type = F_WRLCK;
+        byte.l_start = 0x0123456789abcde;
+        byte.l_len = 1;
+        ASSERT_EQ(::fcntl(other.get(), F_OFD_SETLK, &byte), 0);
+        EXPECT_TRUE(autosavedConcerts().first().isOpenElsewhere);
+        const AlertAnswer answer("Not Now");
+        documents.applicationDidFinishLaunching();
+        EXPECT_EQ(answer.messages(), QStringList());
+    }
+    EXPECT_FALSE(autosavedConcerts().first().isOpenElsewhere);
 }
 
 // Somebody may have sent the user a folder with sounds that also holds such a copy, and names one of his concerts.

@@ -217,12 +217,11 @@ QList<FoundConcert> autosavedConcerts()
         if (!QFile::exists(member))
             continue;
         auto origin = readPropertyListFile(member).toMap();
-        if (isRunningElsewhere(origin[computerKey].toByteArray()))
-            continue;
+        const bool isOpenElsewhere = isRunningElsewhere(origin[computerKey].toByteArray());
         if (origin[writerKey] != writer())
             origin.clear();
         found.append({copy.filePath(), origin[pathKey].toString(), origin[foldersKey].toMap(),
-            ConcertVersion(origin[versionKey].toMap()), limitsFrom(origin[limitsKey].toList())});
+            ConcertVersion(origin[versionKey].toMap()), limitsFrom(origin[limitsKey].toList()), isOpenElsewhere});
     }
     return found;
 }

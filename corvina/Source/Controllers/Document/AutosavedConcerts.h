@@ -48,9 +48,10 @@ struct FoundConcert {
     QVariantMap folders;  // see UserFiles::foldersIn(); empty in copies of older programs
     ConcertVersion version;  // unknown in copies of older programs
     std::vector<Permissions> limits = {};  // see ConcertPlace; empty in copies of older programs
+    // The program that has written it still runs, on another computer with the same home folder.
+    bool isOpenElsewhere = false;
 };
-// Newest first. A copy that this user's program has not written counts as an untitled concert. Copies of a program that
-// still runs on another computer with the same home folder are left out.
+// Newest first. A copy that this user's program has not written counts as an untitled concert.
 QList<FoundConcert> autosavedConcerts();
 void removeAutosavedConcert(const QString& copy);
 // True if the concert was saved after its copy was written, by somebody else, or if the program ended before removing

@@ -93,7 +93,8 @@ void WsDocumentController::endTrial()
 // Offers backup copies from a crash.
 void WsDocumentController::offerAutosavedConcerts()
 {
-    const auto copies = autosavedConcerts();
+    auto copies = autosavedConcerts();
+    copies.removeIf([](const auto& found) { return found.isOpenElsewhere; });
     QStringList paths;
     for (const auto& found : copies)
         paths.append(found.concertPath);
