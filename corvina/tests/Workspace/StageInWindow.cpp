@@ -379,11 +379,17 @@ TEST_F(StageInWindow, slidingOverTheKeyboardPlaysEachKeyByMouseAndByFinger)
     EXPECT_EQ(held(), QList<int>());
 
     const std::unique_ptr<QPointingDevice> screen(QTest::createTouchDevice());
-    QTest::touchEvent(&view(), screen.get()).press(1, low);
+    const auto touch = [&] { return QTest::touchEvent(&view(), screen.get()); };
+    touch().press(1, low);
     EXPECT_EQ(held(), QList {48});
-    QTest::touchEvent(&view(), screen.get()).move(1, high);
+    touch().move(1, high);
     EXPECT_EQ(held(), QList {72});
-    QTest::touchEvent(&view(), screen.get()).release(1, high);
+    touch().stationary(1).press(2, low);
+    EXPECT_EQ(held(), QList({48, 72})) << "a chord";
+    touch().move(1, low).stationary(2);
+    touch().stationary(1).release(2, low);
+    EXPECT_EQ(held(), QList {48}) << "the other finger is still there";
+    touch().release(1, low);
     EXPECT_EQ(held(), QList<int>());
 }
 

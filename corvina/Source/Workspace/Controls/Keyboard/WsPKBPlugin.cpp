@@ -91,7 +91,8 @@ void WsPKBPlugin::teardown()
     m_panicObservation = {};
     m_resignObservation = {};
     if (standardWorkspace() && m_keyboard) {
-        releaseHeldKey();
+        while (!m_heldKeys.empty())
+            release(m_heldKeys.begin()->first);
         m_keyboard->teardown();
     }
     WsPMIDIChannel::teardown();
@@ -257,27 +258,53 @@ std::shared_ptr<WsKeyboardLayer> WsPKBPlugin::layerAt(const QPointF& pixel) cons
     return found.layer;
 }
 
+// Other controls are held by a single finger.
+void WsPKBPlugin::invokeMouseAction(WsMouseEvent& event)
+{
+    if (!event.nsEvent().finger)
+        WsPMIDIChannel::invokeMouseAction(event);
+    else if (event.nsEvent().type == WsEventType::LeftMouseDown)
+        mouseDown(event);
+    else if (event.nsEvent().type == WsEventType::LeftMouseDragged)
+        mouseDragged(event);
+    else
+        mouseUp(event);
+}
+
 void WsPKBPlugin::mouseDown(const WsMouseEvent& event)
 {
     if (event.modifierFlags() & Qt::ControlModifier)
         return;
-    m_heldKey = m_keyboard->detectHitObject(event);
-    if (m_heldKey)
-        m_heldKey->mouseDownWithHitEvent(event);
+    if (const auto key = m_keyboard->detectHitObject(event))
+        hold(event.nsEvent().finger, key, event);
 }
 
 void WsPKBPlugin::mouseDragged(const WsMouseEvent& event)
 {
-    const auto key = m_heldKey ? m_keyboard->detectHitObject(event) : nullptr;
-    if (!key || key->keyID() == m_heldKey->keyID())
-        return;
-    releaseHeldKey();
-    m_heldKey = key;
-    key->mouseDownWithHitEvent(event);
+    const auto held = m_heldKeys.find(event.nsEvent().finger);
+    const auto key = held == m_heldKeys.end() ? nullptr : m_keyboard->detectHitObject(event);
+    if (key && key->keyID() != held->second->keyID())
+        hold(event.nsEvent().finger, key, event);
 }
 
-void WsPKBPlugin::releaseHeldKey()
+void WsPKBPlugin::mouseUp(const WsMouseEvent& event) { release(event.nsEvent().finger); }
+
+void WsPKBPlugin::hold(Pointer pointer, const std::shared_ptr<WsPKBKeyFactory>& key, const WsMouseEvent& event)
 {
-    if (const auto key = std::exchange(m_heldKey, nullptr))
-        key->mouseUp();
+    release(pointer);
+    if (!isHeld(*key))
+        key->mouseDownWithHitEvent(event);
+    m_heldKeys[pointer] = key;
+}
+
+void WsPKBPlugin::release(Pointer pointer)
+{
+    const auto held = m_heldKeys.extract(pointer);
+    if (held && !isHeld(*held.mapped()))
+        held.mapped()->mouseUp();
+}
+
+bool WsPKBPlugin::isHeld(const WsPKBKeyFactory& key) const
+{
+    return std::ranges::any_of(m_heldKeys, [&](const auto& held) { return held.second.get() == &key; });
 }

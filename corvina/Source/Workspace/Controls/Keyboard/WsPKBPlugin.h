@@ -3,6 +3,9 @@
 // play are shown above them.
 #pragma once
 
+#include <map>
+#include <optional>
+
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannel.h"
 
 class WsKeyboardLayer;
@@ -23,7 +26,7 @@ public:
     WsPKBPlugin();
     ~WsPKBPlugin() override;
     void didEnterWorkspace() override;
-    // Also ends the note that the mouse holds.
+    // Also ends the notes that the mouse and fingers hold.
     void teardown() override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
 
@@ -47,6 +50,8 @@ public:
     QRectF viewBoundsRect() const override { return m_exportedViewBounds; }
     bool isPointInEvent(const WsMouseEvent& event) const override;
     bool mouseEventRequiresHitTest(const WsMouseEvent&) const override { return true; }
+    bool takesAllFingers() const override { return true; }
+    void invokeMouseAction(WsMouseEvent& event) override;
 
     // The layer whose bar above the keys is at this pixel of the stage; null if there is none. Any thread.
     std::shared_ptr<WsKeyboardLayer> layerAt(const QPointF& pixel) const;
@@ -70,7 +75,7 @@ protected:
     // Dragging over the keys plays one after the other. While the mouse is beside the keys, the last one stays down.
     void mouseDown(const WsMouseEvent& event) override;
     void mouseDragged(const WsMouseEvent& event) override;
-    void mouseUp(const WsMouseEvent&) override { releaseHeldKey(); }
+    void mouseUp(const WsMouseEvent& event) override;
 
 private:
     WsPKBModel& model() const;
@@ -78,7 +83,11 @@ private:
     void takeRangeFromModel();
     void zonesChanged();
     void updateZones();
-    void releaseHeldKey();
+    // What holds a key: a finger, or the mouse, which has no number.
+    using Pointer = std::optional<int>;
+    void hold(Pointer pointer, const std::shared_ptr<WsPKBKeyFactory>& key, const WsMouseEvent& event);
+    void release(Pointer pointer);
+    bool isHeld(const WsPKBKeyFactory& key) const;
 
     std::unique_ptr<WsPKBDrawKeyboard> m_keyboard;
     Observation m_panicObservation, m_resignObservation;
@@ -92,7 +101,7 @@ private:
     bool m_hasOlderForm = false;
 
     // Used only by the calculate thread.
-    std::shared_ptr<WsPKBKeyFactory> m_heldKey;  // by the mouse
+    std::map<Pointer, std::shared_ptr<WsPKBKeyFactory>> m_heldKeys;
     bool m_nodeDidChange = true;
     bool m_zonesDidChange = false;
 };

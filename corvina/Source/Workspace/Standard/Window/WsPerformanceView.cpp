@@ -420,10 +420,12 @@ void WsPerformanceView::putFinger(const QEventPoint& point, Qt::KeyboardModifier
 {
     if (!isPerforming())  // any more
         return;
-    const auto event = mouseEvent({.type = WsEventType::LeftMouseDown, .modifiers = modifiers}, point.position());
+    const auto event = mouseEvent(
+        {.type = WsEventType::LeftMouseDown, .modifiers = modifiers, .finger = point.id()}, point.position());
     const auto control = event->targetObjectInStandardWorkspace(*workspace());
     const auto isHeld = [&](const auto& finger) { return finger.second.control == control; };
-    if (control && std::ranges::none_of(m_fingers, isHeld) && invokeMouseEvent(event))
+    const bool isFree = control && (control->takesAllFingers() || std::ranges::none_of(m_fingers, isHeld));
+    if (isFree && invokeMouseEvent(event))
         m_fingers[point.id()] = {control, point.position()};
     window()->windowHandle()->installEventFilter(this);
 }
@@ -434,7 +436,8 @@ void WsPerformanceView::moveFinger(int id, WsEventType type, const QPointF& posi
     if (finger == m_fingers.end())
         return;
     if (workspace()) {
-        const auto event = mouseEvent({.type = type, .delta = position - finger->second.position}, position);
+        const auto event =
+            mouseEvent({.type = type, .delta = position - finger->second.position, .finger = id}, position);
         event->setTargetObject(finger->second.control);
         workspace()->eventQueue().addEvent(event);
     }

@@ -115,7 +115,7 @@ private:
 
     WsStandardWorkspaceController& m_controller;
     std::optional<Press> m_press;
-    // While the concert is performed, each finger on the screen holds a control of its own.
+    // While the concert is performed, each finger on the screen holds a control of its own, or a key of a keyboard.
     struct Finger {
         WsEvent::Target control;
         QPointF position;  // in the widget

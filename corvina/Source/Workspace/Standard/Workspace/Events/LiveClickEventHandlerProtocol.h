@@ -13,6 +13,8 @@ public:
     virtual bool isPointInEvent(const WsMouseEvent&) const { return false; }
     virtual bool isPointInActionEvent(const WsMouseEvent&) const { return false; }
     virtual bool acceptsFocus() const { return true; }
+    // True if each finger on the screen plays the object, and not only the first one.
+    virtual bool takesAllFingers() const { return false; }
 
     virtual QPointF renderLocation() const = 0;
     virtual bool isBackgroundObject() const = 0;

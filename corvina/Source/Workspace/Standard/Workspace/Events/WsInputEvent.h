@@ -32,6 +32,7 @@ struct WsInputEvent {
     QPointF delta {};
     int clickCount = 1;
     std::optional<float> tabletPressure {};
+    std::optional<int> finger {};  // on a touch screen
 
     QString description() const;
 };
