@@ -372,15 +372,21 @@ Long Lv2Node::SetSettings(const void* settings, Long size, Long)
 }
 
 // The tubes of an amplifier need a fifth of a second until they sound as they should, during which the guitar almost
-// vanishes. The settings choose the tubes.
+// vanishes. The settings choose the tubes. This takes a few milliseconds; effects that are heavier than any amplifier
+// must not hold up the opening of a concert.
 void Lv2Node::warmUp()
 {
+    constexpr uint64_t longest = 20'000'000;
     const Claim use(inUse);
     if (!use || hasProcessed || isForgetting())
         return;
     (void)playSilence(m_longestBlock);  // the plug-in may now have its worker apply the settings
-    if (finishWork(std::chrono::milliseconds(20)))
-        (void)playSilence(m_rate / 4);
+    bool isReady = finishWork(std::chrono::milliseconds(20));
+    const uint64_t start = threadNanoseconds();
+    for (int part = 0; isReady && part < 25; ++part) {
+        (void)playSilence(m_rate / 100);
+        isReady = threadNanoseconds() - start < longest;
+    }
     isPrimed = 1;  // a restart would undo some of it
 }
 
