@@ -1,6 +1,7 @@
 // A concert that is a project: its folder, and what the rest of the program knows of its place.
 #include <gtest/gtest.h>
 
+#include <QAction>
 #include <QDir>
 #include <QDirIterator>
 #include <QSignalSpy>
@@ -357,6 +358,11 @@ TEST_F(ProjectsWithPlugIns, takeANewMixAlongThatWasHeardSinceTheyWereSaved)
         concert->revertDocumentToSaved();
         ASSERT_EQ(answer.messages().size(), 1) << "the new mix would be lost";
     }
+    ASSERT_TRUE(save("Show/Show.concert"));
+    QAction item;
+    EXPECT_FALSE(concert->validate("saveDocument", item));
+    exportMix(570);
+    EXPECT_TRUE(concert->validate("saveDocument", item)) << "Ctrl+S takes it along";
     ASSERT_TRUE(save("Show/Show.concert"));
     exportMix(600);
     {

@@ -731,8 +731,11 @@ bool WsDocument::validate(const QString& command, QAction&)
 {
     if (command == "nextPatch" || command == "previousPatch" || command == "nextSet" || command == "previousSet")
         return m_corvinaEngine && m_corvinaEngine->windowMode() != WsWindowMode::Layout;
-    if (command == "saveDocument")
+    if (command == "saveDocument") {
+        if (!canBeSaved())
+            lookForUnreportedChanges(*this, diskTimeout);  // a new mix may be all that there is to save
         return canBeSaved();
+    }
     if (command == "revertDocumentToSaved")
         return !filePath().isEmpty() && (isDirty() || wasWrittenByOthers());
     return true;
