@@ -199,6 +199,8 @@ void WsPatchListOutlineView::mouseReleaseEvent(QMouseEvent* event)
         press(*finger->press);
     }
     QTreeView::mouseReleaseEvent(event);
+    if (const auto row = std::exchange(m_rowToEdit, {}); row.isValid())
+        edit(row, DoubleClicked, event);
 }
 
 void WsPatchListOutlineView::press(QMouseEvent& event)
@@ -216,10 +218,18 @@ void WsPatchListOutlineView::mouseDoubleClickEvent(QMouseEvent* event)
     const auto row = indexAt(point);
     const int fromLeft = point.x() - visualRect(row).left();
     const bool isOnIcon = fromLeft >= 0 && fromLeft < m_cellHeight + 11;
-    if (event->button() == Qt::LeftButton && !row.isValid())
+    const bool isLeft = event->button() == Qt::LeftButton;
+    const bool isMouse = event->source() == Qt::MouseEventNotSynthesized;
+    if (isLeft && !row.isValid()) {
         Commands::send("addPatch", this);
-    else if (!isOnIcon)  // double-clicking the icon does not edit the name
+    } else if (isLeft && isMouse && fromLeft >= 0 && event->modifiers() == Qt::NoModifier) {
+        // The second press can also begin a drag, when a patch is clicked and dragged at once.
+        if (!isOnIcon && row == currentIndex())
+            m_rowToEdit = row;
+        press(*event);
+    } else if (!isOnIcon) {  // double-clicking the icon does not edit the name
         QTreeView::mouseDoubleClickEvent(event);
+    }
 }
 
 // ---- Drag and drop ----
@@ -253,6 +263,7 @@ QPixmap WsPatchListOutlineView::dragImage(qsizetype count, double pixelRatio)
 // offered, as they would lead to a temporary file.
 void WsPatchListOutlineView::startDrag(Qt::DropActions)
 {
+    m_rowToEdit = QModelIndex();
     WsNodes pressed;
     for (const auto& node : std::as_const(m_pressedNodes))
         pressed.append(node.lock());

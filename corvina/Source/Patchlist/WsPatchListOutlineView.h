@@ -82,6 +82,7 @@ private:
     // What was selected by the last press. A program change can select another patch before the drag begins.
     QList<std::weak_ptr<WsAbstractNode>> m_pressedNodes;
     std::optional<Finger> m_finger;  // on the list, but has not pressed yet
+    QPersistentModelIndex m_rowToEdit;  // when the mouse button is up, unless it drags the row
     std::optional<QRect> m_dropGuide;
     bool m_isUnderDrag = false;
     QPersistentModelIndex m_rowToSpringOpen;

@@ -386,6 +386,22 @@ TEST_F(PatchList, aDragThatRestsBesideAClosedSetIsDroppedThere)
     EXPECT_TRUE(eventually([&] { return list.visualRect(rowOf(set)).height() < frame.height(); }));
 }
 
+TEST_F(PatchList, aDoubleClickEditsTheNameOnlyWhenTheButtonIsUpAsItCanBeginADrag)
+{
+    click(piano);
+    const QPointF place = list.visualRect(rowOf(piano)).center();
+    const auto send = [&](QEvent::Type type, Qt::MouseButtons held) {
+        QMouseEvent event(type, place, list.viewport()->mapToGlobal(place), Qt::LeftButton, held, {});
+        QApplication::sendEvent(list.viewport(), &event);
+        settle();
+    };
+    send(QEvent::MouseButtonDblClick, Qt::LeftButton);
+    EXPECT_FALSE(list.findChild<QLineEdit*>());
+    send(QEvent::MouseButtonRelease, {});
+    typeName("Grand");
+    EXPECT_EQ(piano->name(), "Grand");
+}
+
 TEST_F(PatchList, aFingerScrollsAndDragsOnlyAfterALongPress)
 {
     for (int i = 0; i < 30; ++i)
