@@ -38,6 +38,7 @@
 #include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
 #include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
+#include "corvina/tests/Engine/EngineOnThisThread.h"
 #include "corvina/tests/Patchlist/BrowserForTests.h"
 #include "corvina/tests/Workspace/Mixer/MixerStage.h"
 #include "frameworks/Tessel/Scrubber.h"
@@ -884,6 +885,43 @@ TEST_F(InspectorsInWindow, learningLeavesAnotherTargetAloneWhoseParameterIsTouch
     EXPECT_EQ(inspector().parameterMappingAtIndex(1)->storedGraph(), graph);
     EXPECT_EQ(selectionIn(*window().browserController().browser()), piano->name() + " (1)/Mute");
     learning().setLearnModeEnabled(false);
+}
+
+TEST_F(InspectorsInWindow, aLevelThatIsMovedToTeachAControlStaysInThePatchesThatShareTheStrip)
+{
+    const auto song = make<WsPatch>(&document);
+    document.concert()->addPatch(song);
+    const auto alias = WsChannelAlias::aliasOfChannel(piano);
+    song->addChannelInteractively(alias, false);
+    piano->setLongVolume(80 << 24);
+    EngineOnThisThread played(document);
+    played.changeTo(song);
+    select(song);
+    inspect(*knob);
+    undo.removeAllActions();
+    learning().setLearnModeEnabled(true);
+    for (const int level : {30, 40}) {
+        alias->setLongVolume(level << 24);
+        touch(alias, kPnVolume);
+        played.rebuild();
+    }
+    learning().setLearnModeEnabled(false);
+    const auto levelIn = [&](const std::shared_ptr<WsAbstractNode>& node) {
+        played.changeTo(node);
+        return piano->longVolume() >> 24;
+    };
+    EXPECT_EQ(levelIn(patch), 80);
+    EXPECT_EQ(levelIn(song), 40);
+
+    while (undo.canUndo())
+        undo.undo();
+    played.rebuild();
+    while (undo.canRedo())
+        undo.redo();
+    played.rebuild();
+    EXPECT_EQ(mapped(song), "Volume");
+    EXPECT_EQ(levelIn(patch), 80);
+    EXPECT_EQ(levelIn(song), 40);
 }
 
 TEST_F(InspectorsInWindow, learningEndsWhenItsTabIsClosed)

@@ -167,10 +167,11 @@ std::optional<int32_t> LiveStrip::ownValue(int32_t index) const
     return index == kPnExpression ? m_ownExpression.get() : value;
 }
 
-void LiveStrip::lend(int32_t index)
+void LiveStrip::lend(int32_t index, std::optional<int32_t> own)
 {
-    if (const auto own = ownValue(index))
-        m_ownValues[size_t(index)] = *own;
+    const auto present = ownValue(index);
+    if (present && m_ownValues[size_t(index)] == noReturn)
+        m_ownValues[size_t(index)] = own.value_or(*present);
 }
 
 void LiveStrip::endLoan(int32_t index)

@@ -107,7 +107,7 @@ public:
     void returnLater(int32_t index, int32_t value) { m_returns[size_t(index)] = value; }
     std::vector<std::pair<int32_t, int32_t>> takeReturns();
     // See PnStripLend().
-    void lend(int32_t index);
+    void lend(int32_t index, std::optional<int32_t> own);
     void endLoan(int32_t index);
     void forgetLoans() { m_ownValues.fill(noReturn); }
     // See PnStripOwnValue().

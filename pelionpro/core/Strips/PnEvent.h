@@ -45,7 +45,8 @@ void PnStripReturnLater(PNDOCUMENT document, int32_t instance, int32_t index, in
 std::vector<std::pair<int32_t, int32_t>> PnStripTakeReturns(PNDOCUMENT document, int32_t instance);
 // For a value that a patch sets on a strip that it only shares: the strip remembers its own one, with which the concert
 // is saved, whatever the patch makes of it. After PnStripEndLoan() it returns to that as after PnStripReturnLater().
-void PnStripLend(PNDOCUMENT document, int32_t instance, int32_t index);
+// `own`: its own value, if the patch has changed that already.
+void PnStripLend(PNDOCUMENT document, int32_t instance, int32_t index, std::optional<int32_t> own = {});
 void PnStripEndLoan(PNDOCUMENT document, int32_t instance, int32_t index);
 // The value with which the concert is saved. Empty if there is no such strip or value.
 std::optional<int32_t> PnStripOwnValue(PNDOCUMENT document, int32_t instance, int32_t index);

@@ -150,10 +150,10 @@ std::vector<std::pair<int32_t, int32_t>> PnStripTakeReturns(PNDOCUMENT document,
     return strip ? strip->takeReturns() : std::vector<std::pair<int32_t, int32_t>>();
 }
 
-void PnStripLend(PNDOCUMENT document, int32_t instance, int32_t index)
+void PnStripLend(PNDOCUMENT document, int32_t instance, int32_t index, std::optional<int32_t> own)
 {
     if (LiveStrip* strip = document ? document->live(instance) : nullptr)
-        strip->lend(index);
+        strip->lend(index, own);
 }
 
 void PnStripEndLoan(PNDOCUMENT document, int32_t instance, int32_t index)

@@ -33,6 +33,9 @@ public:
     // Changes that value after the user has edited it for all patches, or for the current one if that no longer has its
     // own. Returns false if the current patch has its own: then this mapping keeps its value. Any thread.
     bool changeLentValue(const WsParameterMapping& mapping, int32_t value, bool isForAll);
+    // Call before the played patch gets a mapping to a value that the user has just moved to teach its control. The
+    // other patches that share the value keep this one, which it had before. Any thread.
+    void keepForOthers(const WsParameterMapping& mapping, int32_t value);
 
     // ---- The process thread
 
@@ -107,7 +110,7 @@ private:
     void returnMovedValues(const mapping::Table& table, const mapping::Drivers& drivers, const WsNodeEngine& node);
     // A patch can also drive a value of a strip that it only shares, such as one of the concert. Then the strip keeps
     // its own one for the patches without such a control: see PnStripLend().
-    void lendFromStrip(const mapping::Target& target, const mapping::Drivers& drivers);
+    void lendFromStrip(const mapping::Target& target, const mapping::Drivers& drivers, std::optional<int32_t> own = {});
     void endLoansOfStrips(const mapping::Drivers& drivers);
     // A patch can have a control of its own for a value that its set drives as well, on a strip that they share. When
     // it restores that value, the former one is kept for the next patch that leaves it to the set.
@@ -157,6 +160,8 @@ private:
     Guarded<std::shared_ptr<const mapping::Table>> m_table;
     using LentValues = std::unordered_map<mapping::Target, std::vector<LentValue>, mapping::Target::Hash>;
     Guarded<LentValues> m_lentValues;
+    using KeptValues = std::unordered_map<mapping::Target, int32_t, mapping::Target::Hash>;
+    Guarded<KeptValues> m_keptValues;  // see keepForOthers(); until the mapping is in the table, or the patch changes
 
     // Process thread only.
     std::vector<std::pair<mapping::Place, int32_t>> m_restoredMessages;  // in the current table

@@ -312,6 +312,7 @@ void MappingEngine::keepValuesOf(const std::shared_ptr<WsNodeEngine>& node)
 
 void MappingEngine::restoreValues(const Table& table, const Table& former, const std::shared_ptr<WsNodeEngine>& node)
 {
+    m_keptValues = KeptValues();
     const auto before = existing(m_enteredNodes);
     keepValuesOf(node);
     const auto now = existing(m_enteredNodes);
@@ -381,6 +382,11 @@ void MappingEngine::lend(const std::shared_ptr<WsNodeEngine>& owner, const Targe
     });
 }
 
+void MappingEngine::keepForOthers(const WsParameterMapping& mapping, int32_t value)
+{
+    m_keptValues.update([&](KeptValues& kept) { kept[Target::of(mapping)] = value; });
+}
+
 void MappingEngine::lendToNewMappings(const Table& table, const Table& former, bool isReopened)
 {
     std::optional<Drivers> drivers;
@@ -405,15 +411,19 @@ void MappingEngine::lendToNewMappings(const Table& table, const Table& former, b
                 continue;
             if (!drivers)
                 drivers.emplace(existing(m_enteredNodes));
+            const auto kept = m_keptValues.update([&](KeptValues& all) {
+                const auto found = all.extract(record.target);
+                return found ? std::optional(found.mapped()) : std::nullopt;
+            });
             for (const auto& [owner, identity, parameter] : drivers->of(record.target)) {
                 if (!isInside(control->owner, owner))
                     continue;
                 const int32_t saved = isReopened ? parameter->savedValue() : -1;
-                lend(owner, record.target, saved < 0 ? parameter->longValue() : saved);
+                lend(owner, record.target, saved < 0 ? kept.value_or(parameter->longValue()) : saved);
                 if (!isReopened)
                     break;
             }
-            lendFromStrip(record.target, *drivers);
+            lendFromStrip(record.target, *drivers, kept);
         }
     }
 }
@@ -565,11 +575,11 @@ void MappingEngine::returnMovedValues(const Table& table, const Drivers& drivers
     }
 }
 
-void MappingEngine::lendFromStrip(const Target& target, const Drivers& drivers)
+void MappingEngine::lendFromStrip(const Target& target, const Drivers& drivers, std::optional<int32_t> own)
 {
     if (!isLentByStrip(target, drivers))
         return;
-    PnStripLend(m_engine.corvinaConfiguration().pelionDocument(), target.destination.strip, target.index);
+    PnStripLend(m_engine.corvinaConfiguration().pelionDocument(), target.destination.strip, target.index, own);
     m_loansOfStrips.insert(target);
 }
 

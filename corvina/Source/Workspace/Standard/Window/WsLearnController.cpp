@@ -5,11 +5,13 @@
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Engine/Mapping/MappingEngine.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/Learning/WsControllerEventManager.h"
 #include "corvina/Source/Mappings/WsChannelBasedParameterMapping.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
+#include "corvina/Source/Mixer/Models/ChannelParameters.h"
 #include "corvina/Source/Patchlist/Browser/Targets/TargetRows.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/UI/Views/EscapeKey.h"
@@ -18,6 +20,7 @@
 #include "corvina/Source/Workspace/Controls/Inspectors/WsLearnableObject.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
+#include "pelionpro/core/Strips/PnEvent.h"
 #include "platform/model/observing/NotificationCenter.h"
 #include "platform/ui/Alert.h"
 
@@ -95,6 +98,27 @@ void WsLearnController::observeEndings()
     if (m_windowController.windowMode() != WsWindowMode::Layout)  // all patches share what is learned there
         m_endings.push_back(
             center.addObserver(WsCorvinaEngine::currentNodeChangingNotification, document().corvinaEngine(), end));
+    rememberSharedValues();
+}
+
+void WsLearnController::rememberSharedValues()
+{
+    m_sharedValues.clear();
+    const auto node = document().currentNode();
+    for (const auto& channel : node ? node->channels() : WsChannels())
+        for (int32_t index = 0; channel->isAlias() && index < BaseplateParameter::SendMute + sendSlotCount; ++index)
+            if (const auto value = PnStripOwnValue(document().pelionDocument(), channel->instID(), index))
+                m_sharedValues[{channel->instID(), index}] = *value;
+}
+
+// What the user moves to teach a control changes for this patch only. Redo moves the value first, too.
+void WsLearnController::keepForOthers(const std::shared_ptr<WsMapping>& mapping, int32_t value)
+{
+    const auto* undo = document().undoManager();
+    document().undoManager()->registerUndo(
+        this, [mapping, value](WsLearnController& self) { self.keepForOthers(mapping, value); });
+    if (!undo->isUndoing())
+        document().corvinaEngine()->mappingEngine().keepForOthers(*mapping->parameterMapping(), value);
 }
 
 void WsLearnController::startListening()
@@ -138,7 +162,15 @@ void WsLearnController::learnMapping(const std::shared_ptr<WsMapping>& mapping)
     const auto slot = inspector ? inspector->currentMappingIndex() : 0;
     const auto node = document().currentNode();
     const auto identity = workspaceController().activePluginIdentity();
-    learn([&] { setTarget(*node, mapping, slot, identity); });
+    learn([&] {
+        const auto parameter = mapping->kind() == WsMapping::Kind::Baseplate ? mapping->parameterMapping() : nullptr;
+        const auto former =
+            parameter ? m_sharedValues.find({parameter->destination(), parameter->index()}) : m_sharedValues.end();
+        const auto present = node->virtualMappingForPluginIdentityAtIndex(identity, slot);
+        if (former != m_sharedValues.end() && !(present && present->isEqual(*mapping)))
+            keepForOthers(mapping, former->second);
+        setTarget(*node, mapping, slot, identity);
+    });
     // Another target of the control may be the same. Then this one stays.
     if (auto* stage = workspaceController().standardWorkspace())
         stage->activePluginPostPluginParameterLearnedNotification(

@@ -11,8 +11,10 @@
 #include <QList>
 #include <QObject>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "corvina/Source/Mappings/WsController.h"
@@ -66,6 +68,8 @@ private:
     WsDocument& document() const;
     WsStandardWorkspaceController& workspaceController() const;
     void observeEndings();
+    void rememberSharedValues();
+    void keepForOthers(const std::shared_ptr<WsMapping>& mapping, int32_t value);
     void observeUndo();
     void startListening();
     void stopListening();
@@ -79,6 +83,8 @@ private:
     Observation m_touchObservation;
     std::weak_ptr<WsAbstractNode> m_node;  // the current one since learning began
     std::vector<Observation> m_endings;    // while learning
+    // Values of the strips that the current node shares, by strip and BaseplateParameter, before the user moves them.
+    std::map<std::pair<int32_t, int32_t>, int32_t> m_sharedValues;
     std::vector<LearnedStep> m_learnedSteps;
     std::optional<qint64> m_stateBeforeEvent;  // of the undo manager, if the current event has changed it
     std::unique_ptr<EscapeKey> m_escapeKey;  // while learning
