@@ -1320,16 +1320,16 @@ TEST_F(InspectorsInWindow, aControlOfProgramChangesTellsThatTheySelectPatches)
 TEST_F(InspectorsInWindow, aPedalThatMovesTwoControlsIsTold)
 {
     setMode(Layout);
-    const auto button = addMixerControl(stage(), "Button", {60, 40, 12, 12});
+    const auto pad = addMixerControl(stage(), "Drum Pad", {60, 40, 12, 12});
     const auto learn = [&](const auto& control, int number) {
         manager.hardwareSetup()->assignController(control.identity(), {Port::all(), 3, number, WsController::Absolute});
     };
-    learn(*button, 64);
+    learn(*pad, 64);
     learn(*knob, 65);
     inspect(*knob);
     EXPECT_EQ(inspector().valueForKey("sharedHardwareNote"), "");
     learn(*knob, 64);
-    EXPECT_EQ(inspector().valueForKey("sharedHardwareNote"), "The same hardware also moves: Button.");
+    EXPECT_EQ(inspector().valueForKey("sharedHardwareNote"), "The same hardware also moves: Drum Pad.");
 }
 
 TEST_F(InspectorsInWindow, aParameterOfAnotherLevelIsMappedThroughItsAliasOrRefused)

@@ -221,7 +221,7 @@ QString WsPAssignmentController::sharedHardwareNote() const
         const auto other = hardwareSetup()->controllerForPluginIdentity(identity);
         const auto control = plugin()->standardWorkspace()->pluginForIdentity(identity);
         if (identity != plugin()->identity() && control && other && other->type() != WsController::KeyboardRange)
-            names.append(control->objectType().value(WsPluginObjectNameKey).toString());
+            names.append(control->objectType().value(WsPluginImageNameKey).toString());
     }
     names.sort();
     return names.isEmpty() ? QString() : tr("The same hardware also moves: %1.").arg(names.join(", "));
