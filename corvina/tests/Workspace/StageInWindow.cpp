@@ -72,7 +72,7 @@ protected:
     void setMode(WsWindowMode mode)
     {
         window().setWindowMode(mode);
-        deliverEvents();
+        settle();
         view().reshape();
     }
     QPoint centreOf(const WsPluginOpenGL& shown) const
