@@ -163,7 +163,9 @@ void WsLearnController::learnMapping(const std::shared_ptr<WsMapping>& mapping)
     const auto node = document().currentNode();
     const auto identity = workspaceController().activePluginIdentity();
     learn([&] {
-        const auto parameter = mapping->kind() == WsMapping::Kind::Baseplate ? mapping->parameterMapping() : nullptr;
+        const bool isOfStrip =
+            mapping->kind() == WsMapping::Kind::Baseplate || mapping->kind() == WsMapping::Kind::Bypass;
+        const auto parameter = isOfStrip ? mapping->parameterMapping() : nullptr;
         const auto former =
             parameter ? m_sharedValues.find({parameter->destination(), parameter->index()}) : m_sharedValues.end();
         const auto present = node->virtualMappingForPluginIdentityAtIndex(identity, slot);
