@@ -189,7 +189,7 @@ void Playback::openAgain()
     const bool isGrowing = before && before->isGrowing();
     const int64_t place = view()->position;
     auto stream = open(m_path);
-    const bool hasEnded = !stream || (m_startedAt < stream->length() && stream->length() <= place);
+    const bool hasEnded = !stream || (stream->length() <= place && !beginsAnewIn(*stream, place));
     if (isGrowing && view()->isPlaying && hasEnded)
         stream = openCopy(m_path);
     if (!stream) {
@@ -204,11 +204,18 @@ void Playback::openAgain()
     request(HostRequest::FileHasChanged);
 }
 
-// Where a song goes on in another version of its file. If that is shorter, what has come to its end there ends, and
-// what was started behind it begins anew.
+// Where a song goes on in another version of its file. If that is shorter, what has come to its end there ends.
 int64_t Playback::placeIn(const SoundStream& version, int64_t place) const
 {
-    return m_startedAt < version.length() ? std::min(place, version.length() - 1) : 0;
+    return beginsAnewIn(version, place) ? 0 : std::min(place, version.length() - 1);
+}
+
+// Whether the song was started behind the end of this version just now, as it was stopped there before. One that has
+// played on from there keeps its place: somebody is exporting a new mix.
+bool Playback::beginsAnewIn(const SoundStream& version, int64_t place) const
+{
+    constexpr double longestToNotice = 2;  // in seconds
+    return m_startedAt >= version.length() && double(std::abs(place - m_startedAt)) < longestToNotice * sampleRate();
 }
 
 bool Playback::isReadAhead() const

@@ -62,6 +62,7 @@ private:
     std::shared_ptr<SoundStream> open(const std::string& path, const std::string& source) const;
     void openAgain();
     int64_t placeIn(const SoundStream& version, int64_t place) const;
+    bool beginsAnewIn(const SoundStream& version, int64_t place) const;
     void play(std::shared_ptr<SoundStream> stream);
     void tellFailures();
 

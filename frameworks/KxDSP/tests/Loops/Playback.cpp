@@ -270,7 +270,11 @@ TEST_F(PlaybackPlugIn, aMixThatIsSlowlyExportedOverTheSongPlaysToItsOwnEnd)
     write(30, 0.1F);
     load(path);
     set(Playback::Play);
-    playOn(5);
+    playOn(3);
+    set(Playback::Play, 0);
+    playOn(0.1);
+    set(Playback::Play);  // from there
+    playOn(2);
     const std::unique_ptr<KxDSPDataSource> source(plugIn.MakeViewDataSource(int(KxDSPDataSourceType::Waveform)));
     const auto& waveform = dynamic_cast<KxDSPWaveformDataSource&>(*source);
     for (double written = 0.5; written < 40; written += 4) {
