@@ -33,6 +33,7 @@
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/Project/PnDocument.h"
 #include "pelionpro/core/Strips/PnStrip.h"
+#include "pelionpro/core/Time/PnTransport.h"
 #include "pelionpro/core/tests/Catalogue.h"
 #include "platform/audio/AudioDevices.h"
 #include "platform/base/Descriptor.h"
@@ -553,6 +554,23 @@ TEST_F(Autosaving, takesItsLoopsAlongWhenItGoes)
     EXPECT_EQ(looper.loops().size(), 2);
     concert.close();
     EXPECT_EQ(looper.loops(), QStringList(second)) << "the saved concert names it";
+}
+
+TEST_F(Autosaving, aTakeThatIsStillBeingRecordedIsSavedWhenTheConcertCloses)
+{
+    const RunningEngine engine(documents);
+    auto& concert = savedConcert();
+    const Looper looper(concert);
+    PnStripSetParam(looper.project, looper.strip, 1, Loopback::Record, 1);
+    ASSERT_TRUE(looper.idleUntil([&] { return PnLoopersRecord(looper.project); }));
+    ASSERT_TRUE(concert.saveToURLForSaveOperation(path, SaveOperation::Save));
+    EXPECT_TRUE(looper.loops().isEmpty());
+
+    const AlertAnswer answer("Save");
+    EXPECT_TRUE(concert.canClose());
+    EXPECT_EQ(answer.messages().size(), 1);
+    EXPECT_EQ(looper.loops().size(), 1);
+    EXPECT_TRUE(looper.idleUntil([&] { return !PnLoopersRecord(looper.project); }));
 }
 
 TEST_F(Autosaving, leavesAConcertUnsavedWhoseLoopFoundNoRoomOnTheDisk)

@@ -134,6 +134,8 @@ public:
 
     // See PnInsertRearrange. The moves must be valid.
     void rearrange(std::span<const PnSlotMove> moves);
+    // Ends what loopers are recording, so that it belongs to their settings.
+    void endTakes();
     // Loads plug-ins that were not installed when the project was opened.
     void loadMissing();
     // Called when an instrument file was loaded or has failed. Returns true if the user must be told about a failure.

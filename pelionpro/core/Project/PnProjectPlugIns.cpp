@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "frameworks/KxDSP/Loops/Loopback.h"
 #include "kxaudioengine/Engine/PlugIns/MDPlugTovel.h"
 #include "pelionpro/core/Engine/EngineAccess.h"
 #include "pelionpro/core/PlugIns/Lv2Node.h"
@@ -72,6 +73,26 @@ void PnProject::fitPlugIns(Strip& strip)
     makeFitting(strip, strip.channelsAt(0), fitting);
     const MidiLock lock;
     replace(strip, std::move(fitting));
+}
+
+void PnProject::endTakes()
+{
+    for (const auto& [instance, strip] : m_strips) {
+        for (size_t slot = 0; slot < strip->slots.size(); ++slot) {
+            const auto& looper = strip->slots[slot];
+            if (!looper || !looper->isRecording())
+                continue;
+            {
+                const MidiLock lock;
+                take(*strip, slot);
+            }
+            looper->plugIn()->SetControlValue(Loopback::Record, 0);
+            (void)looper->data();  // ends the take, as the looper no longer processes
+            const MidiLock lock;
+            play(*strip, slot);
+        }
+    }
+    reportChanges();
 }
 
 void PnProject::loadMissing()

@@ -96,6 +96,20 @@ void PnSongsStop(PNDOCUMENT document)
         PnStripSetParam(document, instance, slot, LoopPlugIn::Play, 0);
 }
 
+bool PnLoopersRecord(PNDOCUMENT document)
+{
+    const auto records = [](const auto& plugIn) { return plugIn && plugIn->isRecording(); };
+    return document && std::ranges::any_of(document->strips(), [&](const auto& strip) {
+        return std::ranges::any_of(strip.second->slots, records);
+    });
+}
+
+void PnLoopersEndTakes(PNDOCUMENT document)
+{
+    if (document)
+        document->endTakes();
+}
+
 int64_t PnSong_SPL(PNDOCUMENT document) { return document ? document->transport.position() : 0; }
 
 PnClockElements PnSong_ClockToElements(PNDOCUMENT document, int64_t position)

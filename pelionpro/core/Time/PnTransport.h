@@ -39,6 +39,11 @@ double PnTransportGetPlayedTempo(PNDOCUMENT document);
 bool PnSongsArePlaying(PNDOCUMENT document);
 void PnSongsStop(PNDOCUMENT document);
 
+// ---- Loopers. What they record is saved once the take has ended. Main thread only.
+
+bool PnLoopersRecord(PNDOCUMENT document);
+void PnLoopersEndTakes(PNDOCUMENT document);
+
 // ---- The song's position, in ticks
 
 constexpr int64_t kPnTicksPerQuarter = 960;

@@ -42,6 +42,7 @@
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/Project/PnDocument.h"
 #include "pelionpro/core/Strips/PnEvent.h"
+#include "pelionpro/core/Time/PnTransport.h"
 #include "platform/base/HangingDisks.h"
 #include "platform/base/LargestSizes.h"
 #include "platform/base/Log.h"
@@ -706,6 +707,8 @@ bool WsDocument::canClose()
     commitEditing();
     if (m_mainWindowController)
         m_mainWindowController->standardWorkspaceController()->finishLayoutDrag();
+    if (PnLoopersRecord(pelionDocument()))
+        setDirty(true);
     if (!isDirty())
         lookForUnreportedChanges(*this, diskTimeout);
     if (!isDirty())
@@ -721,7 +724,9 @@ bool WsDocument::canClose()
         tr("Your changes will be lost if you don't save them."));
     question.setButtons(tr("Save"), tr("Cancel"), tr("Don't Save"));
     switch (question.runModalAbove(windowOf(m_mainWindowController))) {
-    case Alert::Default: return save() || (m_isWaitingForDisk && confirmClosingUnsaved());
+    case Alert::Default:
+        PnLoopersEndTakes(pelionDocument());
+        return save() || (m_isWaitingForDisk && confirmClosingUnsaved());
     case Alert::Other: return true;
     default: return false;
     }
