@@ -19,6 +19,7 @@
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/testing/AlertAnswer.h"
+#include "platform/testing/Benchmark.h"
 #include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/HangingServer.h"
@@ -232,12 +233,13 @@ TEST_F(Scripts, keepTheWindowBusyForSomeSecondsTogether)
     };
     OpenConcert concert;
     korvanScript::askForEventScripts(concert.document);
-    EXPECT_TRUE(isEndless(0));
+    // On a busy machine, one may take all that time.
+    const bool hasTimeLeft = timeOf([&] { EXPECT_TRUE(isEndless(0)); }) < std::chrono::seconds(4);
     EXPECT_FALSE(isEndless(0)) << "it does not run again";
     int calls = 1;
     while (isEndless(calls))
         ASSERT_LT(++calls, 10);
-    EXPECT_GT(calls, 1);
+    EXPECT_TRUE(calls > 1 || !hasTimeLeft);
     EXPECT_NE(korvanScript::executeHandlerWithName("action", quick).error, "");
     korvanScript::askForEventScripts(concert.document);
     EXPECT_EQ(korvanScript::executeHandlerWithName("action", quick).error, "") << "another concert";

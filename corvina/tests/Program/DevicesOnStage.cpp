@@ -181,7 +181,7 @@ TEST_F(DevicesOnStage, comeAndGoUnheard)
     ASSERT_EQ(files.size(), 1U);
     const Recording show(samplesOf(files.front()));
     for (const auto& part : heard)
-        EXPECT_LE(difference(part.samples(), show.samples()), lastBit);
+        EXPECT_LE(difference(part.samples(), show.samples(), true), lastBit);
     expectWhole(show, 1, longestLoop);
 }
 

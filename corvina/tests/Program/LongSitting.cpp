@@ -321,7 +321,9 @@ TEST_F(LongSitting, isUndoneToTheFirstStateAndRedoneToTheLast)
     EXPECT_EQ(program.quit(), 0);
     program.openConcert(path);
     EXPECT_EQ(shown(), shownBefore);
-    EXPECT_EQ(differences(saved(), savedBefore), "");
+    // The title of an unchanged concert does not tell when it has been saved.
+    std::string different;
+    EXPECT_TRUE(eventually([&] { return (different = differences(saved(), savedBefore)).empty(); })) << different;
 }
 
 }  // namespace

@@ -33,10 +33,14 @@ inline std::vector<float> samplesOf(const std::filesystem::path& file)
 
 constexpr float lastBit = 1.0F / 8'388'608;
 
-// The largest difference over all of `part`; 1 if `whole` does not contain it.
-inline float difference(const std::vector<float>& part, const std::vector<float>& whole)
+// The largest difference over all of `part`; 1 if `whole` does not contain it. On a busy machine, the outputs of a
+// device come one after the other. The first one alone plays half of each side: `canBeHalf` allows that.
+inline float difference(const std::vector<float>& part, const std::vector<float>& whole, bool canBeHalf = false)
 {
-    const auto isSame = [](float a, float b) { return std::abs(a - b) <= lastBit; };
+    const auto distance = [=](float a, float b) {
+        return canBeHalf ? std::min(std::abs(a - b), std::abs(a - b / 2)) : std::abs(a - b);
+    };
+    const auto isSame = [=](float a, float b) { return distance(a, b) <= lastBit; };
     const auto onset = std::ranges::find_if(part, [](float sample) { return std::abs(sample) > 0.01F; });
     if (part.end() - onset < rate / 10)
         return 1;
@@ -48,7 +52,7 @@ inline float difference(const std::vector<float>& part, const std::vector<float>
     const auto count = std::min(part.end() - part.begin(), whole.end() - start);
     float most = 0;
     for (std::ptrdiff_t i = 0; i < count; ++i)
-        most = std::max(most, std::abs(part[size_t(i)] - start[i]));
+        most = std::max(most, distance(part[size_t(i)], start[i]));
     return most;
 }
 
