@@ -75,12 +75,14 @@ bool showAlert(const std::string& text, const std::vector<std::string>& argument
     return false;
 }
 
-void showAlertAbout(const std::string& subject, const std::string& text, const std::vector<std::string>& arguments)
+void showAlertAbout(const std::string& subject, const std::string& text, const std::vector<std::string>& arguments,
+    std::function<bool()> isTrue)
 {
     if (PnRuntime::shared().isLive || !s_show)
         logText(filledIn(text, arguments));
     auto alert = localised(text, arguments, "OK");
     alert.subject = subject;
+    alert.isTrue = std::move(isTrue);
     tell(alert);
 }
 
@@ -122,7 +124,10 @@ void showPostponedAlerts()
     static bool isShowing = false;
     if (std::exchange(isShowing, true))
         return;
-    for (; s_show && !PnRuntime::shared().isLive && !s_postponed.empty(); s_postponed.pop_front())
-        s_show(s_postponed.front());
+    for (; s_show && !PnRuntime::shared().isLive && !s_postponed.empty(); s_postponed.pop_front()) {
+        const auto& alert = s_postponed.front();
+        if (!alert.isTrue || alert.isTrue())
+            s_show(alert);
+    }
     isShowing = false;
 }

@@ -12,6 +12,7 @@ struct PnAlert {
     std::string defaultButton {};
     std::string otherButton {};  // empty: only one button
     std::string subject {};      // see showAlertAbout()
+    std::function<bool()> isTrue {};  // see showAlertAbout()
 };
 
 // Sets the function that shows alerts. It returns whether the other button was chosen.
@@ -24,8 +25,9 @@ bool showAlert(const std::string& text, const std::vector<std::string>& argument
     const std::string& defaultButton = "OK", const std::string& otherButton = {});
 
 // The same with a single button, about a file, an instrument or a plug-in. The handler can add which strips use it.
-void showAlertAbout(
-    const std::string& subject, const std::string& text, const std::vector<std::string>& arguments = {});
+// What is wrong may pass while the alert is postponed: it is only shown if `isTrue` then says so.
+void showAlertAbout(const std::string& subject, const std::string& text, const std::vector<std::string>& arguments = {},
+    std::function<bool()> isTrue = {});
 
 // The strips that use this file (its path), sampler instrument or plug-in (their names).
 std::vector<int32_t> PnStripsThatUse(PNDOCUMENT document, const std::string& subject);

@@ -64,8 +64,9 @@ void takeInstruments(PnRuntime& runtime)
         for (PnProject* project : runtime.projects)
             mustTell = project->instrumentCame(path) || mustTell;
         if (mustTell)
-            showAlertAbout(
-                path, "The instrument file \"%@\" is missing or damaged.", {std::filesystem::path(path).filename()});
+            showAlertAbout(path, "The instrument file \"%@\" is missing or damaged.",
+                {std::filesystem::path(path).filename()},
+                [&runtime, path] { return !runtime.instruments.indexOf(path); });
     });
 }
 

@@ -155,7 +155,9 @@ SoundStream::Change SoundStream::look()
     m_numCalmLooks = std::exchange(m_seen, now) == now ? m_numCalmLooks + 1 : 0;
     const bool isWritten = now != m_source.version && now.number == m_source.version.number;
     m_isGrowing = (m_isGrowing || isWritten) && m_numCalmLooks < calm;
-    m_numSilentLooks = m_isGrowing && !has(m_firstWanted * kBlockFrames) ? m_numSilentLooks + 1 : 0;
+    // A new mix that is whole, but shorter, is not missed.
+    const bool isMissed = m_isGrowing && m_numCalmLooks < missed && !has(m_firstWanted * kBlockFrames);
+    m_numSilentLooks = isMissed ? m_numSilentLooks + 1 : 0;
     if (m_numSilentLooks == missed)
         return Change::IsMissed;
     return isWritten ? Change::Written : Change::None;

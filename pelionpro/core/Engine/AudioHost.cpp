@@ -360,7 +360,9 @@ void AudioHost::watchPlugIns()
     // Hanging plug-ins that can be bypassed are bypassed by the second check.
     m_numHangs = isPlugInHanging() ? m_numHangs + 1 : 0;
     if (m_numHangs == 2)
-        showAlert("A plug-in does not respond, which stops all sound. Save your concert and start the program again.");
+        showAlertAbout({},
+            "A plug-in does not respond, which stops all sound. Save your concert and start the program again.", {},
+            [this] { return m_numHangs > 0; });
 }
 
 // Occasional dropouts can have any cause; frequent ones mean that the latency setting is too low.

@@ -3,12 +3,18 @@
 #include <algorithm>
 #include <array>
 #include <filesystem>
+#include <functional>
 #include <set>
+#include <utility>
 
+#include "kxaudioengine/Engine/PlugIns/PlugInSoundFiles.h"
 #include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Project/PnDocument.h"
+#include "platform/base/FileState.h"
 #include "platform/base/HandoffQueue.h"
+#include "platform/base/HangingDisks.h"
+#include "platform/base/MovedFiles.h"
 
 namespace pelion {
 
@@ -64,6 +70,24 @@ std::string subjectOf(EMsgID message, const std::string& first, const std::strin
     }
 }
 
+FileState stateOf(const std::string& path)
+{
+    struct stat file {};
+    const auto present = presentPath(path);
+    return isThere(present) && ::stat(present.c_str(), &file) == 0 ? FileState(file) : FileState();
+}
+
+// Whether the file is as it was when it failed, or still no sound.
+std::function<bool()> stillFails(const std::string& path)
+{
+    return [path, before = stateOf(path)] {
+        if (stateOf(path) == before || !isThere(presentPath(path)) || !isSoundFile(presentPath(path)))
+            return true;
+        shownOnce().erase(path);  // the user has not been told
+        return false;
+    };
+}
+
 std::string textOf(const MessageArgument& argument)
 {
     if (const auto* text = std::get_if<std::string>(&argument))
@@ -101,8 +125,14 @@ int answerEngineMessage(EMsgID message, const MessageArgument& first, const Mess
         return 0;
     const auto subject = subjectOf(message, textOf(first), textOf(second));
     const bool isShownOnce = message == kMsgSoundFileFails || message == kMsgLoopNotSaved;
-    if (!isShownOnce || shownOnce().insert(subject).second)
-        showAlertAbout(subject, found->text, {textOf(first), textOf(second)});
+    if (isShownOnce && !shownOnce().insert(subject).second)
+        return 0;
+    std::function<bool()> isTrue;
+    if (message == kMsgSoundFileFails)
+        isTrue = stillFails(subject);
+    else if (message == kMsgSampleFails)
+        isTrue = [&runtime, name = textOf(first)] { return !runtime.instruments.areComplete(name); };
+    showAlertAbout(subject, found->text, {textOf(first), textOf(second)}, std::move(isTrue));
     return 0;
 }
 

@@ -141,6 +141,13 @@ std::optional<Long> SamplerInstruments::indexOf(const std::string& path)
     return std::nullopt;
 }
 
+bool SamplerInstruments::areComplete(const std::string& name)
+{
+    const auto isMeant = [&](const auto& instrument) { return instrument->name() == name; };
+    const auto isComplete = [&](const auto& instrument) { return !isMeant(instrument) || !lacksSamples(*instrument); };
+    return std::ranges::any_of(m_open, isMeant) && std::ranges::all_of(m_open, isComplete);
+}
+
 bool SamplerInstruments::isExpected(const std::string& name) const
 {
     // A project's copy can have another name than stored settings know.

@@ -51,6 +51,8 @@ public:
     bool areArriving() const { return m_areArriving; }
     // The instrument's index; nullopt until it is loaded.
     std::optional<Long> indexOf(const std::string& path);
+    // Whether instruments of that name are loaded, and lack no sample.
+    bool areComplete(const std::string& name);
     // Whether an instrument of that name, or the one whose settings are being restored, is being loaded.
     bool isExpected(const std::string& name) const;
     // The path of the instrument that a plug-in plays; nullopt if it is not a sampler or the instrument has no file.

@@ -219,13 +219,16 @@ bool WaitingSettings::loadNow(const lv2::Settings& stored, const std::filesystem
     for (const auto& file : missing) {
         std::error_code error;
         const char* text = "The file \"%@\" of the plug-in \"%@\" is missing.";
-        if (std::filesystem::is_regular_file(file, error))
+        std::function<bool()> isTrue = [file] { return !isThere(file); };  // it is loaded when it is back
+        if (std::filesystem::is_regular_file(file, error)) {
+            isTrue = nullptr;
             text = sizeOfSoundInMemory(file) >= kEndlessSound
                 ? "The file \"%@\" does not say how long its sound is, so the plug-in \"%@\" cannot load it."
                 : lv2::holdFile(file) && !lv2::hasMemoryFor(file)
                 ? "There is not enough memory for the file \"%@\" of the plug-in \"%@\"."
                 : "The file \"%@\" of the plug-in \"%@\" cannot be read.";
-        showAlert(text, {file, m_plugIn.about->name});
+        }
+        showAlertAbout({}, text, {file, m_plugIn.about->name}, std::move(isTrue));
     }
     return true;
 }

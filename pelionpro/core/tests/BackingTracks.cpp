@@ -260,6 +260,28 @@ TEST_F(BackingTracks, whatIsMissingIsToldOnceHoweverOftenTheEngineStartsAnew)
     PnApplicationSetAlertHandler({});
 }
 
+TEST_F(BackingTracks, whatWasMissingDuringThePerformanceIsOnlyToldAfterwardsIfItStillIs)
+{
+    const auto song = makeSound(stage.folder, "song.wav", "synth 1 sine 440 sine 440");
+    load(song);
+    const auto away = stage.folder.path() / "away.wav";
+    int alerts = 0;
+    PnApplicationSetAlertHandler([&](const PnAlert&) { return ++alerts > 0; });
+    for (const bool returns : {true, false}) {
+        PnApplicationSetLiveMode(true);
+        std::filesystem::rename(song, away);
+        stage.document->engineWillStop();
+        stage.document->engineDidStart();
+        stage.pass(0.2);
+        if (returns)
+            std::filesystem::rename(away, song);
+        PnApplicationSetLiveMode(false);
+        stage.pass(0.2);
+        EXPECT_EQ(alerts, returns ? 0 : 1);
+    }
+    PnApplicationSetAlertHandler({});
+}
+
 TEST_F(BackingTracks, theOverviewHasTheExtremesOfEachStretch)
 {
     const auto file = makeSound(stage.folder, "song.wav", "synth 4 sine 300:900 sine 70 tremolo 1.3 90 gain -3");

@@ -130,6 +130,34 @@ TEST_F(MissingFiles, anInstrumentSoundsAsSoonAsItsSamplesAreBack)
     EXPECT_EQ(alerts.size(), 2);
 }
 
+TEST_F(MissingFiles, areOnlyReportedAfterThePerformanceIfTheyAreStillMissing)
+{
+    auto& instruments = PnRuntime::shared().instruments;
+    ASSERT_TRUE(loads(path));
+    for (const fs::path& file : {fs::path(path), library / "Samples/Square.wav"}) {
+        for (const bool returns : {true, false}) {
+            SCOPED_TRACE(file.filename().string() + (returns ? " returns" : " stays away"));
+            alerts.clear();
+            PnApplicationSetLiveMode(true);
+            reopen([&] {
+                EXPECT_TRUE(idleUntil([&] { return !instruments.indexOf(path); })) << "it is closed";
+                fs::rename(file, folder.path() / "Away");
+            });
+            EXPECT_TRUE(idleUntil([&] { return instruments.progress().numWaiting == 0; }));
+            EXPECT_EQ(whatPlays(), "nothing");
+            const auto comesBack = [&] {
+                fs::rename(folder.path() / "Away", file);
+                return idleUntil([&] { return whatPlays() == "the instrument"; });
+            };
+            EXPECT_TRUE(!returns || comesBack());
+            PnApplicationSetLiveMode(false);
+            PnApplicationIdle(document);
+            EXPECT_EQ(alerts.size(), returns ? 0 : 1);
+            EXPECT_TRUE(returns || comesBack());
+        }
+    }
+}
+
 TEST_F(MissingFiles, anInstrumentThatLacksThousandsOfSamplesAmongThousandsOfFilesLoadsSoon)
 {
     constexpr int many = 6000;

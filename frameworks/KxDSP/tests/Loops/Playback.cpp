@@ -299,6 +299,17 @@ TEST_F(PlaybackPlugIn, aMixThatIsSlowlyExportedOverTheSongPlaysToItsOwnEnd)
     }
     EXPECT_EQ(host.numFailures, 1) << "it has been silent for seconds";
     EXPECT_EQ(plugIn.GetControlValue(Playback::Play), 1);
+
+    write(0.9, 0.5F);
+    playOn(10);
+    set(Playback::Play, 0);
+    write(30, 0.5F);
+    set(Playback::Play);
+    playOn(5);
+    write(3, 0.5F);
+    playOn(10);
+    EXPECT_EQ(host.numFailures, 1) << "the new mix is whole, but shorter";
+    EXPECT_EQ(plugIn.GetControlValue(Playback::Play), 0);
 }
 
 TEST_F(PlaybackPlugIn, countsOneBarInAndStartsTheSong)
