@@ -194,7 +194,7 @@ bool CSamplerFile::ReadAudioInfo()
 {
     CFileRef file;
     AudioFileInfo info;
-    if (!GetFileRef(file) || GetAudioFileInfo(file, &info) != kFileOk)
+    if (!GetFileRef(file) || GetAudioFileInfo(file, &info) != kFileOk || info.isRaw)
         return false;
     takeAudioInfo(info);
     return true;

@@ -266,6 +266,18 @@ TEST(Samples, thatWereReplacedAreDescribedAnew)
     instrument.DecRefCount();
 }
 
+TEST(Samples, thatWereReplacedByAFileOfAnUnknownFormatAreMissingInsteadOfNoise)
+{
+    SamplerHost host;
+    const TemporaryFolder folder;
+    CSamplerInst instrument(false);
+    const auto& zone = addSample(instrument, writeSound(folder.path() / "a.wav", samplesOf(100, 1)));
+    folder.write("a.wav", "BW64" + std::string(5000, 'x'));
+    instrument.IncRefCount(false);
+    EXPECT_FALSE(zone.file->audio());
+    instrument.DecRefCount();
+}
+
 TEST(Samples, ofOlderInstrumentsAreDescribedOnce)
 {
     SamplerHost host;
