@@ -517,8 +517,10 @@ Long CSamplerFile::openSamples(const CSamplerInst& instrument, CFileIO& file, in
         return kFileNotFound;
     if (const auto status = file.OpenRead(place, 0); status != kFileOk)
         return status;
+    if (data.isDecoded && !ReadAudioInfo())
+        return kFileBadFormat;
     if (data.isDecoded)
-        return ReadAudioInfo() ? kFileOk : kFileBadFormat;
+        return kFileOk;
 
     data.channels = data.fileChannels;
     position = embeddedAt + data.dataStart;

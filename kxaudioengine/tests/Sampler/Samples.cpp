@@ -278,6 +278,29 @@ TEST(Samples, thatWereReplacedByAFileOfAnUnknownFormatAreMissingInsteadOfNoise)
     instrument.DecRefCount();
 }
 
+TEST(Samples, thatWereCompressedSoundTheSameOnceTheyAreNot)
+{
+    SamplerHost host;
+    host.asFloats = 1;
+    const TemporaryFolder folder;
+    const auto path = (folder.path() / "a.caf").string();
+    const auto encode = [&](const std::string& codec) {
+        outputOf("ffmpeg -v error -y -f lavfi -i sine=duration=0.1 -c:a " + codec + " '" + path + "'");
+    };
+    XStreamInitialize(0);
+    encode("adpcm_ima_qt");
+    CSamplerInst instrument(false);
+    const auto& zone = addSample(instrument, CFileRef(path.c_str()));
+    encode("pcm_s24le");
+    instrument.IncRefCount(false);
+    const auto audio = zone.file->audio();
+    ASSERT_TRUE(audio && audio->floats());
+    const std::span sound(audio->floats(), 4410);
+    EXPECT_NEAR(std::ranges::max(sound), 0.125, 0.01) << "and not the noise of samples that are cut in wrong places";
+    instrument.DecRefCount();
+    XStreamFinalize();
+}
+
 TEST(Samples, ofOlderInstrumentsAreDescribedOnce)
 {
     SamplerHost host;
