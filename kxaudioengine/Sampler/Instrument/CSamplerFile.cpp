@@ -509,6 +509,18 @@ Long CSamplerFile::ReadAudioData(const CSamplerInst& instrument, float* samples)
     return status == kFileOk ? readFloats(file, position, samples) : status;
 }
 
+// False if another program has written the file anew with the same size, such as to put its tags elsewhere: its samples
+// would be played as noise. A header that cannot be read tells nothing.
+bool CSamplerFile::isLikeRecord(const CFileRef& file) const
+{
+    AudioFileInfo info;
+    if (GetAudioFileInfo(file, &info) != kFileOk || info.isRaw)
+        return true;
+    return !info.isCompressed && info.dataOffset == data.dataStart && info.bitDepth == data.bits
+        && info.numChannels == data.fileChannels
+        && info.isFloat == AudioFileDataIsFloat(data.fileType, data.bits, data.dataFormat);
+}
+
 // Opens the file that contains the samples. Returns kFileEnd if it does not match the record.
 Long CSamplerFile::openSamples(const CSamplerInst& instrument, CFileIO& file, int64_t& position)
 {
@@ -529,7 +541,7 @@ Long CSamplerFile::openSamples(const CSamplerInst& instrument, CFileIO& file, in
     const bool isDescribed = data.dataStart >= 0 && data.length >= 0 && data.fileChannels > 0 && bytesPerSample() > 0
         && bytesPerSample() <= int(sizeof(float));
     const bool isThere = isDescribed && packedSize() <= kLongestFile && position + packedSize() <= size;
-    return isSameFile && isThere ? kFileOk : kFileEnd;
+    return isSameFile && isThere && (embeddedAt != 0 || isLikeRecord(place)) ? kFileOk : kFileEnd;
 }
 
 Long CSamplerFile::readFloats(CFileIO& file, int64_t position, float* samples) const

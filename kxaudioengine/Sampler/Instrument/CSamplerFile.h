@@ -137,6 +137,7 @@ private:
     Long loadOnce(const CSamplerInst& instrument, Zones zones, int32_t formerLength);
     void fitZones(Zones zones, int32_t formerLength) const;
     std::filesystem::file_time_type timeOfFile();
+    bool isLikeRecord(const CFileRef& file) const;
     Long openSamples(const CSamplerInst& instrument, CFileIO& file, int64_t& position);
     Long readFloats(CFileIO& file, int64_t position, float* samples) const;
     std::shared_ptr<SampleAudio> leaveOnDisk(Zones zones, const CFileRef& place, int64_t position);

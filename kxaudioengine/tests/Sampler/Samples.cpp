@@ -301,6 +301,25 @@ TEST(Samples, thatWereCompressedSoundTheSameOnceTheyAreNot)
     XStreamFinalize();
 }
 
+TEST(Samples, soundTheSameWhenTheirTagsWereMovedBeforeThem)
+{
+    SamplerHost host;
+    host.asFloats = 1;
+    const TemporaryFolder folder;
+    const auto tags = waveChunk("LIST", "INFOISFT" + little(uint32_t(6)) + "Editor");
+    const auto format = waveFormat(1, 1, 24, 44100);
+    const auto sound = waveChunk("data", std::string(300, '\1'));
+    const auto path = folder.write("a.wav", waveFile(format + sound + tags));
+    CSamplerInst instrument(false);
+    const auto& zone = addSample(instrument, CFileRef(path.c_str()));
+    folder.write("a.wav", waveFile(format + tags + sound));
+    instrument.IncRefCount(false);
+    const auto audio = zone.file->audio();
+    ASSERT_TRUE(audio && audio->floats());
+    EXPECT_LT(std::ranges::max(std::span(audio->floats(), 100)), 0.01) << "they are all equal";
+    instrument.DecRefCount();
+}
+
 TEST(Samples, ofOlderInstrumentsAreDescribedOnce)
 {
     SamplerHost host;
