@@ -1,4 +1,6 @@
 // One musician as a band: a backing track with parts, and phrases that are recorded on stage and repeated.
+#include <signal.h>
+
 #include "corvina/tests/Program/StageOnScreen.h"
 #include "platform/testing/AudioChunks.h"
 #include "platform/testing/Command.h"
@@ -156,6 +158,31 @@ TEST_F(PlayingAlong, aPhraseIsRecordedWithAPedalAndRepeated)
     const auto start = program.sound.now();
     EXPECT_TRUE(eventually([&] { return melodyOf(program.sound.since(start)).find("AEAE") != std::string::npos; }))
         << melodyOf(program.sound.since(start));
+}
+
+TEST_F(PlayingAlong, theEndOfTheSessionKeepsAPhraseThatIsStillBeingRecorded)
+{
+    program.openConcert();
+    program.click({"Patch List", "Electric Piano"});
+    program.click({"mixer", "Insert 1"});
+    program.choose({"Loopback"});
+    const auto inWindow = [](const char* control) {
+        return Control {"Software Instrument [Electric Piano]: Loopback", control}.number(-1);
+    };
+    program.saveAs("Songs.concert");
+    program.click(inWindow("Record"));
+    program.keyboard.play({0x90, 69, 100});
+    program.keyboard.finish();
+    program.sound.record(1);
+    ::kill(pid_t(program.processId()), SIGTERM);
+    ASSERT_EQ(program.waitForExit(), 0);
+
+    program.start();
+    program.click("Reopen");
+    program.waitForConcert();
+    program.doubleClick({"mixer", "Loopback"});
+    program.click(inWindow("Play"));
+    EXPECT_TRUE(eventually([&] { return melodyOf(program.sound.record(2)) == "A"; }));
 }
 
 }  // namespace

@@ -16,6 +16,7 @@
 #include "corvina/Source/Controllers/EndOfSession.h"
 #include "corvina/Source/Models/ChosenFolder.h"
 #include "corvina/Source/Models/WsPreferences.h"
+#include "pelionpro/core/Time/PnTransport.h"
 #include "platform/base/Descriptor.h"
 #include "platform/base/HangingDisks.h"
 #include "platform/base/HeldFolder.h"
@@ -193,6 +194,7 @@ bool leaveCopiesOfChanges(const std::vector<WsDocument*>& documents)
         lookForUnreportedChanges(*document, diskTimeout);
         if (!document->isDirty())
             continue;
+        PnLoopersEndTakes(document->pelionDocument());
         document->performAutosave();
         areBegun = areBegun && !document->hasUnautosavedChanges();
     }

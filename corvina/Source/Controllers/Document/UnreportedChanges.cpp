@@ -3,11 +3,14 @@
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "pelionpro/core/Files/PnProjectFiles.h"
 #include "pelionpro/core/PlugIns/PnPlugInEditor.h"
+#include "pelionpro/core/Time/PnTransport.h"
 #include "platform/model/files/DiskWork.h"
 
 void lookForUnreportedChanges(WsDocument& document, std::chrono::milliseconds patience)
 {
     PnPlugInCheckOwnWindows(document.pelionDocument());
+    if (PnLoopersRecord(document.pelionDocument()))
+        document.setDirty(true);
     const auto check = PnDocumentCheckFiles(document.pelionDocument());
     if (!check.work)
         return;

@@ -2,6 +2,7 @@
 // - Files of a project that other programs have changed, such as a song of which there is a new mix. The project plays
 //   them, but takes them along only when it is saved.
 // - Settings of plug-ins that were changed in their own windows, and that no parameter reflects.
+// - Takes that loopers are still recording.
 #pragma once
 
 #include <chrono>

@@ -707,8 +707,6 @@ bool WsDocument::canClose()
     commitEditing();
     if (m_mainWindowController)
         m_mainWindowController->standardWorkspaceController()->finishLayoutDrag();
-    if (PnLoopersRecord(pelionDocument()))
-        setDirty(true);
     if (!isDirty())
         lookForUnreportedChanges(*this, diskTimeout);
     if (!isDirty())
