@@ -129,11 +129,13 @@ TEST(ChannelStripsOnDesktop, playSoundFilesThatAreDroppedOrImported)
 
     program.home().write("Backing/Notes.txt", "no sound");
     program.home().write("Backing/Broken.wav", "no sound");
+    program.home().write("Backing/Wind.flac", "fLaC");
     writeTone(program.home().path() / "Backing/Deep/Rain.wav", 330);
     program.choose({"Channel strip actions", "Import Audio Files…"});
     program.click("Backing");
     program.click("Import");
-    EXPECT_TRUE(program.shows("Broken.wav: It is damaged, or not a WAV, AIFF, CAF, MP3, AAC, M4A or MP4 file."));
+    const QString problem = ": It is damaged, or not a WAV, AIFF, CAF, MP3, AAC, M4A or MP4 file.";
+    EXPECT_TRUE(program.shows("Broken.wav" + problem + "\nWind.flac" + problem));
     program.click("OK");
     EXPECT_TRUE(program.shows({"mixer", "Rain"}));
     EXPECT_TRUE(program.showsNo({"mixer", "Broken"}));

@@ -94,8 +94,15 @@ bool canBePlayedBack(const QString& path)
     return DfPlugIn::supportedPlaybackFileExtensions().contains(QFileInfo(path).suffix(), Qt::CaseInsensitive);
 }
 
-// All playable files in these folders and their subfolders; other files are skipped.
-QStringList playableFilesIn(const QStringList& paths)
+// Music of a kind that cannot be played.
+bool isOtherMusic(const QString& path)
+{
+    return QStringList {"flac", "oga", "ogg", "opus", "wma"}.contains(QFileInfo(path).suffix(), Qt::CaseInsensitive);
+}
+
+// All audio files in these folders and their subfolders, also those that cannot be played, so that the import tells of
+// them. Other files are skipped.
+QStringList audioFilesIn(const QStringList& paths)
 {
     QStringList files;
     for (const auto& path : paths) {
@@ -106,7 +113,7 @@ QStringList playableFilesIn(const QStringList& paths)
         QStringList found;
         QDirIterator folder(path, QDir::Files, QDirIterator::Subdirectories);
         while (folder.hasNext())
-            if (const auto file = folder.next(); canBePlayedBack(file))
+            if (const auto file = folder.next(); canBePlayedBack(file) || isOtherMusic(file))
                 found.append(file);
         found.sort();
         files += found;
@@ -263,7 +270,7 @@ void WsMixerViewController::importAudioFiles(QObject* /*sender*/)
     if (panel->exec() != QDialog::Accepted)
         return;
     UserSettings::standard().setValue(QFileInfo(panel->chosen().first()).path(), lastSoundFolderKey);
-    importAudioFilePathsAtIndexInNode(playableFilesIn(panel->chosen()), insertionIndex(*node), node);
+    importAudioFilePathsAtIndexInNode(audioFilesIn(panel->chosen()), insertionIndex(*node), node);
 }
 
 bool WsMixerViewController::importAudioFilePathsAtIndexInNode(
