@@ -319,8 +319,11 @@ void PlugInScanner::hurryFor(const std::string& uri)
     const auto isTried = [&] {
         const auto isIt = [&](const TriedPlugIn& tried) { return tried.about.uri == uri; };
         const auto mayHold = [&](const path& bundle) { return !bundle.empty() && likelihood[bundle] > 0; };
+        const auto isOld = [&](const path& bundle) {  // see startOver()
+            return bundle == m_current || std::ranges::count(m_waiting, bundle) > 0;
+        };
         return std::ranges::any_of(m_bundles, [&](const auto& bundle) {
-            return std::ranges::any_of(bundle->plugIns, isIt);
+            return std::ranges::any_of(bundle->plugIns, isIt) && !isOld(bundle->path);
         }) || (!mayHold(m_current) && std::ranges::none_of(m_waiting, mayHold));
     };
     const bool rested = std::exchange(m_isResting, false);

@@ -146,6 +146,8 @@ TEST_F(Scanning, keepsWhatItKnowsWhileAllIsTriedAgain)
     scanner.startOver();
     EXPECT_TRUE(scanner.isScanning());
     EXPECT_EQ(scanner.bundles(), before);
+    scanner.hurryFor("urn:corvina:test:notes");
+    EXPECT_NE(scanner.bundles()[1], before[1]) << "the user may have installed what it lacked";
     scanner.setResting(false);
     EXPECT_TRUE(eventually([&] { return !scanner.isScanning(); }));
     EXPECT_EQ(paths(), all);
