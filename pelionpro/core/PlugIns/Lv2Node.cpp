@@ -381,18 +381,13 @@ void Lv2Node::warmUp()
     if (!use || hasProcessed || isForgetting())
         return;
     (void)playSilence(m_longestBlock);  // the plug-in may now have its worker apply the settings
-    bool isReady = finishWork(std::chrono::milliseconds(20));
+    bool isReady = m_settings.finishWork(std::chrono::milliseconds(20));
     const uint64_t start = threadNanoseconds();
     for (int part = 0; isReady && part < 25; ++part) {
         (void)playSilence(m_rate / 100);
         isReady = threadNanoseconds() - start < longest;
     }
     isPrimed = 1;  // a restart would undo some of it
-}
-
-bool Lv2Node::finishWork(std::chrono::milliseconds longest) const
-{
-    return std::ranges::all_of(m_instances, [=](const auto& instance) { return instance->finishWork(longest); });
 }
 
 lv2::Settings Lv2Node::currentSettings() const { return m_settings.current(m_concertFolder, isStuck()); }
@@ -600,7 +595,7 @@ float Lv2Node::playSilence(Long frames)
     // follows the other at once. Whole blocks only: for another length, they set it up anew.
     const Long part = m_longestBlock;
     for (; frames > 0; frames -= part) {
-        if (!finishWork(std::chrono::milliseconds(2)))
+        if (!m_settings.finishWork(std::chrono::milliseconds(2)))
             return 1;
         for (const auto& instance : m_instances) {
             for (const size_t input : m_inputs)

@@ -108,7 +108,6 @@ private:
     Long formatOfExtraBus(Long bus) const;
     bool restart();
     void warmUp();
-    bool finishWork(std::chrono::milliseconds longest) const;
     Long reportedLatency() const;
     lv2::Settings currentSettings() const;
 

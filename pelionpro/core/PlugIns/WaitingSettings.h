@@ -46,8 +46,11 @@ public:
     // Returns the settings to save. For a plug-in that hangs, returns its last known state without calling it.
     lv2::Settings current(const std::filesystem::path& concertFolder, bool isStuck) const;
 
-private:
+    // Waits until the workers of all instances have finished. Returns false if that takes longer. Not real-time safe,
+    // but any other thread may call it.
     bool finishWork(std::chrono::milliseconds timeout) const;
+
+private:
     bool restore(const std::function<bool(lv2::Instance&)>& change, bool whilePlaying) const;
     void restoreControls(const lv2::Settings& controls) const;
     bool loadPreset(int32_t program, const lv2::Settings& controls);
