@@ -20,6 +20,13 @@ std::vector<fs::directory_entry> itemsIn(const fs::path& folder, size_t most)
     return items;
 }
 
+std::vector<fs::directory_entry> visibleItemsIn(const fs::path& folder)
+{
+    auto items = itemsIn(folder, mostItemsOfFolder);
+    std::erase_if(items, [](const auto& item) { return item.path().filename().native().starts_with('.'); });
+    return items;
+}
+
 std::vector<fs::path> filesBelow(const fs::path& folder, const FilesWanted& wanted)
 {
     std::vector<fs::path> files;

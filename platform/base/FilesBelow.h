@@ -1,6 +1,6 @@
 // What a folder of the user's library contains. If it is shared, others can have put any number of items into it while
 // the window waits, so only some are looked at.
-//     for (const auto& item : itemsIn(folder))
+//     for (const auto& item : visibleItemsIn(folder))
 //     for (const auto& file : filesBelow(folder, {.extension = ".pst"}))
 #pragma once
 
@@ -12,8 +12,9 @@
 constexpr size_t mostItemsOfFolder = 10'000;
 
 // The files, folders and links in the folder itself, in no order. Their types are known without asking the disk again.
-std::vector<std::filesystem::directory_entry> itemsIn(
-    const std::filesystem::path& folder, size_t most = mostItemsOfFolder);
+std::vector<std::filesystem::directory_entry> itemsIn(const std::filesystem::path& folder, size_t most);
+// The same without hidden ones, for lists that the user sees.
+std::vector<std::filesystem::directory_entry> visibleItemsIn(const std::filesystem::path& folder);
 
 // The files in the folder and in those below it. Links to folders are not followed.
 struct FilesWanted {

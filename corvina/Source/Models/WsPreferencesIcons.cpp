@@ -19,10 +19,9 @@ QStringList imagesIn(const QString& folder)
 {
     QStringList names;
     std::error_code gone;
-    for (const auto& item : itemsIn(folder.toStdString())) {
+    for (const auto& item : visibleItemsIn(folder.toStdString())) {
         const auto name = QString::fromStdString(item.path().filename());
-        if (pictureFormats().contains(QFileInfo(name).suffix().toLower().toUtf8()) && !name.startsWith('.')
-            && item.is_regular_file(gone))
+        if (pictureFormats().contains(QFileInfo(name).suffix().toLower().toUtf8()) && item.is_regular_file(gone))
             names.append(name);
     }
     std::ranges::sort(names, [](const QString& a, const QString& b) { return numericCompare(a, b) < 0; });

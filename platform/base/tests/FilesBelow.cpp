@@ -20,7 +20,9 @@ TEST(FilesBelow, areFoundInAllFoldersButNoMoreThanWanted)
     EXPECT_LE(count({.mostItems = 2}), 2U);
     EXPECT_EQ(filesBelow(folder.path() / "gone").size(), 0U);
 
-    EXPECT_EQ(itemsIn(folder.path()).size(), 3U);
+    folder.write(".hidden");
+    EXPECT_EQ(itemsIn(folder.path(), 10).size(), 4U);
     EXPECT_EQ(itemsIn(folder.path(), 2).size(), 2U);
-    EXPECT_EQ(itemsIn(folder.path() / "gone").size(), 0U);
+    EXPECT_EQ(visibleItemsIn(folder.path()).size(), 3U);
+    EXPECT_EQ(visibleItemsIn(folder.path() / "gone").size(), 0U);
 }

@@ -80,10 +80,10 @@ QStringList channelStripFilesIn(const QStringList& folders)
     QFileInfoList files;
     std::error_code gone;
     for (const auto& folder : folders) {
-        for (const auto& item : itemsIn(folder.toStdString())) {
+        for (const auto& item : visibleItemsIn(folder.toStdString())) {
             const QFileInfo file(QString::fromStdString(item.path()));
             const auto name = file.fileName();
-            if (name.endsWith(".cst", Qt::CaseInsensitive) && !name.startsWith('.') && !name.startsWith(newStripPrefix)
+            if (name.endsWith(".cst", Qt::CaseInsensitive) && !name.startsWith(newStripPrefix)
                 && item.is_regular_file(gone))
                 files.append(file);
         }

@@ -30,10 +30,10 @@ void addSettings(
     QMap<QString, QStringList> subfolders;
     QSet<QString> links;
     for (const auto& folder : folders) {
-        for (const auto& item : itemsIn(folder.toStdString())) {
+        for (const auto& item : visibleItemsIn(folder.toStdString())) {
             std::error_code gone;
             const QFileInfo entry(QString::fromStdString(item.path()));
-            if (!item.is_directory(gone) || entry.fileName().startsWith('.') || leadsBack(entry))
+            if (!item.is_directory(gone) || leadsBack(entry))
                 continue;
             subfolders[entry.fileName()].append(entry.filePath());
             if (entry.isSymLink())

@@ -45,11 +45,11 @@ bool isIn(const QString& folder, const QString& path)
 void listFolder(const QString& folder, const QStringList& extensions, QSet<QString>& folderNames,
     QList<BrowserFolders::Entry>& entries)
 {
-    for (const auto& item : itemsIn(QFile::encodeName(folder).toStdString())) {
+    for (const auto& item : visibleItemsIn(QFile::encodeName(folder).toStdString())) {
         const std::string bytes = item.path().filename();
         std::error_code lost;
         const bool isLink = item.is_symlink(lost);
-        if (bytes.front() == '.' || bytes.starts_with(newStripPrefix) || (isLink && !item.exists(lost)))
+        if (bytes.starts_with(newStripPrefix) || (isLink && !item.exists(lost)))
             continue;
         const auto name = QFile::decodeName(bytes.c_str());
         const auto path = folder + '/' + name;

@@ -27,9 +27,9 @@ QStringList subfoldersOf(const QString& path, int most)
 {
     QStringList names;
     std::error_code gone;
-    for (const auto& item : itemsIn(path.toStdString())) {
+    for (const auto& item : visibleItemsIn(path.toStdString())) {
         const auto name = QString::fromStdString(item.path().filename());
-        if (name.startsWith('.') || !item.is_directory(gone))
+        if (!item.is_directory(gone))
             continue;
         if (names.size() >= most) {
             logMessage("Only %d templates in %s are listed.", most, qUtf8Printable(path));

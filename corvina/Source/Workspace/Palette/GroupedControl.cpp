@@ -43,10 +43,9 @@ QStringList groupsIn(const QString& folder)
     constexpr qsizetype most = 1000;
     QStringList paths;
     std::error_code gone;
-    for (const auto& item : itemsIn(folder.toStdString())) {
+    for (const auto& item : visibleItemsIn(folder.toStdString())) {
         const auto path = QString::fromStdString(item.path());
-        if (path.endsWith(extension, Qt::CaseInsensitive) && !QFileInfo(path).fileName().startsWith('.')
-            && item.is_directory(gone))
+        if (path.endsWith(extension, Qt::CaseInsensitive) && item.is_directory(gone))
             paths.append(path);
     }
     paths.sort(Qt::CaseInsensitive);
