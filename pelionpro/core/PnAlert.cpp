@@ -49,10 +49,13 @@ void tell(const PnAlert& alert)
     const auto& runtime = PnRuntime::shared();
     if (!s_show)
         return;
-    if (!runtime.isLive && !runtime.isIdling)
+    if (!runtime.isLive && !runtime.isIdling) {
         s_show(alert);
-    else if (std::ranges::find(s_postponed, alert.text, &PnAlert::text) == s_postponed.end())
+    } else if (std::ranges::find(s_postponed, alert.text, &PnAlert::text) == s_postponed.end()) {
         s_postponed.push_back(alert);  // may be repeated all evening
+        if (!runtime.isLive)
+            s_postponed.back().isTrue = nullptr;  // it is shown in a moment
+    }
 }
 
 }  // namespace

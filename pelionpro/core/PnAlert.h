@@ -25,7 +25,7 @@ bool showAlert(const std::string& text, const std::vector<std::string>& argument
     const std::string& defaultButton = "OK", const std::string& otherButton = {});
 
 // The same with a single button, about a file, an instrument or a plug-in. The handler can add which strips use it.
-// What is wrong may pass while the alert is postponed: it is only shown if `isTrue` then says so.
+// What is wrong may pass while the alert is postponed in live mode: it is only shown if `isTrue` then says so.
 void showAlertAbout(const std::string& subject, const std::string& text, const std::vector<std::string>& arguments = {},
     std::function<bool()> isTrue = {});
 

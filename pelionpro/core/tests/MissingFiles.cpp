@@ -158,6 +158,18 @@ TEST_F(MissingFiles, areOnlyReportedAfterThePerformanceIfTheyAreStillMissing)
     }
 }
 
+// As of a song that is silent while another program writes its file: it may be there again at any moment.
+TEST_F(MissingFiles, areReportedAtOnceIfNobodyPerforms)
+{
+    PnApplicationRegisterStripChangeCallback(document, [&](auto) {
+        EXPECT_TRUE(PnRuntime::shared().isIdling);
+        showAlertAbout(path, message, {}, [] { return false; });
+    });
+    send(strip, 0xB0, 7, 100);
+    EXPECT_TRUE(idleUntil([&] { return !alerts.empty(); }));
+    PnApplicationRegisterStripChangeCallback(document, nullptr);
+}
+
 TEST_F(MissingFiles, anInstrumentThatLacksThousandsOfSamplesAmongThousandsOfFilesLoadsSoon)
 {
     constexpr int many = 6000;
