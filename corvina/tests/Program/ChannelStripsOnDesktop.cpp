@@ -101,7 +101,8 @@ TEST(ChannelStripsOnDesktop, playSoundFilesThatAreDroppedOrImported)
         FileManager manager(home, "Sounds", mixer.topLeft() - QPoint(0, 200));
         ASSERT_TRUE(eventually([&] {  // until the file manager shows it
             manager.drag(manager.firstIcon(), {mixer.right() - 20, mixer.center().y()});
-            return program.look().find({"mixer", "Church Bell"}).has_value();
+            const auto isThere = [&] { return program.look().find({"mixer", "Church Bell"}).has_value(); };
+            return within(std::chrono::seconds(10), isThere);  // a second one would be a second strip
         }));
     }
     const auto press = [&](const char* control) {
