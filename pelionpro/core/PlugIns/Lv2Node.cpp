@@ -383,8 +383,8 @@ void Lv2Node::warmUp()
     (void)playSilence(m_longestBlock);  // the plug-in may now have its worker apply the settings
     bool isReady = m_settings.finishWork(std::chrono::milliseconds(20));
     const uint64_t start = threadNanoseconds();
-    for (int part = 0; isReady && part < 25; ++part) {
-        (void)playSilence(m_rate / 100);
+    for (Long left = m_rate / 4; isReady && left > 0; left -= m_longestBlock) {
+        (void)playSilence(m_longestBlock);
         isReady = threadNanoseconds() - start < longest;
     }
     isPrimed = 1;  // a restart would undo some of it
