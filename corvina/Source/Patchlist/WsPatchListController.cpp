@@ -6,6 +6,7 @@
 #include <QKeyEvent>
 #include <QMenu>
 #include <QMenuBar>
+#include <QRegularExpression>
 #include <QScopedValueRollback>
 #include <QToolTip>
 
@@ -420,15 +421,13 @@ void WsPatchListController::processQuickSearchWithStringRestrictToPatches(const 
     };
     // Several shows can have the same song, each in another key: those of other shows are skipped or in closed sets.
     const auto rank = [&](const WsAbstractNode& node) { return node.disabled() ? 2 : isShown(node) ? 0 : 1; };
-    const auto select = [&](const auto& matches) {
+    const auto find = [&](const auto& matches) {
         std::shared_ptr<WsAbstractNode> found;
         for (const auto& node : nodes)
             if (node->parent() && !node->parent()->disabled() && (restrictsToPatches ? node->isPatch() : isShown(*node))
                 && (!found || rank(*node) < rank(*found)) && matches(*node))
                 found = node;
-        if (found)
-            selectItemsByExtendingSelection({found}, false);
-        return found != nullptr;
+        return found;
     };
     bool isNumber = false;
     const int number = plain(text).toInt(&isNumber);
@@ -439,10 +438,28 @@ void WsPatchListController::processQuickSearchWithStringRestrictToPatches(const 
     const auto hasName = [&](const WsAbstractNode& node) {
         return plain(titleOf(node)).startsWith(plain(text), Qt::CaseInsensitive);
     };
-    // In a musical, patches are called after the numbers of the score, which are not those of the list.
+    // In an opera, patches are called after the bars or numbers of the score, which are not those of the list.
     const auto isCalledSo = [&](const WsAbstractNode& node) { return plain(titleOf(node)) == plain(text); };
-    if ((isNumber && (select(isCalledSo) || select(hasNumber))) || select(hasName))
+    // The 43 of "43 Recitative", but not that of "43A": 0 if there is none.
+    const auto numberInName = [&](const WsAbstractNode& node) {
+        static const QRegularExpression wholeNumber(R"(^\d+(?![\p{L}\d]))");
+        return wholeNumber.match(plain(titleOf(node))).captured().toInt();
+    };
+    std::shared_ptr<WsAbstractNode> found;
+    if (isNumber)
+        found = find(isCalledSo);
+    if (isNumber && !found) {
+        found = find(hasNumber);
+        if (!found || numberInName(*found) > 0)
+            if (const auto cue = find([&](const auto& node) { return numberInName(node) == number; }))
+                found = cue;
+    }
+    if (!found)
+        found = find(hasName);
+    if (found) {
+        selectItemsByExtendingSelection({found}, false);
         return;
+    }
     const auto message = tr("“%1” was not found.").arg(text);
     announce(message);
     const auto* window = m_outlineView->window();

@@ -282,6 +282,26 @@ TEST_F(PatchList, aPerformerFindsCuesThatBeginWithANumberAlsoInClosedSets)
     EXPECT_EQ(find("25"), "25 Finale") << "no patch has this number";
 }
 
+TEST_F(PatchList, aPerformerFindsTheBarOfTheScoreWherePatchesAreCalledAfterBars)
+{
+    piano->setName("1 Overture");
+    organ->setName("3 Recitative");
+    strings->setName("31 Aria");
+    addPatch("43 Storm", *concert);
+    turn();
+    const auto find = [&](const QString& text) {
+        document.setCurrentNode(piano);
+        turn();
+        pane.controller().processQuickSearchWithStringRestrictToPatches(text, true);
+        return playing();
+    };
+    EXPECT_EQ(find("3"), "3 Recitative") << "not the third patch";
+    EXPECT_EQ(find("43"), "43 Storm");
+    EXPECT_EQ(find("4"), "43 Storm") << "the fourth patch, as none begins with this number";
+    strings->setName("Aria");
+    EXPECT_EQ(find("3"), "Aria") << "its name has no number, so the list's counts";
+}
+
 TEST_F(PatchList, aPerformerFindsTheSongOfTonightBeforeThoseThatAreSkippedOrInClosedSets)
 {
     piano->setName("Song");
