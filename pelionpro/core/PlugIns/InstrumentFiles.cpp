@@ -269,13 +269,13 @@ void spreadOverKeys(const std::vector<CSamplerZone*>& zones, const SoundsOfZones
     }
 }
 
-// A number that may count a file, and the names of the series that it belongs to.
+// A number in a file's name that may be its place in a series. Files of the same series have the same `series`.
 struct FileNumber {
     std::string series;
     int number = 0;
 };
 
-// As in "01 Bell" and "02 Owl", or in "Hit 01" and "Hit 02".
+// Both the number at the beginning, as in "01 Bell" and "02 Owl", and the last one, as in "Hit 01" and "Hit 02".
 std::vector<FileNumber> numbersOf(const path& file)
 {
     constexpr const char* digits = "0123456789";
@@ -293,8 +293,8 @@ std::vector<FileNumber> numbersOf(const path& file)
     return numbers;
 }
 
-// Numbers that count files are no keys. They are told by two that follow each other below the lowest key. Returns those
-// of each file.
+// Returns the numbers in each file's name that only count the files, and so are no keys. A series counts if it has two
+// consecutive numbers below the lowest key.
 std::map<std::string, std::set<int>> countsOf(const std::vector<std::string>& audioFiles)
 {
     std::map<std::string, std::set<int>> series, counts;

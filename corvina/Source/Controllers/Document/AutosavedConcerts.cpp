@@ -51,8 +51,8 @@ QString pathForCopyOf(const QString& concertPath)
     return WsDocument::makeUniquePath(folder() + "/" + name + ".concert");
 }
 
-// In all copies that the program writes for this user. Only his settings know it: a library that somebody has sent him
-// can also hold copies, which name any of his concerts.
+// Identifies the copies that the program has written for this user. Only his settings know it: a library that somebody
+// has sent him can also hold copies, which name any of his concerts.
 QString writer()
 {
     auto& settings = UserSettings::standard();
@@ -94,15 +94,15 @@ struct flock byteOf(const QByteArray& computer)
     return byte;
 }
 
-// Until the program ends.
-void showThatThisComputerRuns()
+// Keeps this computer's byte locked until the program ends.
+void lockByteOfThisComputer()
 {
     static const auto& locks = *new Descriptor(locksOfComputers());
     auto byte = byteOf(thisComputer());
     ::fcntl(locks.get(), F_OFD_SETLK, &byte);
 }
 
-// A program that hangs on this computer may have been left: its copies are offered.
+// False for this computer: a program that has left copies here has ended or hangs, so they are offered.
 bool isRunningElsewhere(const QByteArray& computer)
 {
     auto byte = byteOf(computer);
@@ -138,7 +138,7 @@ void AutosavedConcert::write(std::shared_ptr<FileWrapper> package, const QString
     ++g_pendingCopies;
     perform([package = std::move(package), path = m_path, end = std::move(end), isWritten = m_isWritten] {
         const std::scoped_lock lock(g_writing);
-        showThatThisComputerRuns();
+        lockByteOfThisComputer();
         const auto error = package->write(path);
         *isWritten = !error;
         if (error) {

@@ -307,7 +307,7 @@ void MappingPlayer::end(std::optional<WsMIDIPortReference> port, bool resetsStri
         return;
     for (const auto& control : m_performance->mappings->controls()) {
         if (resetsStrips)
-            showPanic(*control);
+            followPanic(*control);
         if (!control->controller || (port && !standsForPort(*control, *port)))
             continue;
         // An expression pedal that was pulled out has sent 0, which must not keep any patch silent.
@@ -342,8 +342,8 @@ void MappingPlayer::bringToRest(const Control& control, bool resetsStrips)
     reportMove(control);
 }
 
-// Moves a control that sends messages to strips or parts.
-void MappingPlayer::showPanic(const Control& control)
+// Moves a screen control to the value that the panic has sent to its targets. It stays if a target has got none.
+void MappingPlayer::followPanic(const Control& control)
 {
     std::optional<Position> position;
     for (const auto& record : control.records) {

@@ -95,7 +95,7 @@ private:
     void run(const std::shared_ptr<const mapping::Control>& control, const mapping::Move& move,
         const WsController& message, uint32_t frame);
     void bringToRest(const mapping::Control& control, bool resetsStrips);
-    void showPanic(const mapping::Control& control);
+    void followPanic(const mapping::Control& control);
     void reportMove(const mapping::Control& control);
     void report();
     std::optional<CEv> passThrough(

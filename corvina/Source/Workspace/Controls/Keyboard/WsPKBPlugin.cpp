@@ -258,7 +258,7 @@ std::shared_ptr<WsKeyboardLayer> WsPKBPlugin::layerAt(const QPointF& pixel) cons
     return found.layer;
 }
 
-// Other controls are held by a single finger.
+// The base class only follows one press at a time. Each finger plays a key of its own.
 void WsPKBPlugin::invokeMouseAction(WsMouseEvent& event)
 {
     if (!event.nsEvent().finger)
