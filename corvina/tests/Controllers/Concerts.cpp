@@ -190,11 +190,22 @@ TEST_F(Concerts, canBeSavedWhenALevelWasSetWhilePlaying)
     const auto piano = concert.concert()->getPatchAtIndex(0)->channels().first();
     PnApplicationIdle(concert.pelionDocument());
     EXPECT_FALSE(concert.canBeSaved());
+    const auto level = piano->longVolume();
     PnSendCorvinaEvent(
         concert.pelionDocument(), piano->instID(), {.status = 0x50, .data1 = kPnVolume, .value = 0x20000000});
     PnApplicationIdle(concert.pelionDocument());
     EXPECT_TRUE(concert.canBeSaved());
     EXPECT_FALSE(concert.isDirty()) << "playing is not worth a question";
+
+    // As when the next class begins with what the one before has found.
+    QAction revert;
+    ASSERT_TRUE(concert.validate("revertDocumentToSaved", revert));
+    const AlertAnswer answer("Revert");
+    concert.revertDocumentToSaved();
+    EXPECT_EQ(answer.messages().size(), 1);
+    ASSERT_TRUE(eventually([&] { return documents.currentDocument() != nullptr; }));
+    const auto& patch = documents.currentDocument()->concert()->getPatchAtIndex(0);
+    EXPECT_EQ(patch->channels().first()->longVolume(), level);
 }
 
 TEST_F(Concerts, keepWhatTheUserHasPutIntoThem)

@@ -697,7 +697,7 @@ void WsDocument::revertDocumentToSaved(QObject*)
     question.setButtons(tr("Cancel"), tr("Revert"));
     if (!isDirty())
         lookForUnreportedChanges(*this, diskTimeout);
-    if (!isDirty() || question.runModal() == Alert::Alternate)
+    if (!canBeSaved() || question.runModal() == Alert::Alternate)
         WsDocumentController::sharedDocumentController()->revertDocument(this);
 }
 
@@ -740,6 +740,6 @@ bool WsDocument::validate(const QString& command, QAction&)
         return canBeSaved();
     }
     if (command == "revertDocumentToSaved")
-        return !filePath().isEmpty() && (isDirty() || wasWrittenByOthers());
+        return !filePath().isEmpty() && (canBeSaved() || wasWrittenByOthers());
     return true;
 }
