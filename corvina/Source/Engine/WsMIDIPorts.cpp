@@ -198,6 +198,12 @@ WsMIDIPortReference WsMIDIPortFromDictionary(const QVariantMap& dictionary)
         textFor("serialNumber"), textFor("location"));
 }
 
+void WsMIDIPortKeepDevice(WsMIDIPortReference port)
+{
+    if (const auto found = portOf(port); found && found->isOnline && !isInternal(port))
+        WsMIDIPorts()->add(*found);
+}
+
 WsMIDIPortReference WsMIDIFindOrCreatePort(int32_t type, bool isSource, int32_t uniqueID, const QString& name,
     const QString& model, const QString& manufacturer, const QString& serialNumber, const QString& location)
 {

@@ -71,6 +71,9 @@ WsMIDIPortReference WsMIDIFindOrCreatePort(int32_t type, bool isSource, int32_t 
     const QString& model = {}, const QString& manufacturer = {}, const QString& serialNumber = {},
     const QString& location = {});
 
+// From now on, the port belongs to the device that is connected: the user has chosen it, or pressed its key.
+void WsMIDIPortKeepDevice(WsMIDIPortReference port);
+
 class MidiPorts;
 
 // The ports behind the table, from WsMIDIStartup() to WsMIDIShutdown(); else null.

@@ -29,6 +29,7 @@
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "pelionpro/core/Time/PnTransport.h"
 #include "pelionpro/core/tests/Catalogue.h"
+#include "platform/midi/MidiPorts.h"
 #include "platform/model/application/EngineServices.h"
 #include "platform/model/archives/KeyedArchiver.h"
 #include "platform/testing/AlertAnswer.h"
@@ -365,6 +366,22 @@ TEST_F(Rig, equalKeyboardsComeBackToAConcertAfterAnotherHasBeenOpen)
         activate(*concert);
         EXPECT_FALSE(WsMIDIPortIsOffline(port)) << i;
     }
+}
+
+// Otherwise a message says that they may have changed places.
+TEST_F(Rig, equalKeyboardsAreKnownOnceTheUserHasChosenThem)
+{
+    JackClient bridge("a2j", server.name());
+    const auto isKnown = [](auto port) { return WsMIDIPorts()->port(port.index - 1)->isRecognized; };
+    const auto first = bridge.addPort("Keys [20] (capture): Keys", JackPortKind::MidiOutput);
+    const auto port = portNamed("Keys", true);
+    const auto second = bridge.addPort("Keys [24] (capture): Keys", JackPortKind::MidiOutput);
+    const auto other = portNamed("Keys 2", true);
+    EXPECT_FALSE(isKnown(port) || isKnown(other));
+    for (const auto chosen : {port, other, WsMIDIPortReference::all(), WsMIDIPortReference::none()})
+        WsMIDIPortKeepDevice(chosen);
+    EXPECT_TRUE(isKnown(port) && isKnown(other));
+    EXPECT_FALSE(WsMIDIPortIsOffline(port) || WsMIDIPortIsOffline(other));
 }
 
 TEST_F(Rig, outsideInstrumentsGetTheClockOfTheClick)

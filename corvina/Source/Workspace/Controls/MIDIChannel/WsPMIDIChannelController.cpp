@@ -79,6 +79,7 @@ void WsPMIDIChannelController::setControllerWithPortAndChannel(WsMIDIPortReferen
     const auto setup = hardwareSetup();
     const auto old = controller();
     const auto wanted = WsController::controllerWithNote(port, channel, 1, 0, WsController::KeyboardRange);
+    WsMIDIPortKeepDevice(port);
     if (old == wanted)
         return;
     willReloadValues();
