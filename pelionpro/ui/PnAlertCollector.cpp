@@ -70,7 +70,7 @@ void PnAlertCollector::showCollected()
     m_isShowing = false;
 }
 
-static constexpr qsizetype mostOnScreen = 12;
+static constexpr qsizetype mostOnScreen = 16;
 
 Alert PnAlertCollector::alertAbout(const std::vector<Message>& messages)
 {
