@@ -262,7 +262,8 @@ TEST_F(Rig, patchesSetTheProgramsOfOutsideInstruments)
 TEST_F(Rig, anOutsideInstrumentThatWasOffGetsWhatTheKnobsKeep)
 {
     auto monitor = server.launch("stdbuf -oL jack_midi_dump Monitor");
-    const auto strings = addOutsideInstrument(portNamed("Monitor"), 5);
+    const auto port = portNamed("Monitor");
+    const auto strings = addOutsideInstrument(port, 5);
     ASSERT_TRUE(eventually([&] { return server.areConnected("Corvina", "Monitor:input"); }));
     strings->setMIDIOutputProgram(48);
     int controllerID = 20;
@@ -279,6 +280,8 @@ TEST_F(Rig, anOutsideInstrumentThatWasOffGetsWhatTheKnobsKeep)
         }));
     }
     monitor.stop();
+    // Until then, the server can give the next one another name.
+    EXPECT_TRUE(eventually([&] { return WsMIDIPortIsOffline(port); }));
     const auto restarted = server.launch("stdbuf -oL jack_midi_dump Monitor");
     EXPECT_TRUE(eventually([&] { return restarted.hasWritten("b4 07 7f"); })) << restarted.output();
     const auto heard = restarted.output();
