@@ -1,6 +1,9 @@
 // The sound files that plug-ins play, and their markers.
 #include <gtest/gtest.h>
 
+#include <array>
+#include <fstream>
+
 #include "kxaudioengine/Engine/PlugIns/PlugInSoundFiles.h"
 #include "kxfiles/Source/XStream/XStream.h"
 #include "platform/testing/AudioChunks.h"
@@ -98,6 +101,27 @@ TEST(SongFiles, areOpenedOnceByTheirPath)
         EXPECT_EQ(again->numFrames, file->numFrames);
         EXPECT_TRUE(again->read(0, left, right));
     }
+}
+
+// Such a file could hold up the opening of a concert for minutes.
+TEST(SongFiles, areNotReadAMillionTimesIfTheyHaveOneFrameAtAnAbsurdRate)
+{
+    const auto numReads = [] {
+        std::ifstream counts("/proc/self/io");
+        std::string name;
+        int64_t count = 0;
+        while (counts >> name >> count && name != "syscr:") {}
+        return count;
+    };
+    const TemporaryFolder folder;
+    const auto frame = waveChunk("data", little(int16_t(8192)));
+    const auto file = openSoundFile(folder.write("a.wav", waveFile(waveFormat(1, 1, 16, 1'535'999) + frame)), 48000);
+    ASSERT_TRUE(file);
+    std::array<float, 1> left, right;
+    const auto before = numReads();
+    EXPECT_TRUE(file->read(0, left, right));
+    EXPECT_NEAR(left[0], 0.25, 0.001);
+    EXPECT_LT(numReads() - before, 10'000);
 }
 
 TEST(SongFiles, areSilentOnceTheyAreWrittenAnewInPlace)

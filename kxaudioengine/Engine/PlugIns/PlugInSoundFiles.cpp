@@ -169,6 +169,15 @@ private:
         return produce(frames) && isRead;
     }
 
+    // A file of a few frames can state any sample rate, and would be read a million times for a second of sound.
+    void repeatWhole(int64_t length)
+    {
+        const auto whole = size_t(2 * length);
+        m_input.resize(whole * size_t(kFramesAtOnce / length));
+        for (size_t done = whole; done < m_input.size(); done += whole)
+            std::copy_n(m_input.begin(), whole, m_input.begin() + ptrdiff_t(done));
+    }
+
     bool produce(std::span<float> frames)
     {
         bool isRead = true;
@@ -177,6 +186,8 @@ private:
             const int64_t place = (m_source % length + length) % length;
             m_input.resize(2 * size_t(std::min(kFramesAtOnce, length - place)));
             isRead = readFile(place, m_input) && isRead;
+            if (place == 0 && length < kFramesAtOnce)
+                repeatWhole(length);
             m_source += int64_t(m_input.size() / 2);
             m_inputBuffer = {2, uint32_t(m_input.size() * sizeof(float)), m_input.data()};
             packets = {{&m_inputBuffer, 1}, uint32_t(m_input.size() / 2)};
