@@ -341,6 +341,18 @@ TEST_F(Autosaving, takesACopyFromElsewhereForAnUntitledConcert)
     EXPECT_EQ(documents.currentDocument()->concert()->getPatchAtIndex(0)->name(), "Lead");
 }
 
+TEST_F(Autosaving, doesNotAskThousandsOfQuestionsAboutCopiesFromElsewhere)
+{
+    leaveCopy();
+    const auto copy = autosavedConcerts().first().copy;
+    for (int number = 0; number < 30; ++number) {
+        const auto other = QFileInfo(copy).path() + QString("/Other %1.concert/").arg(number);
+        ASSERT_TRUE(QDir().mkpath(other));
+        ASSERT_TRUE(QFile::copy(copy + "/base.plist", other + "autosave.plist"));
+    }
+    EXPECT_EQ(autosavedConcerts().size(), 6) << "with the user's own";
+}
+
 TEST_F(Autosaving, keepsWhatACueSetsOnAStripOfTheConcertToTheCue)
 {
     UserSettings::standard().setValue(0, "autosavingDelay");  // crash() makes the copies

@@ -212,6 +212,8 @@ void removeAutosavedConcert(const QString& copy)
 
 QList<FoundConcert> autosavedConcerts()
 {
+    constexpr int mostOfOthers = 5;  // the user is asked about each
+    int numOfOthers = 0;
     QList<FoundConcert> found;
     constexpr auto folders = QDir::Dirs | QDir::NoSymLinks | QDir::Hidden;  // a concert's name can begin with a dot
     for (const auto& copy : QDir(folder()).entryInfoList({"*.concert"}, folders, QDir::Time)) {
@@ -220,8 +222,11 @@ QList<FoundConcert> autosavedConcerts()
             continue;
         auto origin = readPropertyListFile(member).toMap();
         const bool isOpenElsewhere = isRunningElsewhere(origin[computerKey].toByteArray());
-        if (origin[writerKey] != writer())
+        if (origin[writerKey] != writer()) {
+            if (++numOfOthers > mostOfOthers)
+                continue;
             origin.clear();
+        }
         found.append({copy.filePath(), origin[pathKey].toString(), origin[foldersKey].toMap(),
             ConcertVersion(origin[versionKey].toMap()), limitsFrom(origin[limitsKey].toList()), isOpenElsewhere});
     }

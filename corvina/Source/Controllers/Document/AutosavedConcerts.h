@@ -51,7 +51,8 @@ struct FoundConcert {
     // The program that has written it still runs, on another computer with the same home folder.
     bool isOpenElsewhere = false;
 };
-// Newest first. A copy that this user's program has not written counts as an untitled concert.
+// Newest first. A copy that this user's program has not written counts as an untitled concert. Only a few of those are
+// listed, as a library that somebody has sent can have thousands.
 QList<FoundConcert> autosavedConcerts();
 void removeAutosavedConcert(const QString& copy);
 // True if the concert was saved after its copy was written, by somebody else, or if the program ended before removing
