@@ -332,6 +332,32 @@ std::string instrumentNameFor(const std::vector<std::string>& audioFiles)
     return name.empty() || name.starts_with('.') ? "Instrument" : name;
 }
 
+// True if these are the sounds of that instrument, which lay elsewhere before: it has taken their new places. So all
+// channel strips and concerts that play it get them back.
+bool takesMovedSounds(const path& instrumentFile, const std::vector<std::string>& audioFiles)
+{
+    const CFileRef place(instrumentFile.c_str());
+    CSamplerInst instrument(false);
+    if (!place.IsFile() || instrument.Load(place) != 0)
+        return false;
+    std::map<std::string, std::string> chosen;  // by name
+    for (const auto& file : audioFiles)
+        chosen[path(file).filename()] = file;
+    const auto samples = instrument.all<CSamplerFile>();
+    const auto hasMoved = [&](CSamplerFile& sample) {
+        CFileRef before;
+        std::error_code error;
+        const auto now = chosen.find(sample.fileName());
+        return now != chosen.end() && std::filesystem::file_size(now->second, error) == uintmax_t(sample.data.fileEnd)
+            && sample.GetFileRef(before) && !isThere(std::string(before));
+    };
+    if (samples.size() != chosen.size() || !std::ranges::all_of(samples, hasMoved))
+        return false;
+    for (auto& sample : samples)
+        sample.SetFileRef(CFileRef(chosen[sample.fileName()].c_str()));
+    return instrument.Save(&place) == 0;
+}
+
 path unusedPath(const path& folder, const std::string& name)
 {
     path file = folder / (name + kInstrumentExtension);
@@ -423,7 +449,12 @@ PnNewInstrument PnSamplerMakeInstrument(int32_t plugIn, const std::vector<std::s
     const path folder = instrumentFolder(instrumentLibrary(Domain::User), *record);
     std::error_code error;
     create_directories(folder, error);
-    const path target = unusedPath(folder, instrumentNameFor(audioFiles));
+    const auto name = instrumentNameFor(audioFiles);
+    if (const path known = folder / (name + kInstrumentExtension); takesMovedSounds(known, audioFiles)) {
+        result.path = known;
+        return result;
+    }
+    const path target = unusedPath(folder, name);
     instrument.setName(target.stem().string());
     if (const CFileRef file(target.c_str()); instrument.Save(&file) == 0)
         result.path = target;

@@ -422,6 +422,44 @@ TEST_F(PlugInWindows, theSamplerMakesAPlayableInstrumentOfAudioFiles)
     EXPECT_EQ(chooser.currentText(), "Bells 2 (Gala)");
 }
 
+TEST_F(PlugInWindows, soundsThatHaveMovedGoBackToTheirInstrumentInAllChannelStrips)
+{
+    const auto other = stage.addSampler(1);
+    const auto before = stage.folder.path() / "Bells", now = stage.folder.path() / "Archive" / "Bells";
+    QStringList moved;
+    for (const int key : {48, 60}) {
+        std::vector<float> samples(88200);
+        for (size_t i = 0; i < samples.size(); ++i)
+            samples[i] = float(0.5 * std::sin(2 * std::numbers::pi * 440 * double(i) / 44100));
+        const auto name = "Bell_" + std::to_string(key) + ".wav";
+        writeSound(before / name, samples);
+        moved << QString::fromStdString(now / name);
+    }
+    const auto made = PnSamplerMakeInstrument(
+        PnInsertGet(stage.document, strip, 0)->plugIn, {before / "Bell_48.wav", before / "Bell_60.wav"}, -2, {});
+    std::filesystem::create_directory(now.parent_path());
+    std::filesystem::rename(before, now);
+    for (const auto instance : {strip, other})
+        ASSERT_EQ(PnPlugInLoadFile(stage.document, instance, 0, made.path), 0);
+    PnApplicationWaitForInstruments();
+    const auto peakOf = [&](int32_t instance) {
+        stage.press(instance, 60);
+        stage.play(0.3);
+        const auto peak = stage.measure(0.2).peak;
+        stage.release(instance, 60);
+        stage.play(1);
+        return peak;
+    };
+    EXPECT_LT(peakOf(other), 0.0001);
+    open(0);
+    window->findChild<PlugInForm*>()->makeInstrument(moved);
+    PnApplicationWaitForInstruments();
+    window->refresh();
+    EXPECT_EQ(control<QComboBox>("Instrument").currentText(), "Bells");
+    EXPECT_GT(peakOf(strip), 0.01);
+    EXPECT_GT(peakOf(other), 0.01);
+}
+
 TEST_F(PlugInWindows, aDamagedInstrumentIsPassedOnTheWayToTheNext)
 {
     const auto library = stage.folder.path() / "Pelion/Sampler/Sampler Instruments";
