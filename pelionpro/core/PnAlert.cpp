@@ -15,6 +15,7 @@ namespace {
 
 std::function<bool(const PnAlert&)> s_show;
 std::deque<PnAlert> s_postponed;
+std::deque<PnAlert> s_ofPerformance;
 
 std::string filledIn(std::string text, const std::vector<std::string>& arguments)
 {
@@ -43,7 +44,6 @@ PnAlert localised(const std::string& text, const std::vector<std::string>& argum
     return {filledIn(textOf(text), arguments), textOf(defaultButton), textOf(otherButton)};
 }
 
-// Postponed in live mode.
 void tell(const PnAlert& alert)
 {
     const auto& runtime = PnRuntime::shared();
@@ -51,11 +51,11 @@ void tell(const PnAlert& alert)
         return;
     if (!runtime.isLive && !runtime.isIdling) {
         s_show(alert);
-    } else if (std::ranges::find(s_postponed, alert.text, &PnAlert::text) == s_postponed.end()) {
-        s_postponed.push_back(alert);  // may be repeated all evening
-        if (!runtime.isLive)
-            s_postponed.back().isTrue = nullptr;  // it is shown in a moment
+        return;
     }
+    auto& waiting = runtime.isLive ? s_ofPerformance : s_postponed;
+    if (std::ranges::find(waiting, alert.text, &PnAlert::text) == waiting.end())
+        waiting.push_back(alert);  // may be repeated all evening
 }
 
 }  // namespace
@@ -106,6 +106,12 @@ std::vector<int32_t> PnStripsThatUse(PNDOCUMENT document, const std::string& sub
     return strips;
 }
 
+bool isInUse(const std::string& subject)
+{
+    return std::ranges::any_of(
+        PnRuntime::shared().projects, [&](const auto& project) { return !PnStripsThatUse(project, subject).empty(); });
+}
+
 void showAlertAtOnce(const std::string& text, const std::vector<std::string>& arguments)
 {
     if (s_show)
@@ -122,13 +128,16 @@ std::string shortListOf(const std::vector<std::string>& files, size_t most)
     return names + (files.size() > most ? ", ..." : "");
 }
 
-void showPostponedAlerts()
+void showPostponedAlerts(bool alsoOfPerformance)
 {
     static bool isShowing = false;
     if (std::exchange(isShowing, true))
         return;
-    for (; s_show && !PnRuntime::shared().isLive && !s_postponed.empty(); s_postponed.pop_front()) {
-        const auto& alert = s_postponed.front();
+    const auto& runtime = PnRuntime::shared();
+    for (; s_show && !runtime.isLive && !s_postponed.empty(); s_postponed.pop_front())
+        s_show(s_postponed.front());
+    for (; s_show && !runtime.isLive && alsoOfPerformance && !s_ofPerformance.empty(); s_ofPerformance.pop_front()) {
+        const auto& alert = s_ofPerformance.front();
         if (!alert.isTrue || alert.isTrue())
             s_show(alert);
     }

@@ -32,6 +32,9 @@ void showAlertAbout(const std::string& subject, const std::string& text, const s
 // The strips that use this file (its path), sampler instrument or plug-in (their names).
 std::vector<int32_t> PnStripsThatUse(PNDOCUMENT document, const std::string& subject);
 
+// Whether an open concert uses it.
+bool isInUse(const std::string& subject);
+
 // The names of the first files, for an alert.
 std::string shortListOf(const std::vector<std::string>& files, size_t most = 5);
 
@@ -39,5 +42,5 @@ std::string shortListOf(const std::vector<std::string>& files, size_t most = 5);
 void showAlertAtOnce(const std::string& text, const std::vector<std::string>& arguments);
 
 // Shows the postponed alerts, except in live mode. Alerts with a single button are also postponed during
-// PnApplicationIdle.
-void showPostponedAlerts();
+// PnApplicationIdle. Those of a performance would hold up the next concert while it is opened.
+void showPostponedAlerts(bool alsoOfPerformance = false);

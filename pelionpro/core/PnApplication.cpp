@@ -66,7 +66,7 @@ void takeInstruments(PnRuntime& runtime)
         if (mustTell)
             showAlertAbout(path, "The instrument file \"%@\" is missing or damaged.",
                 {std::filesystem::path(path).filename()},
-                [&runtime, path] { return !runtime.instruments.indexOf(path); });
+                [&runtime, path] { return isInUse(path) && !runtime.instruments.indexOf(path); });
     });
 }
 
@@ -75,6 +75,7 @@ void takeInstruments(PnRuntime& runtime)
 bool PnApplicationIdle(PNDOCUMENT document)
 {
     auto& runtime = PnRuntime::shared();
+    const auto isActive = [&] { return document != nullptr && document == runtime.activeProject; };
     // Timers continue while an alert is open. So alerts are postponed until this work is done, except for questions.
     if (!std::exchange(runtime.isIdling, true)) {
         {
@@ -94,9 +95,9 @@ bool PnApplicationIdle(PNDOCUMENT document)
         runtime.isIdling = false;
         runtime.audio.watchOverload(microsecondsNow());  // can show a message, during which the engine must go on
         runtime.recorder.idle();  // can show an alert about why a recording has ended
-        showPostponedAlerts();
+        showPostponedAlerts(isActive());
     }
-    return document != nullptr && document == runtime.activeProject;
+    return isActive();
 }
 
 bool PnApplicationWaitForInstruments(const std::function<bool()>& isCancelled)

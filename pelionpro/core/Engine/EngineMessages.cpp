@@ -77,11 +77,12 @@ FileState stateOf(const std::string& path)
     return isThere(present) && ::stat(present.c_str(), &file) == 0 ? FileState(file) : FileState();
 }
 
-// Whether the file is as it was when it failed, or still no sound.
+// Whether the file is still needed, and is as it was when it failed, or no sound.
 std::function<bool()> stillFails(const std::string& path)
 {
     return [path, before = stateOf(path)] {
-        if (stateOf(path) == before || !isThere(presentPath(path)) || !isSoundFile(presentPath(path)))
+        const auto present = presentPath(path);
+        if (isInUse(path) && (stateOf(path) == before || !isThere(present) || !isSoundFile(present)))
             return true;
         shownOnce().erase(path);  // the user has not been told
         return false;

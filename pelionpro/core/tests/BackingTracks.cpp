@@ -260,25 +260,31 @@ TEST_F(BackingTracks, whatIsMissingIsToldOnceHoweverOftenTheEngineStartsAnew)
     PnApplicationSetAlertHandler({});
 }
 
-TEST_F(BackingTracks, whatWasMissingDuringThePerformanceIsOnlyToldAfterwardsIfItStillIs)
+TEST_F(BackingTracks, whatWasMissingDuringThePerformanceIsOnlyToldAfterwardsIfItStillIsMissed)
 {
     const auto song = makeSound(stage.folder, "song.wav", "synth 1 sine 440 sine 440");
-    load(song);
     const auto away = stage.folder.path() / "away.wav";
     int alerts = 0;
     PnApplicationSetAlertHandler([&](const PnAlert&) { return ++alerts > 0; });
-    for (const bool returns : {true, false}) {
+    const auto numTold = [&](const std::function<void()>& meanwhile) {
+        EXPECT_TRUE(PnInsertSet(stage.document, strip, 0, plugInWithID(kPnPlayback)));
+        load(song);
         PnApplicationSetLiveMode(true);
         std::filesystem::rename(song, away);
         stage.document->engineWillStop();
         stage.document->engineDidStart();
         stage.pass(0.2);
-        if (returns)
-            std::filesystem::rename(away, song);
+        meanwhile();
         PnApplicationSetLiveMode(false);
+        PnApplicationIdle(nullptr);
+        EXPECT_EQ(alerts, 0) << "it would hold up the next concert while that is opened";
         stage.pass(0.2);
-        EXPECT_EQ(alerts, returns ? 0 : 1);
-    }
+        return std::exchange(alerts, 0);
+    };
+    EXPECT_EQ(numTold([&] { std::filesystem::rename(away, song); }), 0);
+    EXPECT_EQ(numTold([&] { PnInsertSet(stage.document, strip, 0, -1); }), 0);
+    std::filesystem::rename(away, song);
+    EXPECT_EQ(numTold([] {}), 1);
     PnApplicationSetAlertHandler({});
 }
 

@@ -6,6 +6,7 @@
 
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/PnCallbacks.h"
+#include "pelionpro/core/Project/PnDocument.h"
 #include "pelionpro/ui/PnAlertCollector.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Eventually.h"
@@ -42,9 +43,12 @@ TEST(Alerts, waitForTheEndOfLiveModeUnlessTheUserAskedForIt)
     showAlertAtOnce("\"%@\" is missing from the project.", {"Organ"});
     EXPECT_TRUE(eventually([&] { return answer.messages() == QStringList("\"Organ\" is missing from the project."); }));
     PnApplicationSetLiveMode(false);
-    PnApplicationIdle(nullptr);
+    const auto document = PnDocumentCreate();
+    PnDocumentSetActiveDocument(document);
+    PnApplicationIdle(document);
     EXPECT_TRUE(eventually([&] { return answer.messages().size() == 2; }));
     EXPECT_EQ(answer.messages().last(), "The instrument \"Piano\" was not found.");
+    PnDocumentDelete(document);
     PnAlertCollector::releaseSharedInstance();
 }
 
