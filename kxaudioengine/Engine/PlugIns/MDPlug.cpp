@@ -208,10 +208,12 @@ bool MDPlug::runOutTail(Long sampleRate)
     if (!use || isHeld || m_forgetting != Forgetting::RunsOut)
         return false;
     const Long frames = sampleRate / 10;
-    const float peak = playSilence(frames);
-    m_tail.played += frames;
-    m_tail.silent = peak <= kInaudible ? m_tail.silent + frames : 0;
-    m_tail.soft = peak <= kHum ? m_tail.soft + frames : 0;
+    const auto peak = playSilence(frames);
+    if (peak) {
+        m_tail.played += frames;
+        m_tail.silent = *peak <= kInaudible ? m_tail.silent + frames : 0;
+        m_tail.soft = *peak <= kHum ? m_tail.soft + frames : 0;
+    }
     const auto lasts = [=](int64_t time, int64_t seconds) { return time >= seconds * sampleRate; };
     const bool mustBeSilent = m_mustBeSilent;
     const uint64_t waited = flags == 0 ? microsecondsNow() - m_tail.start : 0;
@@ -221,7 +223,7 @@ bool MDPlug::runOutTail(Long sampleRate)
     const bool isLong =
         mustBeSilent ? lasts(m_tail.played, kLongestForgottenTail) : lasts(m_tail.played, kLongestTail) || isAwaited;
     if (!hasFaded && !isLong)
-        return true;
+        return peak.has_value();
     if (hasFaded)
         m_mustBeSilent = false;
     m_forgetting = mustBeSilent && !hasFaded ? Forgetting::SoundsByItself : Forgetting::No;

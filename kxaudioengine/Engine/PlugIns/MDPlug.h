@@ -11,6 +11,7 @@
 #include <array>
 #include <atomic>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "kxaudioengine/Engine/Handoff/EventCells.h"
@@ -57,9 +58,9 @@ public:
     virtual Long Prime();
     // Whether old sound can survive Prime(), as in many plug-ins of other makers.
     virtual bool ringsAfterPrime() const { return false; }
-    // Processes `frames` frames of silence and discards the output. Returns its loudest sample. Called by TailRunner
-    // while no other thread processes the node.
-    virtual float playSilence(Long) { return 0; }
+    // Processes `frames` frames of silence and discards the output. Returns its loudest sample; empty if the node
+    // cannot play now. Called by TailRunner while no other thread processes the node.
+    virtual std::optional<float> playSilence(Long) { return 0.0F; }
     // Touches all memory pages in advance, to avoid page faults while processing.
     virtual void TouchMemory();
 

@@ -584,10 +584,10 @@ void Lv2Node::feedDcUntilSilent(Instance& instance, Long frames) const
     }
 }
 
-float Lv2Node::playSilence(Long frames)
+std::optional<float> Lv2Node::playSilence(Long frames)
 {
     if (m_instances.empty() || isStuck())
-        return 0;
+        return 0.0F;
     if (std::exchange(m_mustEndNotes, false))
         sendMidi(0, {.status = midi::EngineCommand});
     float largest = 0;
@@ -596,7 +596,7 @@ float Lv2Node::playSilence(Long frames)
     const Long part = m_longestBlock;
     for (; frames > 0; frames -= part) {
         if (!m_settings.finishWork(std::chrono::milliseconds(2)))
-            return 1;
+            return {};
         for (const auto& instance : m_instances) {
             for (const size_t input : m_inputs)
                 std::fill_n(instance->audio(input), part, 0.0F);
@@ -608,7 +608,7 @@ float Lv2Node::playSilence(Long frames)
         };
         if (!m_watch->call(run)) {
             flags |= kPlugStuck;
-            return 0;
+            return 0.0F;
         }
         for (const auto& instance : m_instances)
             largest = std::max(largest, peak(*instance, part));

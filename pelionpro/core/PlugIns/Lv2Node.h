@@ -87,7 +87,7 @@ public:
     Long UnLoad() override;
     Long Prime() override;
     bool ringsAfterPrime() const override { return !isStuck(); }
-    float playSilence(Long frames) override;
+    std::optional<float> playSilence(Long frames) override;
     Long Idle() override;
     void SetTempo(float tempo) override { m_tempo = tempo; }
     void MidiEvent(const MidiRegion* event, bool live) override;

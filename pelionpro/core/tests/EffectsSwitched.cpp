@@ -63,12 +63,15 @@ public:
             std::copy_n(inputs->buses[0].channels[side], frames, outputs->buses[0].channels[side]);
     }
     bool ringsAfterPrime() const override { return true; }
-    float playSilence(Long) override
+    std::optional<float> playSilence(Long) override
     {
+        if (numBusyParts > 0 && numBusyParts-- > 0)
+            return {};
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
         return ++numSilentParts <= m_loudParts ? 0.5F : 0.001F;
     }
     std::atomic<int> numSilentParts = 0;  // each has a tenth of a second
+    std::atomic<int> numBusyParts = 0;    // before these, while it loads a file
 
 private:
     const int m_loudParts;
@@ -211,6 +214,19 @@ TEST_F(EffectsSwitched, areSoonBackAfterAPanicAlsoIfTheyAreHeavy)
         return !amplifier->isForgetting();
     }));
     EXPECT_LT(amplifier->numSilentParts, 100) << "it waited for more than two seconds";
+}
+
+TEST_F(EffectsSwitched, areBackAfterAPanicWhenTheyHaveLoadedTheirFiles)
+{
+    auto* reverb = new HeavyEffect(0);
+    insert(reverb, 1);
+    play(0.5, reverb);
+    reverb->numBusyParts = 1300;
+    reverb->forgetSound();
+    EXPECT_TRUE(eventually([&] {
+        play(0.1, reverb);
+        return !reverb->isForgetting();
+    }));
 }
 
 TEST_F(EffectsSwitched, hearASecondPanicWhileTheirEchoRunsOutAfterTheFirst)
