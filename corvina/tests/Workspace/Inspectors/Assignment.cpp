@@ -70,7 +70,8 @@ TEST_F(Assignment, aControlIsAssignedByMenus)
     EXPECT_EQ(assigned()->port(), lower);
     EXPECT_EQ(assigned()->channelID(), 3);
     EXPECT_EQ(assigned()->type(), WsController::Absolute);
-    EXPECT_TRUE(inspector().hardwareNote().contains("not connected")) << "as a learned pedal does on another computer";
+    EXPECT_TRUE(inspector().hardwareNote().contains("“Lower” moves this control, but is not connected"))
+        << "as a learned pedal does on another computer";
 
     const struct {
         int row;

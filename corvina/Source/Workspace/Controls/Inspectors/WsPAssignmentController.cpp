@@ -201,7 +201,7 @@ QString WsPAssignmentController::hardwareNote() const
     const auto text = isInLayout
         ? tr("“%1” moves this control, but is not connected. To use another device, click Learn.")
         : tr("“%1” moves this control, but is not connected. To use another device, click Layout, and then Learn.");
-    return text.arg(WsMIDIPortDisplayName(midiPort()));
+    return text.arg(WsMIDIPortName(midiPort()));
 }
 
 QString WsPAssignmentController::selectsPatchesNote()
