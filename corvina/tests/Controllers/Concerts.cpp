@@ -1298,6 +1298,20 @@ TEST_F(Concerts, nameWhatGoesMissingUnderThem)
     EXPECT_TRUE(staysTrue([&] { return answer.messages().size() == 1; }, std::chrono::seconds(4))) << "once";
 }
 
+TEST_F(Concerts, nameTheMissingDeviceThatGivesTheTempo)
+{
+    JackClient jack("Corvina", "no server");
+    MidiPorts ports(jack);
+    WsMIDISetPorts(&ports);
+    const auto end = qScopeGuard([] { WsMIDISetPorts(nullptr); });
+    auto& document = newConcert();
+    document.concert()->setMidiClockPort(WsMIDIFindOrCreatePort(WsMIDIPortReference::Hardware, true, 0, "Film Player"));
+    EXPECT_EQ(missingThings::connectionsOf(document), QStringList());
+    document.concert()->setFollowMIDITempo(true);
+    EXPECT_EQ(
+        missingThings::connectionsOf(document), QStringList("The MIDI controller \"Film Player\" is not connected."));
+}
+
 TEST_F(Concerts, nameTheKeyboardThatPatchesFromAnotherOneNeed)
 {
     const ConnectionWatch watch([] { return true; });

@@ -122,16 +122,19 @@ QStringList missingInputs(const WsDocument& document)
         else if (!port.isRecognized && std::ranges::any_of(used, isEqual))
             exchanged << nameOf(port);
     }
-    for (const auto& controller : setup->controllers()) {
-        const auto port = controller.port();
+    const auto addOther = [&](WsMIDIPortReference port, bool isForControls) {
         const auto name = quoted(WsMIDIPortName(port));
         if (port.type != WsMIDIPortReference::Hardware || !WsMIDIPortIsOffline(port))
-            continue;
+            return;
         if (std::ranges::find(keyboards, name, &PatchesByThing::value_type::first) == keyboards.end())
             add(others, name, {});
         else
-            haveControls = haveControls || controller.type() != WsController::KeyboardRange;
-    }
+            haveControls = haveControls || isForControls;
+    };
+    for (const auto& controller : setup->controllers())
+        addOther(controller.port(), controller.type() != WsController::KeyboardRange);
+    if (document.concert()->followMIDITempo())
+        addOther(document.concert()->midiClockPort(), false);
     auto result = sentences(keyboards, tr("The keyboard %1 is not connected"));
     if (!result.isEmpty())
         result << tr(
