@@ -85,6 +85,20 @@ TEST_F(Channels, eventsChangeValuesToo)
     EXPECT_TRUE(piano->isMuted());
 }
 
+// As when undo first shows the patch in which the strip was muted.
+TEST_F(Channels, switchesThatWereJustChangedByPlayingCanBeSetBack)
+{
+    const auto piano = add(WsChannelType::Instrument);
+    const auto project = document.pelionDocument();
+    for (const int32_t index : {kPnMute, kPnSolo})
+        PnSendCorvinaEvent(project, piano->instID(), {.status = 0x50, .data1 = uint8_t(index), .value = 1});
+    piano->setMuted(false);
+    piano->setSoloed(false);
+    document.compile();
+    EXPECT_FALSE(piano->isMuted() || PnStripGetParam(project, piano->instID(), -1, kPnMute));
+    EXPECT_FALSE(piano->isSoloed() || PnStripGetParam(project, piano->instID(), -1, kPnSolo));
+}
+
 TEST_F(Channels, inputsAndOutputsComeToLifeWhenTheyAreChosen)
 {
     const auto voice = add(WsChannelType::Audio);

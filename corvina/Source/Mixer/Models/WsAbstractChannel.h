@@ -568,6 +568,7 @@ private:
     // The strip.
     void setParameter(qint32 index, qint32 value);
     void applyMuteAndSolo();
+    void catchUpWithPlaying(qint32 index);
     void applyInputBypass();
 
     // Routing.

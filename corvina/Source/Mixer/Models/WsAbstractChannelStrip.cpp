@@ -143,8 +143,16 @@ float WsAbstractChannel::floatPan() const { return float(intPan()) / (intPan() <
 int WsAbstractChannel::expression() const { return parameter(BaseplateParameter::Expression); }
 void WsAbstractChannel::setExpression(int expression) { setParameter(BaseplateParameter::Expression, expression); }
 
+// Otherwise undo would take a switch for unchanged that the patch which it shows has just restored.
+void WsAbstractChannel::catchUpWithPlaying(qint32 index)
+{
+    if (instID() >= 0 && (parameter(index) != 0) != (index == BaseplateParameter::Mute ? isMuted() : isSoloed()))
+        parameterDidChange(index);
+}
+
 void WsAbstractChannel::setMuted(bool muted)
 {
+    catchUpWithPlaying(BaseplateParameter::Mute);
     if (!change("muted", m_shared->isMuted, muted, &WsAbstractChannel::setMuted, tr("Change Mute")))
         return;
     PnStripSetParam(pelionDocument(), instID(), -1, kPnMute, muted);
@@ -155,6 +163,7 @@ void WsAbstractChannel::setMuted(bool muted)
 
 void WsAbstractChannel::setSoloed(bool soloed)
 {
+    catchUpWithPlaying(BaseplateParameter::Solo);
     if (!change("soloed", m_shared->isSoloed, soloed, &WsAbstractChannel::setSoloed, tr("Change Solo")))
         return;
     PnStripSetParam(pelionDocument(), instID(), -1, kPnSolo, soloed);
