@@ -260,6 +260,16 @@ TEST_F(Scripts, areReadForSomeSecondsTogether)
     korvanScript::askForEventScripts(concert.document);
 }
 
+TEST_F(Scripts, inTheUsersOwnFoldersRunWithoutAQuestion)
+{
+    OpenConcert concert;
+    const AlertAnswer answer("Don't Run");
+    const auto support = WsPreferences::userApplicationSupportFolder();
+    for (const auto* place : {"/Corvina Scripts/a.scpt", "/Corvina Callbacks/a.scpt", "/Controller Scripts/a.lua"})
+        EXPECT_TRUE(korvanScript::allowedScript(write(support + place, "function action() end"), &concert.document))
+            << place;
+}
+
 TEST_F(Scripts, ofAPackOfConcertsAskLikeThoseOfAConcert)
 {
     OpenConcert concert;

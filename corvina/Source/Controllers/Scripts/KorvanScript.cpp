@@ -87,7 +87,8 @@ bool isUsersOwn(const QString& place)
         QString::fromStdString(resourceFolder().string()), ScriptsMenu::userFolder(), ScriptsMenu::localFolder()};
     for (const auto& support :
         {WsPreferences::userApplicationSupportFolder(), WsPreferences::localApplicationSupportFolder()})
-        folders << support + '/' + callbackFolder << support + '/' + ControllerScripts::folderName;
+        for (const auto* folder : {callbackFolder, korvanScript::actionFolder, ControllerScripts::folderName})
+            folders << support + '/' + folder;
     return !place.isEmpty() && std::ranges::any_of(folders, [&](const QString& folder) {
         const auto whole = QFileInfo(folder).canonicalFilePath();
         return !whole.isEmpty() && place.startsWith(whole + '/');

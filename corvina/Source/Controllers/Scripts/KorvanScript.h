@@ -22,6 +22,9 @@ class WsDocument;
 
 namespace korvanScript {
 
+// The support folder with the scripts that screen controls can run.
+inline constexpr const char* actionFolder = "Corvina Scripts";
+
 // A script as it was read. The user consents to this text, whatever happens to the file meanwhile.
 struct Script {
     QString name;

@@ -1,6 +1,7 @@
 // A row that opens the folders of scripts. Main thread only.
 #pragma once
 
+#include "corvina/Source/Controllers/Scripts/KorvanScript.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserFileSystemItem.h"
 
@@ -12,7 +13,7 @@ public:
     WsBrowserItems childrenAtIndex(int /*index*/) override
     {
         const auto folders =
-            WsPreferences::buildSupportFolderListWithDocumentCreateUserFolder("Corvina Scripts", true, true);
+            WsPreferences::buildSupportFolderListWithDocumentCreateUserFolder(korvanScript::actionFolder, true, true);
         return {std::make_shared<WsBrowserFileSystemItem>(parent(),
             WsBrowserFileSystemItem::Configuration {
                 .title = "KorvanScript", .tag = tag(), .basePaths = folders, .extensions = {"scpt"}})};
