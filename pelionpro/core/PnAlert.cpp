@@ -91,11 +91,18 @@ void showAlertAbout(const std::string& subject, const std::string& text, const s
 
 std::vector<int32_t> PnStripsThatUse(PNDOCUMENT document, const std::string& subject)
 {
+    // The slot's settings may be older than the song that was chosen last.
+    const auto playsSong = [&](const pelion::PlugInSlot& slot) {
+        std::vector<CFileRef> songs;
+        if (slot.takesAudioFiles())
+            slot.plugIn()->GetUsedFiles(songs);
+        return std::ranges::any_of(songs, [&](const auto& song) { return std::string(song) == subject; });
+    };
     const auto uses = [&](const pelion::PlugInSlot& slot) {
         const auto& plugIn = slot.identity();
         const auto instrument = slot.instrumentPath();
         return plugIn.name == subject || std::filesystem::path(instrument).stem() == subject || instrument == subject
-            || std::ranges::count(filesInSettings(plugIn.settings), subject) > 0;
+            || std::ranges::count(filesInSettings(plugIn.settings), subject) > 0 || playsSong(slot);
     };
     std::vector<int32_t> strips;
     if (!document || subject.empty())

@@ -269,6 +269,7 @@ TEST_F(BackingTracks, whatWasMissingDuringThePerformanceIsOnlyToldAfterwardsIfIt
     const auto numTold = [&](const std::function<void()>& meanwhile) {
         EXPECT_TRUE(PnInsertSet(stage.document, strip, 0, plugInWithID(kPnPlayback)));
         load(song);
+        EXPECT_EQ(PnStripsThatUse(stage.document, song), std::vector {strip}) << "as soon as it is chosen";
         PnApplicationSetLiveMode(true);
         std::filesystem::rename(song, away);
         stage.document->engineWillStop();
