@@ -414,52 +414,21 @@ void Instance::begin()
     }
 }
 
-// Most plug-ins click when a value jumps, as when the patch changes while its notes are held. Small steps, as from a
-// pedal, are followed at once.
-void Instance::glide(size_t index, int32_t frames, bool jumps)
-{
-    constexpr float seconds = 0.1F, smallStep = 0.05F;
-    constexpr uint32_t inSteps =
-        Port::Toggled | Port::Enumeration | Port::Integer | Port::Trigger | Port::NotAutomatic | Port::HostDriven;
-    const Port& port = m_about.ports[index];
-    Buffer& buffer = m_buffers[index];
-    const float wanted = m_controls[index].load(std::memory_order_relaxed);
-    const float way = wanted - buffer.control;
-    if (std::exchange(buffer.wanted, wanted) != wanted) {
-        const float range = (port.maximum - port.minimum) * (port.has(Port::SampleRate) ? m_options->rate : 1);
-        const bool isSmall = std::abs(way) <= smallStep * range;
-        buffer.framesLeft = isSmall || port.flags & inSteps ? 0 : int32_t(m_options->rate * seconds);
-    }
-    if (jumps || buffer.framesLeft <= frames || !std::isfinite(way)) {
-        buffer.control = wanted;
-        buffer.framesLeft = 0;
-    } else {
-        buffer.control += way * float(frames) / float(buffer.framesLeft);
-        buffer.framesLeft -= frames;
-        m_isGliding = true;
-    }
-}
-
 void Instance::run(int32_t frames, bool tells)
 {
     m_isRunning.store(true, std::memory_order_relaxed);
-    const bool isFirst = !m_hasRun.exchange(true, std::memory_order_relaxed);
-    const bool jumps = std::exchange(m_skipsGlides, false) || isFirst || m_worksOnGlides;
-    m_isGliding = false;
+    m_hasRun.store(true, std::memory_order_relaxed);
     for (size_t index = 0; index < m_buffers.size(); ++index) {
         const Port& port = m_about.ports[index];
         Buffer& buffer = m_buffers[index];
         if (port.kind == Port::Kind::Control && port.isInput())
-            glide(index, frames, jumps);
+            buffer.control = m_controls[index].load(std::memory_order_relaxed);
         else if (port.kind == Port::Kind::Atom && !port.isInput())
             sequenceIn(buffer.bytes)->atom = {uint32_t(buffer.bytes.size() * sizeof(uint64_t) - sizeof(LV2_Atom)), 0};
     }
 
     lilv_instance_run(m_instance, uint32_t(frames));
     m_worker->deliver();
-    // Some amplifiers set up their convolver anew for each value.
-    if (m_worker->takeRequest() && m_isGliding)
-        m_worksOnGlides = true;
 
     for (size_t index = 0; index < m_buffers.size(); ++index) {
         const Port& port = m_about.ports[index];

@@ -78,9 +78,6 @@ public:
     void addPosition(const SongPosition& position, double rate);
     // With `tells`, copies the values of output ports to the controls.
     void run(int32_t frames, bool tells = true);
-    // Call before run() if the plug-in has not been processed for a while. Its controls then start at their new values;
-    // otherwise large jumps take a tenth of a second.
-    void skipGlides() { m_skipsGlides = true; }
 
     // ---- Messages to and from the plug-in's window: atoms with a port index. Use them from one thread
 
@@ -126,8 +123,6 @@ private:
         std::vector<uint64_t> bytes;
         float* audio = nullptr;
         float control = 0;
-        float wanted = 0;        // the value that an input glides to
-        int32_t framesLeft = 0;  // until it is there
     };
     class Paths;
     struct ShieldedFile {
@@ -140,7 +135,6 @@ private:
     bool load(double rate, int32_t longestBlock);
     void connect(int32_t longestBlock);
     void setControl(size_t port, float value);
-    void glide(size_t index, int32_t frames, bool jumps);
     void takeAnswers();
     size_t roomIn(size_t port) const;
     size_t roomForMessages(size_t port) const;
@@ -161,10 +155,6 @@ private:
     std::atomic<bool> m_isRunning = false;
     std::atomic<bool> m_hasRun = false;  // true if run() was called since activation
     std::atomic<bool> m_isHeard = false;
-    // Only used on the real-time thread.
-    bool m_skipsGlides = false;
-    bool m_isGliding = false;
-    bool m_worksOnGlides = false;
     std::unique_ptr<MessageRing> m_toPlugIn;
     std::unique_ptr<MessageRing> m_fromPlugIn;
     std::vector<uint64_t> m_message;      // only used on the real-time thread

@@ -88,7 +88,6 @@ LV2_Worker_Status Worker::schedule(void* worker, uint32_t size, const void* data
         return LV2_WORKER_ERR_UNKNOWN;
     if (!self.messages().requests.write(0, bytesOf(data, size)))
         return LV2_WORKER_ERR_NO_SPACE;
-    self.m_isRequested.store(true, std::memory_order_relaxed);
     self.m_wake.post();
     return LV2_WORKER_SUCCESS;
 }

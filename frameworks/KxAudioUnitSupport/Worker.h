@@ -4,7 +4,6 @@
 
 #include <lv2/worker/worker.h>
 
-#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <memory>
@@ -60,8 +59,6 @@ public:
 
     // Delivers responses to the plug-in. Call it on the real-time thread after each run().
     void deliver();
-    // Whether the plug-in has scheduled work since the last call.
-    bool takeRequest() { return m_isRequested.exchange(false, std::memory_order_relaxed); }
 
 private:
     // Allocated on demand, as most plug-ins do not use the worker.
@@ -83,7 +80,6 @@ private:
     LV2_Handle m_instance = nullptr;
     const LV2_Worker_Interface* m_interface = nullptr;
     bool m_hasBegun = false;
-    std::atomic<bool> m_isRequested = false;
     std::unique_ptr<Messages> m_messages;
 
     Semaphore m_wake;

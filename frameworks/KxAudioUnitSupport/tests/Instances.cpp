@@ -149,51 +149,6 @@ TEST_F(Instances, takeTheEndsOfNotesHoweverMuchTheirWindowSends)
     EXPECT_FALSE(instance->sendMessage(events, std::vector<uint8_t>(100))) << "no atom";
 }
 
-// The patch can change while a note is held.
-TEST_F(Instances, getLargeJumpsOfAControlSoftlyAndSmallStepsAtOnce)
-{
-    const auto instance = make("window", TestBundles::Sound | TestBundles::Window);  // plays once it gets a message
-    const std::vector<uint8_t> atom {4, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0};
-    ASSERT_TRUE(instance->sendMessage(events, atom));
-    const auto loudness = [&] {
-        std::fill_n(instance->audio(1), 64, 1.0F);
-        run(*instance);
-        return instance->audio(3)[0];
-    };
-    controls[level] = 0.5F;
-    EXPECT_EQ(loudness(), 0.5F) << "at the start";
-    controls[level] = 0.54F;
-    EXPECT_EQ(loudness(), 0.54F);
-
-    controls[level] = 0;
-    float last = 0.54F, largestStep = 0;
-    for (int i = 0; i < 100; ++i) {
-        const float now = loudness();
-        largestStep = std::max(largestStep, std::abs(now - last));
-        last = now;
-    }
-    EXPECT_LT(largestStep, 0.01F);
-    EXPECT_EQ(last, 0);
-
-    controls[level] = 1;
-    instance->skipGlides();
-    EXPECT_EQ(loudness(), 1) << "a note that comes after a silence";
-}
-
-TEST_F(Instances, doNotLoadSomethingForEachValueOnTheWayToANewOne)
-{
-    const auto busy = make("busy", TestBundles::Sound);
-    run(*busy);
-    const int numWorks = probe.numWorks;
-    for (const float value : {1.0F, 0.0F}) {
-        controls[level] = value;
-        for (int i = 0; i < 100; ++i)
-            run(*busy);
-    }
-    EXPECT_TRUE(busy->finishWork(std::chrono::seconds(10)));
-    EXPECT_LE(probe.numWorks - numWorks, 3);
-}
-
 // Mates can share a bundle of presets, and change it at any time.
 TEST_F(Instances, doNotWaitForPresetsWithPipes)
 {

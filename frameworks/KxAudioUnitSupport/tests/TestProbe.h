@@ -8,7 +8,6 @@ struct TestProbe {
     // For the plug-in "busy".
     std::atomic<bool> holdsWork = false;  // while true, work does not finish
     std::atomic<int> numWorking = 0;
-    std::atomic<int> numWorks = 0;  // since the process has started
     std::atomic<int> numRestored = 0;
     std::atomic<int> numSaved = 0;
     std::atomic<int> state = 0;        // what it saves; no control shows it

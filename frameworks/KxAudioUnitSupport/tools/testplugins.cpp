@@ -208,7 +208,6 @@ LV2_Worker_Status work(LV2_Handle handle, LV2_Worker_Respond_Function, LV2_Worke
     auto& plugIn = *static_cast<PlugIn*>(handle);
     plugIn.isAtWork = true;
     ++testProbe.numWorking;
-    ++testProbe.numWorks;
     while (testProbe.holdsWork)
         usleep(1000);
     --testProbe.numWorking;

@@ -668,11 +668,8 @@ void Lv2Node::Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusLis
         return;
     inPlace = 0;
     hasProcessed = 1;
-    if (std::exchange(m_playedTo, advanced(position, frames)) != position) {
+    if (std::exchange(m_playedTo, advanced(position, frames)) != position)
         m_mustSendPosition = true;  // the song has advanced while the plug-in was not processed
-        for (const auto& instance : m_instances)
-            instance->skipGlides();
-    }
     // Called a few more times while the engine crossfades to the bypassed signal.
     if (isStuck())
         return silence(*outputs, 0, frames);
