@@ -23,7 +23,10 @@ std::vector<fs::directory_entry> itemsIn(const fs::path& folder, size_t most)
 std::vector<fs::directory_entry> visibleItemsIn(const fs::path& folder)
 {
     auto items = itemsIn(folder, mostItemsOfFolder);
-    std::erase_if(items, [](const auto& item) { return item.path().filename().native().starts_with('.'); });
+    std::erase_if(items, [](const auto& item) {
+        const auto& path = item.path().native();  // filename() would take as long as listing the folder
+        return path[path.rfind('/') + 1] == '.';
+    });
     return items;
 }
 

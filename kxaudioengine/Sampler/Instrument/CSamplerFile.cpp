@@ -529,6 +529,7 @@ Long CSamplerFile::openSamples(const CSamplerInst& instrument, CFileIO& file, in
         return kFileNotFound;
     if (const auto status = file.OpenRead(place, 0); status != kFileOk)
         return status;
+    // Another program may have replaced the compressed file by an uncompressed one, whose header is then in the record.
     if (data.isDecoded && !ReadAudioInfo())
         return kFileBadFormat;
     if (data.isDecoded)

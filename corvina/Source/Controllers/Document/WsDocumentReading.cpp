@@ -205,8 +205,8 @@ bool WsDocument::readPackage(const QString& packagePath, const QString& path, Do
         std::error_code cause;
         const QFileInfo file(packagePath);
         const auto package = file.isFile() ? nullptr : concertPackage::readToOpen(packagePath, cause);
-        if (package
-            && packagePath == path)  // somebody may have given a concert that file to pass it off as a backup copy
+        // Somebody may have given a concert this file to pass it off as a backup copy.
+        if (package && packagePath == path)
             package->leaveOut(concertPackage::autosaveMember);
         if (!package)
             problem = couldNotBeOpened(file.isFile() ? tr("It is not a concert.")
