@@ -368,6 +368,7 @@ bool Instance::addMidi(int32_t frame, std::span<const uint8_t> message, bool end
     if (m_midiPort < 0)
         return true;
     const bool hasRoom = endsNotes || roomIn(size_t(m_midiPort)) >= kRoomForNoteEnds + sizeOfEvent(message.size());
+    m_beginsNotes = m_beginsNotes || (message[0] & 0xF0) == 0x90;
     return hasRoom && add(size_t(m_midiPort), frame, types().midi, message);
 }
 
@@ -414,15 +415,34 @@ void Instance::begin()
     }
 }
 
+// The value of a control for the next block. Most instruments click when one jumps while a note is held, as at a change
+// of the patch. So there, the way through the whole range takes a tenth of a second. A new note gets its values at
+// once, as many instruments only look at them then.
+float Instance::next(size_t input, int32_t frames, bool jumps) const
+{
+    constexpr double seconds = 0.1;
+    constexpr uint32_t inSteps =
+        Port::Toggled | Port::Enumeration | Port::Integer | Port::Trigger | Port::NotAutomatic | Port::HostDriven;
+    const Port& port = m_about.ports[input];
+    const float wanted = m_controls[input].load(std::memory_order_relaxed);
+    const float last = m_buffers[input].control;
+    if (jumps || port.flags & inSteps || !std::isfinite(wanted - last))
+        return wanted;
+    const double range = (double(port.maximum) - port.minimum) * (port.has(Port::SampleRate) ? m_options->rate : 1);
+    const auto step = float(range * frames / (seconds * m_options->rate));
+    return step > 0 ? std::clamp(wanted, last - step, last + step) : wanted;
+}
+
 void Instance::run(int32_t frames, bool tells)
 {
     m_isRunning.store(true, std::memory_order_relaxed);
-    m_hasRun.store(true, std::memory_order_relaxed);
+    const bool isFirst = !m_hasRun.exchange(true, std::memory_order_relaxed);
+    const bool jumps = std::exchange(m_beginsNotes, false) || isFirst || m_midiPort < 0;
     for (size_t index = 0; index < m_buffers.size(); ++index) {
         const Port& port = m_about.ports[index];
         Buffer& buffer = m_buffers[index];
         if (port.kind == Port::Kind::Control && port.isInput())
-            buffer.control = m_controls[index].load(std::memory_order_relaxed);
+            buffer.control = next(index, frames, jumps);
         else if (port.kind == Port::Kind::Atom && !port.isInput())
             sequenceIn(buffer.bytes)->atom = {uint32_t(buffer.bytes.size() * sizeof(uint64_t) - sizeof(LV2_Atom)), 0};
     }

@@ -135,6 +135,7 @@ private:
     bool load(double rate, int32_t longestBlock);
     void connect(int32_t longestBlock);
     void setControl(size_t port, float value);
+    float next(size_t input, int32_t frames, bool jumps) const;
     void takeAnswers();
     size_t roomIn(size_t port) const;
     size_t roomForMessages(size_t port) const;
@@ -155,6 +156,7 @@ private:
     std::atomic<bool> m_isRunning = false;
     std::atomic<bool> m_hasRun = false;  // true if run() was called since activation
     std::atomic<bool> m_isHeard = false;
+    bool m_beginsNotes = false;  // in the next block; only used on the real-time thread
     std::unique_ptr<MessageRing> m_toPlugIn;
     std::unique_ptr<MessageRing> m_fromPlugIn;
     std::vector<uint64_t> m_message;      // only used on the real-time thread

@@ -149,6 +149,42 @@ TEST_F(Instances, takeTheEndsOfNotesHoweverMuchTheirWindowSends)
     EXPECT_FALSE(instance->sendMessage(events, std::vector<uint8_t>(100))) << "no atom";
 }
 
+// The patch can change while a note is held.
+TEST_F(Instances, reachOtherValuesSoftlyExceptForANewNote)
+{
+    const auto instance = make("window", TestBundles::Sound | TestBundles::Midi);
+    const auto loudness = [&] {
+        std::fill_n(instance->audio(1), 64, 1.0F);
+        run(*instance);
+        return instance->audio(3)[0];
+    };
+    const auto press = [&] {
+        instance->begin();
+        ASSERT_TRUE(instance->addMidi(0, std::array<uint8_t, 3> {0x90, 60, 100}));
+        std::fill_n(instance->audio(1), 64, 1.0F);
+        instance->run(64);
+    };
+    controls[level] = 0.5F;
+    press();
+    EXPECT_EQ(loudness(), 0.5F);
+    controls[level] = 0.51F;
+    EXPECT_EQ(loudness(), 0.51F) << "a step of a pedal";
+
+    controls[level] = 0;
+    float last = 0.51F, largestStep = 0;
+    for (int i = 0; i < 75; ++i) {  // a tenth of a second
+        const float now = loudness();
+        largestStep = std::max(largestStep, std::abs(now - last));
+        last = now;
+    }
+    EXPECT_LT(largestStep, 0.02F);
+    EXPECT_EQ(last, 0);
+
+    controls[level] = 1;
+    press();
+    EXPECT_EQ(instance->audio(3)[0], 1);
+}
+
 // Mates can share a bundle of presets, and change it at any time.
 TEST_F(Instances, doNotWaitForPresetsWithPipes)
 {
