@@ -4,6 +4,7 @@
 #include <random>
 
 #include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
+#include "corvina/Source/Mappings/Channel/WsPlugInParameterMapping.h"
 #include "corvina/Source/Mixer/Models/SettingFiles.h"
 #include "corvina/Source/Mixer/Models/WsMixerModelController.h"
 #include "corvina/Source/Mixer/Views/ChannelStripMenu.h"
@@ -564,6 +565,33 @@ TEST_F(StripSettings, takeTheMappedValueAlong)
     ASSERT_EQ(other->saveChannelStripToFile(pathOf("Soft")), std::nullopt);
     ASSERT_TRUE(load(voice, pathOf("Soft")));
     EXPECT_EQ(patch->mappingForPluginIdentityAtIndex("Knob", 0)->parameterMapping()->savedValue(), 40 << 24);
+}
+
+TEST_F(StripSettings, removeMappingsToPlugInsThatTheyReplace)
+{
+    // The same parameter of another plug-in would move something else.
+    const auto voice = addVoice();
+    addGainer(voice, 0);
+    patch->setMappingAtIndexForPluginIdentity(
+        WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(voice, 0, gain), 0, "Knob");
+    endAction();
+    const auto isMapped = [&] { return patch->mappingForPluginIdentityAtIndex("Knob", 0) != nullptr; };
+    const auto other = add(WsChannelType::Audio, addPatch("Other"));
+    ASSERT_TRUE(other->setCurrentPlugInIndexForSlot(plugIn("_IO_"), 0));
+    ASSERT_EQ(other->saveChannelStripToFile(pathOf("Other")), std::nullopt);
+    endAction();
+
+    ASSERT_TRUE(load(voice, writeStrip("Loud", 6)));
+    EXPECT_TRUE(isMapped()) << "the same plug-in";
+    ASSERT_TRUE(load(voice, pathOf("Other")));
+    EXPECT_FALSE(isMapped());
+    for (int i = 0; i < 2; ++i) {
+        document.undoManager()->undo();
+        EXPECT_TRUE(isMapped());
+        EXPECT_EQ(soundOf(voice), "Loud 6 dB at 90");
+        document.undoManager()->redo();
+        EXPECT_FALSE(isMapped());
+    }
 }
 
 TEST_F(StripSettings, areQuick)

@@ -1,15 +1,44 @@
 #include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
 
 #include <QScopedValueRollback>
+#include <array>
+#include <optional>
+#include <string>
+#include <utility>
 
 #include "corvina/Source/Mappings/SavedValues.h"
+#include "corvina/Source/Mixer/Models/PlugInMappings.h"
 #include "corvina/Source/Mixer/Models/SettingFiles.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
+#include "pelionpro/core/PlugIns/PnPlugIn.h"
 #include "pelionpro/core/PlugIns/PnPlugInEditor.h"
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "platform/model/undo/AllOrNothing.h"
+
+namespace {
+
+using PlugIns = std::array<std::optional<std::pair<int32_t, std::string>>, plugInSlotCount>;
+
+PlugIns plugInsOf(PNDOCUMENT project, int32_t strip)
+{
+    PlugIns plugIns;
+    for (int slot = 0; slot < plugInSlotCount; ++slot)
+        if (const auto insert = PnInsertGet(project, strip, slot))
+            plugIns[size_t(slot)] = {insert->plugIn, insert->name};
+    return plugIns;
+}
+
+// A mapping knows its parameter by number, which is another one in another plug-in.
+void removeMappingsToOthers(WsAbstractChannel& channel, const PlugIns& former, const PlugIns& plugIns)
+{
+    for (int slot = 0; slot < plugInSlotCount; ++slot)
+        if (former[size_t(slot)] && former[size_t(slot)] != plugIns[size_t(slot)])
+            plugInMappings::remove(Object::self(&channel), slot);
+}
+
+}  // namespace
 
 ChannelStripSetting& ChannelStripSetting::of(const WsAbstractChannel& channel) { return *channel.m_shared->setting; }
 
@@ -82,12 +111,19 @@ ChannelStripSetting::State ChannelStripSetting::stateOf(const WsAbstractChannel&
         channel.isBypassingInput(WsAbstractChannel::InputBypass::Setting), m_sendsMutedForFeedback};
 }
 
-bool ChannelStripSetting::replace(WsAbstractChannel& channel, const State& state, const QString& actionName)
+bool ChannelStripSetting::replace(
+    WsAbstractChannel& channel, const State& state, const QString& actionName, Mappings mappings)
 {
     const auto old = stateOf(channel);
     const bool isReplaced = channel.replaceStrip([&] {
-        return state.data.empty() ? PnStripReset(channel.pelionDocument(), channel.instID())
-                                  : PnStripSetData(channel.pelionDocument(), channel.instID(), state.data);
+        const auto project = channel.pelionDocument();
+        const auto strip = channel.instID();
+        const auto former = plugInsOf(project, strip);
+        const bool isSet =
+            state.data.empty() ? PnStripReset(project, strip) : PnStripSetData(project, strip, state.data);
+        if (isSet && mappings == Mappings::OfSamePlugIns)
+            removeMappingsToOthers(channel, former, plugInsOf(project, strip));
+        return isSet;
     });
     if (!isReplaced)
         return false;
@@ -95,7 +131,7 @@ bool ChannelStripSetting::replace(WsAbstractChannel& channel, const State& state
     channel.registerUndo(
         [shared = Object::self(&channel), old, actionName, saved] {
             of(*shared).compare(*shared, false);
-            of(*shared).replace(*shared, old, actionName);
+            of(*shared).replace(*shared, old, actionName, Mappings::All);
             savedValues::giveBack(*saved);
         },
         actionName);
@@ -130,7 +166,7 @@ bool ChannelStripSetting::load(WsAbstractChannel& channel, const Setting& settin
         // Resetting the strip is an edit of the previous setting.
         const State state {setting.data, setting.origin, {false, setting.data.empty()},
             setting.data.empty() ? m_kept : std::make_shared<const std::vector<uint8_t>>(setting.data), bypassesInput};
-        if (!replace(channel, state, actionName))
+        if (!replace(channel, state, actionName, Mappings::OfSamePlugIns))
             return false;
         const auto& name = state.origin.name;
         if (!channel.isNameCustom())

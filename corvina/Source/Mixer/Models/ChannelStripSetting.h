@@ -91,7 +91,9 @@ private:
     };
 
     State stateOf(const WsAbstractChannel& channel) const;
-    bool replace(WsAbstractChannel& channel, const State& state, const QString& actionName);
+    // Which mappings to the strip's plug-ins stay. Undo keeps all, as it restores the plug-ins before their mappings.
+    enum class Mappings { All, OfSamePlugIns };
+    bool replace(WsAbstractChannel& channel, const State& state, const QString& actionName, Mappings mappings);
     void setChanges(WsAbstractChannel& channel, Changes changes);
     void setKept(const Sound& sound);
     void changeSendsMutedForFeedback(WsAbstractChannel& channel, const Sends& sends);
