@@ -15,6 +15,7 @@
 #include "platform/base/Folders.h"
 #include "platform/base/HangingDisks.h"
 #include "platform/base/LargestSizes.h"
+#include "platform/base/MovedFiles.h"
 #include "platform/base/TextEncoding.h"
 
 namespace pelion {
@@ -271,12 +272,13 @@ public:
             return path;
         const auto [known, isNew] = m_known.try_emplace({path, relative});
         if (isNew)
-            known->second = find(path, relative);
+            known->second = comesWithProgram(find(path, relative));
         return known->second;
     }
 
 private:
     std::string find(const std::string& path, const std::string& relative);
+    static std::string comesWithProgram(const std::string& found);
 
     const std::filesystem::path m_folder;
     EquivalentFiles m_files;
@@ -302,6 +304,17 @@ std::string Places::find(const std::string& path, const std::string& relative)
             return own.string();
     }
     return isThere(path) ? path : filesystem::pathOnDiskOfSameName(path).value_or(path);
+}
+
+// Projects have copies of the program's own instruments. A patch that was copied from a project outlives them. A
+// missing instrument of somebody's library stays missing, as it is another one.
+std::string Places::comesWithProgram(const std::string& found)
+{
+    const std::filesystem::path file = found, folder = file.parent_path(), program = factoryInstruments();
+    const bool isOfProject =
+        folder.filename() == program.filename() && folder.parent_path().filename() != program.parent_path().filename();
+    const auto own = program / file.filename();
+    return isOfProject && !isThere(presentPath(found)) && isThere(own) ? own.string() : found;
 }
 
 PlugInData readPlugIn(ChunkReader& from, Places& places)

@@ -324,15 +324,12 @@ SamplerInstruments::Progress SamplerInstruments::progress() const
     return {m_onTheirWay.size() - m_unneeded.size(), m_loadingName, count > 0 ? double(m_numFilesDone) / count : 0.0};
 }
 
-// Instruments in different folders can have the same name, such as those of several people. So a missing file is
-// replaced only by an instrument that comes with the program, of which projects have copies.
+// Instruments in different folders can have the same name, such as those of several people.
 bool SamplerInstruments::FindInstrumentIndex(const std::string& name, Long hint, Long& index)
 {
     if (!restoredPath || restoredPath->empty())
         return SamplerInstList::FindInstrumentIndex(name, hint, index);
-    auto known = indexOf(*restoredPath);
-    if (!known && !isThere(presentPath(*restoredPath)))
-        known = indexOf(factoryInstruments() / std::filesystem::path(name).filename());
+    const auto known = indexOf(*restoredPath);
     index = known.value_or(index);
     return known.has_value();
 }

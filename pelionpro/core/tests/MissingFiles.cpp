@@ -307,14 +307,17 @@ TEST_F(MissingFiles, anInstrumentFindsItsSamplesWhereAFolderAroundBothWasCopied)
 TEST_F(MissingFiles, anInstrumentThatComesWithTheProgramPlaysInPlaceOfACopyThatIsGone)
 {
     const auto original = (resourceFolder() / "Sampler/Sampler Instruments/Organ.ovt").string();
-    const auto copy = (folder.path() / "Organ.ovt").string();
-    fs::copy_file(original, copy);
-    ASSERT_TRUE(loads(copy));
+    const auto copies = folder.path() / "Show/Sampler Instruments";
+    fs::create_directories(copies);
+    fs::copy_file(original, copies / "Organ.ovt");
+    ASSERT_TRUE(loads(copies / "Organ.ovt"));
     const auto data = PnInsertGetData(document, strip, 0);
-    ASSERT_TRUE(loads(original));
-    fs::remove(copy);
-    PnInsertSetData(document, addSampler(1), 0, data);
-    EXPECT_EQ(PnPlugInUsedFiles(document, PnInstance(kPnInstStrip, 1), 0), std::vector {original});
+    ASSERT_TRUE(loads(path));
+    fs::remove_all(copies);
+    PnInsertSetData(document, strip, 0, data);
+    EXPECT_TRUE(idleUntil([&] { return PnRuntime::shared().instruments.indexOf(original).has_value(); }));
+    EXPECT_EQ(PnPlugInUsedFiles(document, strip, 0), std::vector {original});
+    EXPECT_EQ(alerts, std::vector<std::string>());
 }
 
 TEST_F(MissingFiles, metersAndChangesGoOnUnderAnAlert)

@@ -8,6 +8,7 @@
 
 #include "kxfiles/Source/FileStatus.h"
 #include "pelionpro/core/Files/ProjectFile.h"
+#include "pelionpro/core/Files/ProjectFolder.h"
 #include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Time/PnSong.h"
@@ -428,10 +429,15 @@ TEST(Projects, findWhatCameWithTheProgramWhereThatIsNow)
     auto& strip = project.strips.emplace_back();
     strip.instance = PnInstance(kPnInstStrip, 0);
     auto& sampler = strip.slots[0].emplace();
-    for (const auto& [stored, found] : {
-             std::pair {"/gone/share/corvina/pictures", (resourceFolder() / "pictures").string()},
-             std::pair {"/gone/share/corvina/no such file", std::string("/gone/share/corvina/no such file")},
-         }) {
+    for (const auto& [stored, found] :
+        {
+            std::pair {"/gone/share/corvina/pictures", (resourceFolder() / "pictures").string()},
+            std::pair {"/gone/share/corvina/no such file", std::string("/gone/share/corvina/no such file")},
+            std::pair {"/gone/Show/Sampler Instruments/Organ.ovt", (factoryInstruments() / "Organ.ovt").string()},
+            std::pair {"/gone/Show/Sampler Instruments/Own.ovt", std::string("/gone/Show/Sampler Instruments/Own.ovt")},
+            std::pair {"/gone/Sampler/Sampler Instruments/Organ.ovt",
+                std::string("/gone/Sampler/Sampler Instruments/Organ.ovt")},
+        }) {
         sampler.instrumentPath = stored;
         const auto read = readProject(writeProject(project));
         ASSERT_TRUE(read);
