@@ -2089,32 +2089,38 @@ TEST_F(MappedControllers, whatAPanicResetsInStripsIsShownSo)
     constexpr int32_t middle = 64 << 7;
     const struct {
         int32_t message, type, after;
+        bool isFlipped = false;
     } cases[] = {
         {midi::Modulation, WsController::Absolute, 0},
         {midi::Foot, WsController::Absolute, 0},
         {midi::Sustain, WsController::ButtonMomentary, 0},
         {midi::Sustain, WsController::ButtonSingle, 0},
+        {midi::Sustain, WsController::ButtonMomentary, 0, true},
         {WsController::PitchBend, WsController::Absolute, middle},
         {midi::Pan, WsController::Absolute, 127},
     };
     addMapping(*patch, addControl(20), WsLevelParameterMapping::levelMappingWithChannelParameterIndex(piano, 1));
     int32_t number = 20;
-    for (const auto& [message, type, after] : cases) {
+    for (const auto& [message, type, after, isFlipped] : cases) {
         const WsController sent(WsMIDIPortReference::all(), 1, message, WsController::Absolute);
         const std::shared_ptr<WsParameterMapping> mappings[] = {
             WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelAndController(piano, sent),
             WsTranslatingMIDIParameterMapping::midiMappingWithIndexAndController(0, sent)};
         for (const auto& made : mappings) {
             const auto mapping = addMapping(*patch, addControl(++number, type), made);
+            mapping->setRangeIsFlipped(isFlipped);
             rebuild();
             turn(number, 127);
+            if (isFlipped)
+                turn(number, 0);
             engine->mappingEngine().handleReports();
             EXPECT_GE(mapping->longValue(), 127);
             engine->partPlayer().endAll();
             deliver();
             engine->mappingEngine().handleReports();
             EXPECT_EQ(mapping->longValue(), after) << message << ", " << type;
-            EXPECT_NEAR(mapping->inputController()->objectValue(), after == middle ? 0.5 : after / 127.0, 0.01);
+            if (!isFlipped)
+                EXPECT_NEAR(mapping->inputController()->objectValue(), after == middle ? 0.5 : after / 127.0, 0.01);
         }
     }
 }

@@ -358,7 +358,7 @@ void MappingPlayer::followPanic(const Control& control)
     }
     if (!position)
         return;
-    control.state->take(control.tellsRelease() ? release : Move {.position = position}, 0);
+    control.state->take(control.tellsRelease() ? Move {.held = position} : Move {.position = position}, 0);
     reportMove(control);
 }
 
