@@ -392,6 +392,39 @@ TEST_F(MappedControllers, aTargetMatchesTheHardwareAlsoIfAnotherControlHasAValue
     EXPECT_EQ(volume(), 55);
 }
 
+TEST_F(MappedControllers, anOrganOfTheConcertFollowsHardwareThatWasMovedInAPatchWithAnotherOrgan)
+{
+    const auto organ = add(WsChannelType::Instrument, document.concert());
+    const auto fader = addControl(20), drawbar = addControl(21), pedal = addControl(midi::Expression);
+    addMapping(*document.concert(), fader, valueOf(organ, kPnVolume));
+    const auto foot = addMapping(*document.concert(), drawbar,
+        WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelStatusData(organ, midi::ControlChange, 70));
+    addMapping(*document.concert(), pedal, valueOf(organ, kPnExpression));
+    choose(*document.concert(), fader, "patchChangeBehavior", PatchChangeBehavior::SavedValue);
+    choose(*document.concert(), drawbar, "patchChangeBehavior", PatchChangeBehavior::MatchHardware);
+    for (const auto& control : {fader, drawbar, pedal}) {
+        patch->engineNode()->parameterMappingMap()->setOverrideForKey(true, control);
+        addMapping(*patch, control, valueOf(piano, control == pedal ? kPnExpression : kPnPan));
+    }
+    const auto other = addPatch("Other");
+    const auto turnAll = [&](int value) {
+        for (const int controller : {20, 21, int(midi::Expression)})
+            turn(controller, value);
+    };
+    changeTo(other);
+    turnAll(90);
+    changeTo(patch);
+    turnAll(30);
+    EXPECT_EQ(organ->expression(), 90) << "the patch has its own";
+    for (int i = 0; i < 2; ++i) {
+        changeTo(other);
+        EXPECT_EQ(organ->longVolume() >> 24, 90) << "which does not match its hardware";
+        EXPECT_EQ(foot->longValue(), 30);
+        EXPECT_EQ(organ->expression(), 30);
+        changeTo(patch);
+    }
+}
+
 TEST_F(MappedPlugIn, aPatchKeepsItsInstrumentWhateverItsNumberWasWhenItWasSaved)
 {
     constexpr int instrument = 1;

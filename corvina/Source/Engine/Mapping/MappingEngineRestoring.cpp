@@ -217,6 +217,28 @@ std::optional<Restoring> restoringOf(
     return restoring;
 }
 
+// Whether the hardware may have moved while the former patch had its own mappings for this control of the set or
+// concert.
+bool wasMovedElsewhere(const Control& control, const Table& former)
+{
+    const auto* before = former.controlWithIdentity(control.identity);
+    return before && before->owner != control.owner && control.state->movedAt > 0;
+}
+
+// The control's mappings whose targets no patch or set inside its owner drives; null for the others.
+std::vector<std::shared_ptr<WsParameterMapping>> drivenByOwner(const Control& control, const Table& table)
+{
+    std::vector<std::shared_ptr<WsParameterMapping>> driven;
+    for (const auto& record : control.records) {
+        const bool isTakenOver = std::ranges::any_of(table.controls(), [&](const auto& other) {
+            return isInside(other->owner, control.owner)
+                && std::ranges::count(other->records, record.target, &Record::target) > 0;
+        });
+        driven.push_back(canBeRestored(record) && !isTakenOver ? record.parameter : nullptr);
+    }
+    return driven;
+}
+
 struct Loan {
     std::shared_ptr<WsNodeEngine> owner;
     Target target;
@@ -368,6 +390,12 @@ void MappingEngine::restoreValues(const Table& table, const Table& former, const
             matchHardware(*control, savedIn);
         else
             restoreSavedValues(*control, savedIn);
+    }
+    for (const auto& control : table.controls()) {
+        if (!contains(entered, control->owner) && wasMovedElsewhere(*control, former)
+            && behaviorOf(*node, control->identity, isMovedPedal(*control, m_parts.expressionPedals())).first
+                == PatchChangeBehavior::MatchHardware)
+            matchHardware(*control, drivenByOwner(*control, table));
     }
     for (const auto& [control, record] : m_heldSwitches)
         send(*record, record->output(control->state->held), control->controller, record->output(0));
