@@ -2284,7 +2284,7 @@ TEST_F(MappedControllers, aPedalWithoutMappingHasAHardwareBehavior)
         Values in;
         Values expressions;
     } cases[] = {
-        {PickUp, {64, 50, 127, 90}, {127, 127, 127, 90}},
+        {PickUp, {64, 50, 118, 90}, {127, 127, 118, 90}},  // a worn pedal, which never reaches its end
         {Relative, {80, 70, 75}, {90, 80, 85}},
         {Jump, {20}, {20}},
     };

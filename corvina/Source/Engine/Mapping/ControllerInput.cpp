@@ -44,8 +44,11 @@ std::optional<Move> moveAbsolute(const Control& control, Position hardware)
     if (control.behavior == ControllerBehavior::Relative)
         return hardware == before ? std::nullopt : std::optional(moveTo(state, position + hardware - before));
     if (control.behavior == ControllerBehavior::PickUp && !state.isPickedUp) {
-        constexpr Position near = 0.5;
-        if (position < std::min(before, hardware) - near || position > std::max(before, hardware) + near)
+        // Nothing passes a value at an end, and worn pedals do not even reach it.
+        constexpr Position near = 0.5, worn = 10;
+        const Position low = std::min(before, hardware), high = std::max(before, hardware);
+        const bool isAtEnd = (position <= near && low <= worn) || (position >= top - near && high >= top - worn);
+        if (!isAtEnd && (position < low - near || position > high + near))
             return {};
         state.isPickedUp = true;
     }
