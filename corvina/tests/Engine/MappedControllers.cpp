@@ -2002,6 +2002,45 @@ TEST_F(MappedControllers, aStripThatAMappedPedalHasFadedOutStaysSoUntilAnotherKe
     EXPECT_EQ(piano->expression(), 127) << "replaced";
 }
 
+TEST_F(MappedControllers, aKeyboardIsHeardAfterThePedalOfTheOneThatItReplacesThoughThatIsOnTheStage)
+{
+    constexpr WsMIDIPortReference port {WsMIDIPortReference::Hardware, 1};
+    const auto other = addPatch("Other");
+    add(WsChannelType::Instrument, other);
+    const Key keyboard = std::make_shared<WsPluginIdentity>();
+    document.hardwareSetup()->addKeyboardIdentity(keyboard);
+    const auto pedal = addControl(midi::Expression);
+    addMapping(*document.concert(), pedal,
+        make<WsAutoAssociateParameterMapping>(WsController::expressionPedalForMainController({})));
+    const auto expressionIn = [&](const auto& node) {
+        changeTo(node);
+        deliver();
+        return piano->expression();
+    };
+    for (const auto& keyboardPort : {WsMIDIPortReference::all(), {WsMIDIPortReference::Hardware, 9}}) {
+        document.hardwareSetup()->setPluginIdentityForController(
+            keyboard, WsController::controllerWithNote(keyboardPort, 0, 1, 0, WsController::KeyboardRange));
+        for (const bool hasMouseMoved : {false, true}) {
+            changeTo(patch);
+            if (hasMouseMoved)
+                moveOnScreen(pedal, 0.5F);
+            deliver();
+            turn(midi::Expression, 0);
+            const auto run = [&](auto&& request) {
+                const Pass pass(reader);
+                request(engine->partPlayer());
+            };
+            run([&](PartPlayer& parts) { parts.endPort(port); });
+            rebuild();  // as the device list has changed
+            EXPECT_EQ(expressionIn(patch), 0) << "its cable may be loose";
+            run([&](PartPlayer& parts) { parts.forgetPedals(port); });
+            EXPECT_EQ(piano->expression(), 127) << keyboardPort.index << hasMouseMoved;
+            expressionIn(other);
+            EXPECT_EQ(expressionIn(patch), 127) << keyboardPort.index << hasMouseMoved;
+        }
+    }
+}
+
 TEST_F(MappedControllers, aMotorFaderStandsWhereTheTextOfItsMappingSays)
 {
     const auto fader = addControl(20);

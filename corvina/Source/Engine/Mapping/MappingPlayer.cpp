@@ -119,11 +119,7 @@ void MappingPlayer::runRequests(const Performance* performance)
         case Message::Purpose::ExpressionWasRestored:
             m_parts.expressionWasRestored(target.destination.strip, message->value);
             break;
-        case Message::Purpose::Forget:
-            if (const auto port = inputOf(*message->source).port;
-                target.status == midi::ControlChange && port.type != WsMIDIPortReference::Hardware)
-                m_parts.forgetPedals(port, target.index);
-            break;
+        case Message::Purpose::Forget: forgetOnScreen(*message->source); break;
         }
     }
 }
@@ -319,7 +315,17 @@ void MappingPlayer::end(std::optional<WsMIDIPortReference> port, bool resetsStri
                 send({record.target, record.rangeHigh, control->controller});
         }
         bringToRest(*control, resetsStrips);
+        // The screen control has followed the hardware, and the parts remember its position separately.
+        if (port && resetsStrips)
+            forgetOnScreen(*control->controller);
     }
+}
+
+void MappingPlayer::forgetOnScreen(const WsController& controller)
+{
+    const auto port = inputOf(controller).port;
+    if (passingOn(controller).status == midi::ControlChange && port.type != WsMIDIPortReference::Hardware)
+        m_parts.forgetPedals(port, controller.controllerID());
 }
 
 // The parts release what the hardware has held, so its screen control goes back, too, and with it what the mouse holds.

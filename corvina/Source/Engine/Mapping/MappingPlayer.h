@@ -95,6 +95,7 @@ private:
     void run(const std::shared_ptr<const mapping::Control>& control, const mapping::Move& move,
         const WsController& message, uint32_t frame);
     void bringToRest(const mapping::Control& control, bool resetsStrips);
+    void forgetOnScreen(const WsController& controller);
     void followPanic(const mapping::Control& control);
     void reportMove(const mapping::Control& control);
     void report();
