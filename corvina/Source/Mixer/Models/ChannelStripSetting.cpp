@@ -19,6 +19,7 @@
 
 namespace {
 
+// By their place in the catalogue, and those that are not installed by name.
 using PlugIns = std::array<std::optional<std::pair<int32_t, std::string>>, plugInSlotCount>;
 
 PlugIns plugInsOf(PNDOCUMENT project, int32_t strip)
@@ -26,7 +27,7 @@ PlugIns plugInsOf(PNDOCUMENT project, int32_t strip)
     PlugIns plugIns;
     for (int slot = 0; slot < plugInSlotCount; ++slot)
         if (const auto insert = PnInsertGet(project, strip, slot))
-            plugIns[size_t(slot)] = {insert->plugIn, insert->name};
+            plugIns[size_t(slot)] = {insert->plugIn, insert->plugIn < 0 ? insert->name : std::string()};
     return plugIns;
 }
 
