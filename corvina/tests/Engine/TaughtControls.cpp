@@ -134,6 +134,10 @@ TEST(TaughtControls, doOnStageWhatTheHandDoes)
             [](int number) {
                 return Movement {{127, untilNext}, {0, number ? 150 * ms : 700 * ms}};
             }},
+        {"foot switch that works the wrong way round", Presses, ButtonMomentary,
+            [](int number) {
+                return Movement {{0, number > 2 ? 3 * longPause : untilNext}, {127, number > 2 ? 900 * ms : 200 * ms}};
+            }},
         {"pad that sends how hard it is hit", Presses, ButtonMomentary,
             [](int number) {
                 return Movement {{100 - 5 * number, untilNext}, {0, 100 * ms}};

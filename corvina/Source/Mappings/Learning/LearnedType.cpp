@@ -28,6 +28,9 @@ constexpr uint64_t longestTap = 400'000, shortestPause = 2'000'000;
 // Never certain, as people also hold momentary buttons for long. The next short tap shows it.
 constexpr LearnedType alternate {ButtonAlternate, 2};
 
+// The first message of a button was 0.
+constexpr LearnedType turnedOff {ButtonAlternate, 0};
+
 // A momentary button comes up soon. One that sends 127 and 0 in turn is pressed again later.
 LearnedType typeOfButton(LearnedType known, uint64_t timeDown)
 {
@@ -95,6 +98,9 @@ LearnedType typeAfterMessage(LearnedType known, const ControllerValue& message)
             return before > 0 ? typeOfButton(known, gap) : known;
         if (value == before)  // a message has been lost
             return known;
+        // A foot switch that works the wrong way round has come up. Nobody presses another one twice so soon.
+        if (known == turnedOff && before == 0 && isPress(value) && gap < longestTap)
+            return certain(ButtonMomentary);
         // Pressed evenly, on and off and on.
         if (known.type == ButtonAlternate && before == 0 && gap > longestTap && gap < shortestPause)
             return alternate;
@@ -112,6 +118,6 @@ LearnedType typeAfterMessage(LearnedType known, const ControllerValue& message)
             return certain(Absolute);
         return before > 0 && isPress(value) != isPress(before) ? certain(RelativeSM) : known;
     case Absolute: return typeOfKnob(message);
-    default: return uncertain(value == 127 ? ButtonSingle : value == 0 ? ButtonAlternate : Absolute);
+    default: return value == 0 ? turnedOff : uncertain(value == 127 ? ButtonSingle : Absolute);
     }
 }
