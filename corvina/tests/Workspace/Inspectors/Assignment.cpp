@@ -267,6 +267,7 @@ TEST_F(Assignment, severalControlsAreEditedAsOne)
         document, QList<QVariantMap> {knob->extendedObjectType(), fader->extendedObjectType()});
     const auto shown = both->newView();
     EXPECT_TRUE(isMultiple(both->valueForKey("channelIndex")));
+    EXPECT_FALSE(both->hasKey("hardwareNote")) << "which tells how to learn";
     for (const auto port : {upper, lower}) {
         for (const auto& control : {knob, fader})
             assign(control, WsController(port, 3, 7));

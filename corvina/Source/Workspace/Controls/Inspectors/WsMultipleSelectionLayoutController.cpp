@@ -155,10 +155,10 @@ void WsMultipleSelectionLayoutController::clear()
 
 // ---- The values ----
 
-// Only a single control learns.
+// Only a single control learns, and says how.
 bool WsMultipleSelectionLayoutController::isOffered(const QString& key) const
 {
-    if (key == "isLearning")
+    if (key == "isLearning" || key == "hardwareNote")
         return false;
     static const QHash<QString, unsigned> groups {{"objectName", TextLabel}, {"showObjectName", TextLabel},
         {"hardwareTypeRow", MessageType}, {"hardwareAssignNumber", MessageNumber}, {"passThroughObject", PassThrough},
