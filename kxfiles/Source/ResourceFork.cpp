@@ -13,6 +13,7 @@
 #include "platform/base/Bytes.h"
 #include "platform/base/Descriptor.h"
 #include "platform/base/FileRemoval.h"
+#include "platform/base/LargestSizes.h"
 #include "platform/base/OpenFile.h"
 #include "platform/base/ReadFile.h"
 #include "platform/base/ReplaceFile.h"
@@ -49,7 +50,7 @@ public:
         if (!file.isOpen())
             return fileStatusFromErrno(errno);
         std::error_code error;
-        m_bytes = readFile(pathOf(file.get()), INT32_MAX, &error).value_or(std::vector<uint8_t>());
+        m_bytes = readFile(pathOf(file.get()), largest::sidecar, &error).value_or(std::vector<uint8_t>());
         if (error || m_bytes.empty())
             return fileStatusFromErrno(error.value());
         return readEntries() ? kFileOk : kFileBadFormat;
@@ -210,7 +211,7 @@ bool ResourceFork::parse(std::span<const uint8_t> fork)
             reader.seek(dataAt + (place & kLargestOffset));
             const auto data = reader.readBytes(reader.read<uint32_t>());
             taken += kReferenceSize + data.size();
-            if (reader.failed() || taken > fork.size())
+            if (reader.failed() || taken > fork.size() || m_resources.size() == largest::resources)
                 return false;
             ByteReader names(fork);
             names.seek(namesAt + nameAt);

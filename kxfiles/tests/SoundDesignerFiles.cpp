@@ -77,6 +77,20 @@ TEST(SoundDesignerFiles, aDamagedSidecarIsNotWrittenOver)
     EXPECT_EQ(contentsOf(sidecarPath(path)), "something else");
 }
 
+// They share a name and their data: those of a stranger's file would take all memory.
+TEST(SoundDesignerFiles, hundredsOfThousandsOfResourcesAreNotRead)
+{
+    constexpr uint16_t numTypes = 4, mapHeader = 28, references = 2 + numTypes * 8;
+    std::string types;
+    for (uint16_t type = 0; type < numTypes; ++type)
+        types += big(uint32_t(type), uint16_t(0xFFFF), references);
+    const auto map = zeros(24) + big(mapHeader, uint16_t(0)) + big(uint16_t(numTypes - 1)) + types;
+    const TemporaryFolder folder;
+    const auto path = folder.write("a.sd2", zeros(2000));
+    folder.write("._a.sd2", big(256, 260, 4, 4) + zeros(244) + map + zeros(numTypes * 12 * 0x10000));
+    EXPECT_EQ(ResourceFork(path).save(), kFileBadFormat);
+}
+
 TEST(SoundDesignerFiles, theFirstKindHasAHeader)
 {
     auto file = big(uint16_t(1336)) + zeros(1334 + 2000);

@@ -66,5 +66,8 @@ constexpr size_t tablesInMovie = size_t(64) << 20;
 constexpr size_t emptySamplesInMovie = size_t(1) << 24;
 // Markers of a sound file that are read; all others are left out.
 constexpr unsigned markersInSound = 1 << 16;
+// The hidden file with the resources of a sound from a Mac, and the resources that are read.
+constexpr size_t sidecar = size_t(32) << 20;
+constexpr size_t resources = 10'000;
 
 }  // namespace largest
