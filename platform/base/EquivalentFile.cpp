@@ -3,6 +3,7 @@
 #include <glib.h>
 
 #include <algorithm>
+#include <iterator>
 #include <memory>
 
 #include "platform/base/HangingDisks.h"
@@ -10,6 +11,11 @@
 namespace fs = std::filesystem;
 
 static constexpr size_t mostSteps = 300'000;
+
+static bool isPlain(const std::string& text)
+{
+    return std::ranges::all_of(text, [](char sign) { return uint8_t(sign) < 0x80; });
+}
 
 std::string composed(const std::string& name)
 {
@@ -20,17 +26,28 @@ std::string composed(const std::string& name)
 
 fs::path EquivalentFiles::find(const fs::path& path)
 {
-    if (!path.has_relative_path() || isThere(path) || ++m_numSteps > mostSteps)
+    if (isPlain(path.native()) || m_numSteps > mostSteps || isThere(path))
         return path;
-    const auto folder = find(path.parent_path());
-    const auto name = path.filename().string();
-    const bool isPlain = std::ranges::all_of(name, [](char sign) { return uint8_t(sign) < 0x80; });
-    if (!isPlain && isThere(folder)) {
-        const auto& names = namesIn(folder);
-        if (const auto found = names.find(composed(name)); found != names.end())
-            return folder / found->second;
+    constexpr size_t usualDepth = 10;
+    const auto depth = size_t(std::distance(path.begin(), path.end()));
+    m_numSteps += 1 + depth * depth / (usualDepth * usualDepth);  // as the time grows
+    fs::path place;
+    for (auto name = path.begin(); name != path.end(); ++name) {
+        auto next = place / *name;
+        if (!isThere(next)) {
+            const auto* names = isPlain(name->native()) || place.empty() ? nullptr : &namesIn(place);
+            const auto found = names ? names->find(composed(*name)) : Names::const_iterator();
+            if (!names || found == names->end()) {
+                // Nothing is below a folder that is not there.
+                while (++name != path.end())
+                    next /= *name;
+                return next;
+            }
+            next = place / found->second;
+        }
+        place = std::move(next);
     }
-    return folder / name;
+    return place;
 }
 
 const EquivalentFiles::Names& EquivalentFiles::namesIn(const fs::path& folder)

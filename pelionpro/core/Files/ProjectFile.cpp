@@ -31,6 +31,7 @@ constexpr size_t kMostText = 1 << 16;
 constexpr size_t kMostStrips = 4096;
 constexpr size_t kMostParams = INT16_MAX;
 constexpr size_t kMostFiles = 1 << 16;
+constexpr size_t kUsualPath = 100;
 
 enum Signature : uint32_t {
     kProject = fourCC("PnPj"),
@@ -268,12 +269,14 @@ public:
     std::string read(ChunkReader& from)
     {
         const std::string path = from.text(), relative = from.text();
-        if (m_known.size() == kMostFiles || path.size() >= PATH_MAX || relative.size() >= PATH_MAX)
+        const auto known = m_known.find({path, relative});
+        if (known != m_known.end())
+            return known->second;
+        const size_t size = std::max(kUsualPath, path.size() + relative.size());
+        if (size > m_room || path.size() >= PATH_MAX || relative.size() >= PATH_MAX)
             return path;
-        const auto [known, isNew] = m_known.try_emplace({path, relative});
-        if (isNew)
-            known->second = comesWithProgram(find(path, relative));
-        return known->second;
+        m_room -= size;
+        return m_known[{path, relative}] = comesWithProgram(find(path, relative));
     }
 
 private:
@@ -283,6 +286,7 @@ private:
     const std::filesystem::path m_folder;
     EquivalentFiles m_files;
     std::map<std::pair<std::string, std::string>, std::string> m_known;  // by both paths: strips share files
+    size_t m_room = kMostFiles * kUsualPath;  // for their paths, as the time to look for one grows with it
 };
 
 // Returns the file relative to the concert's folder if it exists there, otherwise the old path. Files that came with

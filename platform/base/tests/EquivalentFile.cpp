@@ -39,3 +39,18 @@ TEST(EquivalentFile, isSoonMissedThousandsOfTimesAmongThousandsOfOthers)
     const auto last = "rie " + std::to_string(numFiles - 1);
     EXPECT_EQ(files.find(folder.path() / ("S\u00E9" + last)), folder.path() / ("Se\u0301" + last));
 }
+
+TEST(EquivalentFile, isSoonMissedInThousandsOfFolders)
+{
+    const auto start = std::chrono::steady_clock::now();
+    EquivalentFiles files;
+    for (const std::string name : {"/a", "/\u00E9"}) {
+        for (int i = 0; i < 100; ++i) {
+            std::string path = "/" + std::to_string(i);
+            for (int depth = 0; depth < 1300; ++depth)
+                path += name;
+            EXPECT_EQ(files.find(path), path);
+        }
+    }
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
+}
