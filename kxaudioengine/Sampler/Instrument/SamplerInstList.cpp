@@ -98,7 +98,8 @@ bool SamplerInstList::relocate(SampleSearch& nearInstrument, CSamplerFile& file)
     auto& searched = CSamplerFile::mLastPathSearched;
     auto& foundIn = CSamplerFile::mLastPathFound;
     const auto folder = file.storedFolder();
-    if (folder == searched && takeFrom(CFileRef(foundIn.c_str()), file))
+    if (folder == searched && SampleSearch::hasSizeOf(file, std::filesystem::path(foundIn) / file.fileName())
+        && takeFrom(CFileRef(foundIn.c_str()), file))
         return true;
     const auto found = nearInstrument.find(file);
     if (!found)

@@ -1,6 +1,7 @@
 #include "kxaudioengine/Sampler/Samples/SampleSearch.h"
 
 #include <algorithm>
+#include <cstdint>
 #include <filesystem>
 
 #include "kxaudioengine/Sampler/Instrument/CSamplerFile.h"
@@ -16,6 +17,7 @@ constexpr int kMostFiles = 20000;
 constexpr int kMostCompared = 100'000;  // further files with a missing sample's name, for all samples together
 constexpr size_t kSearchedLevels = 2;   // the instrument's folder and the one around it
 constexpr size_t kMostMovedFolders = 100;
+constexpr size_t kMostNames = 32;  // in the path of such a folder
 
 // Names that differ in case only are the same.
 std::string comparable(const std::string& name)
@@ -46,6 +48,8 @@ struct Match {
     fs::path path;
     bool hasSize = false;
     int numFolders = 0;  // number of folders whose names still match
+    // A sample can have been edited before its folders were moved.
+    bool isMeant() const { return hasSize || numFolders >= 2; }
     bool isBetterThan(const Match& other) const
     {
         return hasSize != other.hasSize ? hasSize : numFolders > other.numFolders;
@@ -57,6 +61,13 @@ struct Match {
 SampleSearch::SampleSearch(const CFileRef& instrument, std::vector<Volume> disks)
     : m_folder(fs::path(std::string(instrument)).parent_path()), m_disks(std::move(disks)), m_nextFolder(m_folder)
 {
+}
+
+bool SampleSearch::hasSizeOf(const CSamplerFile& sample, const fs::path& file)
+{
+    std::error_code error;
+    const auto size = fs::file_size(file, error);
+    return !error && std::min(size, uintmax_t(INT32_MAX)) == uintmax_t(sample.data.fileEnd);
 }
 
 void SampleSearch::read(const fs::path& folder)
@@ -79,8 +90,7 @@ std::optional<CFileRef> SampleSearch::find(const CSamplerFile& sample)
     const auto name = comparable(sample.fileName());
     const auto folders = oldFolders(sample);
     const auto matchAt = [&](const fs::path& path) {
-        std::error_code ignored;
-        Match match {path, fs::file_size(path, ignored) == uintmax_t(sample.data.fileEnd)};
+        Match match {path, hasSizeOf(sample, path)};
         auto folder = path.parent_path();
         for (const auto& old : folders) {
             if (comparable(folder.filename().string()) != comparable(old))
@@ -98,8 +108,9 @@ std::optional<CFileRef> SampleSearch::find(const CSamplerFile& sample)
         }
         std::optional<Match> best;
         const auto [first, last] = m_levels[level].equal_range(name);
-        for (auto file = first; file != last && (!best || ++m_numCompared < kMostCompared); ++file) {
-            if (const auto match = matchAt(file->second); !best || match.isBetterThan(*best))
+        for (auto file = first; file != last && (file == first || ++m_numCompared < kMostCompared); ++file) {
+            const auto match = matchAt(file->second);
+            if (match.isMeant() && (!best || match.isBetterThan(*best)))
                 best = match;
         }
         if (best)
@@ -120,9 +131,7 @@ std::optional<CFileRef> SampleSearch::findByEndOfPath(const CSamplerFile& sample
     if (isNew)
         known->second = foldersEndingLike(old);
     for (const auto& folder : known->second) {
-        const auto file = folder / sample.fileName();
-        std::error_code error;
-        if (fs::file_size(file, error) == uintmax_t(sample.data.fileEnd) && !error)
+        if (const auto file = folder / sample.fileName(); hasSizeOf(sample, file))
             return CFileRef(file.c_str());
     }
     return std::nullopt;
@@ -138,13 +147,16 @@ std::vector<fs::path> SampleSearch::foldersEndingLike(const fs::path& old) const
         if (disk.root != "/" && doesDiskAnswer(disk.root))
             around.emplace_back(disk.root);
     }
+    // The inner folders count. A stranger's instrument can name thousands, and each end of the path takes time.
+    std::vector<fs::path> names(old.begin(), old.end());
+    const auto mostNames = std::min(names.size(), kMostNames);
     std::vector<fs::path> places;
-    for (auto part = old.begin(); part != old.end();) {
+    for (auto part = names.end() - std::ptrdiff_t(mostNames); part != names.end();) {
         fs::path end;
-        for (auto name = ++part; name != old.end(); ++name)
+        for (auto name = ++part; name != names.end(); ++name)
             end /= *name;
         for (const auto& folder : around) {
-            if (isThere(folder / end))
+            if ((end.empty() || isThere(folder / *end.begin())) && isThere(folder / end))
                 places.push_back(folder / end);
         }
     }

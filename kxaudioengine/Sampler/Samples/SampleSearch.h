@@ -25,7 +25,12 @@ public:
     // Of several files with the sample's name and size near the instrument, returns the one whose path is most similar
     // to the old one. If there is none, looks for the end of the old path in all folders around the instrument, and on
     // disks.
+    //
+    // What is found replaces the sample in the instrument's file, and is copied into projects. Other sounds have the
+    // same name, such as "C3.wav", and a stranger's instrument can name the user's private recordings. So the size
+    // must be right, or the names of two folders.
     std::optional<CFileRef> find(const CSamplerFile& sample);
+    static bool hasSizeOf(const CSamplerFile& sample, const std::filesystem::path& file);
 
 private:
     using Files = std::unordered_multimap<std::string, std::filesystem::path>;  // by comparable names

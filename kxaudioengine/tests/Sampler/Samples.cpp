@@ -1,8 +1,10 @@
 // Sample files: finding them, what they say of themselves, and their forms in memory.
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <cmath>
 
+#include "kxaudioengine/Sampler/Samples/SampleSearch.h"
 #include "kxaudioengine/tests/Sampler/SamplerHost.h"
 #include "kxfiles/tests/AudioChunks.h"
 #include "platform/testing/Command.h"
@@ -174,13 +176,50 @@ TEST(Samples, areReportedWhenTheyAreMissing)
     // The user puts the file back and has it tried again.
     int numAsked = 0;
     CMDPelionInterface::SetMDalertCB([&](EMsgID, auto&&...) {
-        writeSound(moved.folder() / "Set/b.wav", samplesOf(50, 1));
+        writeSound(moved.folder() / "Set/b.wav", samplesOf(100, 1));
         return ++numAsked;
     });
     instrument.IncRefCount(true);
     EXPECT_EQ(numAsked, 1);
     EXPECT_EQ(loadedSamples(instrument), "1 8 ");
     instrument.DecRefCount();
+}
+
+// Others have it, too. What is found is saved, and would play for ever, also when the disk with the right one is back.
+TEST(Samples, areNotReplacedByOthersOfTheirName)
+{
+    MovedInstrument moved({"Set/Soft/C3.wav", "Set/Soft/D3.wav"});
+    const auto away = moved.folder() / "Set/Away";
+    fs::rename(moved.folder() / "Set/Soft/C3.wav", away);
+    for (const auto* folder : {"Other/Soft", "Set/Loud", "."})
+        writeSound(moved.folder() / folder / "C3.wav", samplesOf(50, 1));
+    const auto load = [&] {
+        CSamplerInst instrument(true);
+        EXPECT_EQ(instrument.Load(moved.file()), 0);
+        instrument.IncRefCount(true);
+        const auto loaded = loadedSamples(instrument);
+        instrument.DecRefCount();
+        return loaded;
+    };
+    EXPECT_EQ(load(), "0 2 ");
+    fs::create_directory(moved.folder() / "Back");
+    fs::rename(away, moved.folder() / "Back/C3.wav");
+    EXPECT_EQ(load(), "1 2 ");
+}
+
+// As in a stranger's instrument: all others would wait until it is loaded.
+TEST(Samples, inThousandsOfFoldersAreSoonMissed)
+{
+    const TemporaryFolder folder;
+    SampleSearch search(CFileRef((folder.path() / "a.ovt").c_str()));
+    const auto start = std::chrono::steady_clock::now();
+    for (int i = 0; i < 20; ++i) {
+        std::string path = "/" + std::to_string(i);
+        for (int depth = 0; depth < 1900; ++depth)
+            path += "/b";
+        EXPECT_FALSE(search.find(CSamplerFile(CFileRef((path + "/C3.wav").c_str()), AudioFileInfo())));
+    }
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
 }
 
 TEST(Samples, areFoundByTheColonPathsOfOlderInstruments)

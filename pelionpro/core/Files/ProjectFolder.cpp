@@ -30,7 +30,11 @@ fs::path ProjectFolder::samplesOf(const fs::path& instrument)
     const auto place = fs::weakly_canonical(folder.path, error) / folder.instruments().filename();
     const bool isCopy = instrument.parent_path() == folder.instruments()
         && fs::weakly_canonical(instrument, error).parent_path() == place && fs::is_directory(folder.samples(), error);
-    return isCopy ? folder.samples() : fs::path();
+    // The user's library looks the same, but other sounds can have the names of his samples: whoever sends a library
+    // also sends such a folder.
+    const bool isOfLibrary = std::ranges::any_of(std::array {Domain::User, Domain::Machine},
+        [&](Domain domain) { return fs::equivalent(folder.instruments(), instrumentLibrary(domain), error); });
+    return isCopy && !isOfLibrary ? folder.samples() : fs::path();
 }
 
 fs::path instrumentLibrary(Domain domain)

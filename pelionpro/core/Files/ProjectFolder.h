@@ -30,7 +30,7 @@ struct ProjectFolder {
     // Removes the folders of copies that contain no file.
     void removeEmptyFolders(const HeldFolder& folder) const;
 
-    // The samples folder for an instrument in a project folder; empty for other instruments.
+    // The samples folder for an instrument in a project folder; empty for other instruments, also those of a library.
     static std::filesystem::path samplesOf(const std::filesystem::path& instrument);
 };
 

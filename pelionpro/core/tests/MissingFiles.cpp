@@ -3,12 +3,14 @@
 #include <fstream>
 
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
+#include "pelionpro/core/Files/ProjectFolder.h"
 #include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnCallbacks.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/tests/SquareInstrument.h"
 #include "pelionpro/core/tests/Stage.h"
 #include "platform/base/Folders.h"
+#include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
 
 namespace {
@@ -301,6 +303,18 @@ TEST_F(MissingFiles, anInstrumentFindsItsSamplesWhereAFolderAroundBothWasCopied)
     EXPECT_TRUE(loads(folder.path() / "Bert" / instrument));
     EXPECT_EQ(whatPlays(), "the instrument");
     EXPECT_EQ(alerts, std::vector<std::string>());
+}
+
+// Somebody has sent a library with another sample of that name, and laid out like a project.
+TEST_F(MissingFiles, anInstrumentInTheLibraryKeepsItsOwnSamples)
+{
+    const EnvironmentVariable dataHome {"XDG_DATA_HOME", folder.path() / "data"};
+    const auto instrument = pelion::instrumentLibrary(Domain::User) / "Square.ovt";
+    fs::create_directories(instrument.parent_path());
+    fs::rename(path, instrument);
+    writeSound(instrument.parent_path().parent_path() / "Samples/Samples/Square.wav", std::vector<float>(1000));
+    ASSERT_TRUE(loads(instrument));
+    EXPECT_EQ(whatPlays(), "the instrument");
 }
 
 // A patch of a project that was renamed or deleted names the project's copy of such an instrument.
