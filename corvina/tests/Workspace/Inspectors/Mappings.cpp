@@ -384,6 +384,25 @@ TEST_F(MappingInspector, aSwitchThatStandsOtherwiseIsInvertedAsOneStepOfUndo)
     EXPECT_TRUE(solo->rangeIsFlipped());
 }
 
+TEST_F(MappingInspector, aTriggerIsNotInvertedAsItHasNoState)
+{
+    struct Switch : ScriptedMapping {
+        int32_t maxLongValue() const override { return 1; }
+    };
+    const auto button = add("Button", {40, 40, 12, 17});
+    const auto mute = mapToStrip(button, BaseplateParameter::Mute);
+    auto& ofButton = dynamic_cast<WsPMixerController&>(*button->controller());
+    patch->insertParameterMappingAtVirtualIndexForPluginIdentity(make<Switch>(), 1, button->identity());
+    const auto start = std::dynamic_pointer_cast<Switch>(ofButton.parameterMappingAtIndex(1));
+    ASSERT_TRUE(start && start->isBinary());
+    piano->setMuted(true);
+    for (const bool isTrigger : {true, false}) {
+        start->isTrigger = isTrigger;
+        ofButton.makeGraphForMapping(*start);
+        EXPECT_EQ(start->rangeIsFlipped(), !isTrigger);
+    }
+}
+
 TEST_F(MappingInspector, theLabelsTextsAreChosenFromOneMenu)
 {
     for (const int tag : {-1, 2, 3, 4, 5, 6, 7, 8, 9}) {

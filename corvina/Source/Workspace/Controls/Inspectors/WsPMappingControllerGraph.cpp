@@ -20,11 +20,12 @@ constexpr QSize thumbnailSize(17, 17);
 // The mixer can move the first target beyond the range that the control covers. The control then stands at an end.
 float valueOfFirst(const WsParameterMapping& first) { return std::clamp(first.floatValue(), 0.F, 1.F); }
 
-// Whether the second of two switches has to be inverted to keep its state.
+// Whether the second of two switches has to be inverted to keep its state. A trigger, such as Return to Start, has
+// none.
 bool needsFlip(const WsParameterMapping& first, const WsParameterMapping& other)
 {
     const bool differs = valueOfFirst(first) != other.floatValue();
-    return differs != first.rangeIsFlipped() && !other.rangeIsFlipped();
+    return differs != first.rangeIsFlipped() && !other.rangeIsFlipped() && !other.needsMomentaryFeedback();
 }
 
 // The graph with which a target follows the first one of its control.
