@@ -141,8 +141,13 @@ std::shared_ptr<SoundStream> Playback::openCopy(const std::string& path)
 
 std::shared_ptr<SoundStream> Playback::open(const std::string& path, const std::string& source) const
 {
+    // While a new mix is being written, a copy plays on. The next start looks at the file again, as it may be whole
+    // then.
+    const auto before = m_stream.newest();
+    const bool isAwaited = source != path && before && before->isGrowing();
     // A disk that hangs would hold up the main thread.
-    const auto version = isThere(presentPath(path)) ? SoundStream::Version::of(path) : SoundStream::Version();
+    const auto version =
+        !isAwaited && isThere(presentPath(path)) ? SoundStream::Version::of(path) : SoundStream::Version();
     SoundStream::Source known {path, version, source != path};
     auto file = host() ? host()->OpenSoundFile(source, sampleRate()) : nullptr;
     if (!file || file->numFrames <= 0)
@@ -252,9 +257,12 @@ bool Playback::Reading::work()
         const std::lock_guard lock(mutex);
         failures.push_back(current->path());
     };
-    if (isStarting.exchange(false) && current->isOutdated()) {
-        isOutdated = true;
-        return false;
+    if (isStarting.exchange(false)) {
+        current->setGrowing(false);  // it may have been stopped long ago, while somebody was exporting a new mix
+        if (current->isOutdated()) {
+            isOutdated = true;
+            return false;
+        }
     }
     switch (current->look()) {
     case SoundStream::Change::IsMissed: fail(); break;

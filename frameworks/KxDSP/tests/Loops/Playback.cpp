@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "frameworks/KxDSP/tests/Loops/LoopHost.h"
+#include "platform/base/MovedFiles.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
@@ -310,6 +311,48 @@ TEST_F(PlaybackPlugIn, aMixThatIsSlowlyExportedOverTheSongPlaysToItsOwnEnd)
     playOn(10);
     EXPECT_EQ(host.numFailures, 1) << "the new mix is whole, but shorter";
     EXPECT_EQ(plugIn.GetControlValue(Playback::Play), 0);
+}
+
+TEST_F(PlaybackPlugIn, aNewMixThatCameWhileTheSongPlayedIsHeardToItsEndAtTheNextStart)
+{
+    const TemporaryFolder folder;
+    host.isSlow = true;  // the rig does not wait for the file to be read ahead
+    const auto playOn = [&](double seconds) {
+        float last = 0;
+        for (int i = 0; i < int(10 * seconds); ++i) {
+            last = peak(play(0.1));
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+            plugIn.Idle();
+        }
+        return last;
+    };
+    for (const bool hasCopy : {false, true}) {
+        SCOPED_TRACE(hasCopy);
+        const auto path = (folder.path() / (hasCopy ? "copied" : "song")).string(), copy = path + " in the project";
+        const auto write = [&](const std::string& file, double seconds, float gain) {
+            host.files[file] = {sine(seconds, 100.3, gain)};
+            std::ofstream(file) << std::string(size_t(seconds), 's');
+        };
+        write(path, 30, 0.1F);
+        if (hasCopy) {
+            write(copy, 30, 0.1F);
+            rememberCopy(path, copy);
+        }
+        load(path);
+        set(Playback::Play);
+        playOn(5);
+        ++host.numExports;
+        write(path, 3, 0.5F);
+        playOn(3);
+        set(Playback::Play, 0);
+        playOn(0.2);
+
+        set(Playback::ReturnToStart);
+        set(Playback::Play);
+        EXPECT_GT(playOn(1), 0.4);
+        playOn(2.5);
+        EXPECT_EQ(plugIn.GetControlValue(Playback::Play), 0);
+    }
 }
 
 TEST_F(PlaybackPlugIn, countsOneBarInAndStartsTheSong)
