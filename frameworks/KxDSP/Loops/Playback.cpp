@@ -264,7 +264,8 @@ bool Playback::Reading::work()
             return false;
         }
     }
-    switch (current->look()) {
+    // Until the main thread has opened the file again, what is known of it does not count.
+    switch (isOutdated ? SoundStream::Change::None : current->look()) {
     case SoundStream::Change::IsMissed: fail(); break;
     case SoundStream::Change::Written: isOutdated = true; break;
     case SoundStream::Change::None: break;
@@ -276,8 +277,8 @@ bool Playback::Reading::work()
         if (current->isGrowing())
             return true;  // look() sees to it
         if (current->isOutdated()) {
-            current->setGrowing(true);
-            isOutdated = true;
+            if (!isOutdated.exchange(true))
+                current->setGrowing(true);
             return false;
         }
         fail();

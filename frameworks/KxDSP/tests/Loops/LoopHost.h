@@ -187,13 +187,15 @@ struct LoopRig {
             }
             output.insert(output.end(), channels[0].begin(), channels[0].end());
         }
-        plugIn.Idle();
+        if (!isMainThreadBusy)
+            plugIn.Idle();
         return output;
     }
     Samples play(double seconds) { return play(Samples(size_t(std::lround(seconds * kRate)))); }
     void set(int32_t control, int32_t value = 1) { plugIn.SetControlValue(control, value); }
 
     LoopHost host;
+    bool isMainThreadBusy = false;
     size_t block = 128;
     int64_t position = 1000;
     PlugIn plugIn;

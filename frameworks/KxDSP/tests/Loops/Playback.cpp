@@ -322,7 +322,6 @@ TEST_F(PlaybackPlugIn, aNewMixThatCameWhileTheSongPlayedIsHeardToItsEndAtTheNext
         for (int i = 0; i < int(10 * seconds); ++i) {
             last = peak(play(0.1));
             std::this_thread::sleep_for(std::chrono::milliseconds(5));
-            plugIn.Idle();
         }
         return last;
     };
@@ -349,8 +348,11 @@ TEST_F(PlaybackPlugIn, aNewMixThatCameWhileTheSongPlayedIsHeardToItsEndAtTheNext
 
         set(Playback::ReturnToStart);
         set(Playback::Play);
+        isMainThreadBusy = true;
+        playOn(1.5);
+        isMainThreadBusy = false;
         EXPECT_GT(playOn(1), 0.4);
-        playOn(2.5);
+        playOn(1);
         EXPECT_EQ(plugIn.GetControlValue(Playback::Play), 0);
     }
 }
