@@ -39,6 +39,7 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "corvina/Source/registerClasses.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
+#include "kxaudioengine/tests/TestDevice.h"
 #include "pelionpro/core/Files/PnProjectFiles.h"
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/Strips/PnEvent.h"
@@ -1256,7 +1257,15 @@ TEST_F(Concerts, sayThatTheirClickPlaysOnAnotherOutputHere)
     document.close();
     EXPECT_EQ(messages(), "");
     elsewhere();
-    EXPECT_TRUE(messages().startsWith("The metronome of this concert had output 3-4. Here it plays on output 1-2"));
+    const QString warning = "The metronome of this concert had output 3-4. Here it plays on output 1-2";
+    {
+        AudioDevices devices;
+        devices.add(std::make_shared<TestDevice>("Laptop", 2, 2));
+        ASSERT_EQ(PnApplicationInit({"Test", "Laptop", "None", -1, false}), 0);
+        const auto exit = qScopeGuard(PnApplicationExit);
+        EXPECT_TRUE(messages().startsWith(warning));
+    }
+    EXPECT_TRUE(messages().startsWith(warning)) << "it was saved where there is no such output";
     EXPECT_EQ(messages(), "") << "it was saved here";
 }
 

@@ -389,6 +389,7 @@ private:
     std::unordered_map<std::shared_ptr<WsNodeEngine>, std::shared_ptr<WsAbstractNode>> m_nodeEngineTranslator;
     QVariantMap m_windowProperties;
     QString m_templatePatchesPath;
+    int m_metronomeOutput = 0;  // the pair that the metronome had when the concert was saved
     QString m_currentPatchPath;
     std::weak_ptr<WsAbstractNode> m_savedNode;  // while the layout is edited
     uint32_t m_loadingProgressBar = 0;

@@ -259,7 +259,7 @@ bool WsDocument::readFromFileWrapper(const FileWrapper& package, const QString& 
     if (!unarchiver.containsValueForKey("Version"))
         return false;
     const int version = unarchiver.decodeIntForKey("Version");
-    const int metronomeOutput = unarchiver.decodeIntForKey("metronomeOutput");
+    m_metronomeOutput = unarchiver.decodeIntForKey("metronomeOutput");
     if (!confirmVersion(version, error))
         return false;
     error = corruption;
@@ -307,7 +307,7 @@ bool WsDocument::readFromFileWrapper(const FileWrapper& package, const QString& 
         updateChangeCount(ChangeKind::Cleared);
         m_isHalfDirty = false;
         for (const auto& sentence : missingThings::connectionsOf(*this)
-                + missingThings::metronomeOf(*this, metronomeOutput) + missingThings::scriptsOf(*this))
+                + missingThings::metronomeOf(*this, m_metronomeOutput) + missingThings::scriptsOf(*this))
             PnAlertCollector::sharedInstance().add(sentence);
         if (!package.member(concertPackage::autosaveMember)) {  // that one stays as closed as it was
             if (isFolderExchanged)

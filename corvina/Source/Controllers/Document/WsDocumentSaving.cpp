@@ -137,7 +137,11 @@ std::shared_ptr<FileWrapper> WsDocument::fileWrapperForConcert() const
     archiver.openArchiveNamed("base");
     archiver.encodeIntForKey(concertPackage::version, "Version");
     archiver.encodeIntForKey(m_corvinaEngine->corvinaConfiguration().globalTuning(), "globalTuning");
-    archiver.encodeIntForKey(deviceRoutes::chosenOutput("metronomeOutputIndex"), "metronomeOutput");
+    // Keep an output that this device lacks: the next computer compares it with its own, and warns.
+    const int numOutputs = m_mixerModel->numOutputs();
+    const bool isElsewhere = numOutputs > 0 && m_metronomeOutput >= numOutputs;
+    archiver.encodeIntForKey(
+        isElsewhere ? m_metronomeOutput : deviceRoutes::chosenOutput("metronomeOutputIndex"), "metronomeOutput");
     archiver.encodeObjectForKey(m_templatePatchesPath, "templatePatchesPath");
     archiver.openPackageNamed("Nodes");
     m_concert->encodeWithSplitCoder(archiver);
