@@ -30,7 +30,7 @@ constexpr size_t kChecksumChunkSize = 12;
 constexpr size_t kMostText = 1 << 16;
 constexpr size_t kMostStrips = 4096;
 constexpr size_t kMostParams = INT16_MAX;
-constexpr size_t kMostFiles = 1 << 16;
+constexpr size_t kMostFiles = 1 << 14;  // that are looked for: their disks are asked for each folder
 constexpr size_t kUsualPath = 100;
 
 enum Signature : uint32_t {
