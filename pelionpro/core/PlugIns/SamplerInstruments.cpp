@@ -305,9 +305,16 @@ bool SamplerInstruments::RelocateFile(CSamplerFile* file)
 
 bool SamplerInstruments::RelocateFileInFolder(CSamplerFile* file, const CFileRef& folder)
 {
-    const auto name = std::filesystem::path(file->storedFolder()).filename().string();
-    const bool isName = !name.empty() && name != "." && name != "..";
-    return isName && SamplerInstList::RelocateFileInFolder(file, CFileRef(folder.GetPath(), name.c_str()));
+    const std::filesystem::path stored = file->storedFolder(), samples = folder.GetPath();
+    const auto name = stored.filename().string();
+    if (name.empty() || name == "." || name == "..")
+        return false;
+    // The user can have folders of these names for other sounds. A copy can have been edited since.
+    const bool wasCopy = stored.parent_path().filename() == samples.filename();
+    if (!wasCopy && !SampleSearch::hasSizeOf(*file, samples / name / file->fileName())
+        && isThere(stored / file->fileName()))
+        return false;
+    return SamplerInstList::RelocateFileInFolder(file, CFileRef(folder.GetPath(), name.c_str()));
 }
 
 // Other threads only use instruments that are not in the list.

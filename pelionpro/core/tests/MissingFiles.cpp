@@ -305,16 +305,19 @@ TEST_F(MissingFiles, anInstrumentFindsItsSamplesWhereAFolderAroundBothWasCopied)
     EXPECT_EQ(alerts, std::vector<std::string>());
 }
 
-// Somebody has sent a library with another sample of that name, and laid out like a project.
-TEST_F(MissingFiles, anInstrumentInTheLibraryKeepsItsOwnSamples)
+// There are others of their name, in a library that somebody has sent or in the user's own folders, which are laid out
+// like a project.
+TEST_F(MissingFiles, anInstrumentOutsideOfProjectsKeepsItsOwnSamples)
 {
     const EnvironmentVariable dataHome {"XDG_DATA_HOME", folder.path() / "data"};
-    const auto instrument = pelion::instrumentLibrary(Domain::User) / "Square.ovt";
-    fs::create_directories(instrument.parent_path());
-    fs::rename(path, instrument);
-    writeSound(instrument.parent_path().parent_path() / "Samples/Samples/Square.wav", std::vector<float>(1000));
-    ASSERT_TRUE(loads(instrument));
-    EXPECT_EQ(whatPlays(), "the instrument");
+    for (const auto& place : {pelion::instrumentLibrary(Domain::User), folder.path() / "Music/Sampler Instruments"}) {
+        const auto instrument = place / "Square.ovt";
+        fs::create_directories(place);
+        fs::copy(path, instrument);
+        writeSound(place.parent_path() / "Samples/Samples/Square.wav", std::vector<float>(1000));
+        ASSERT_TRUE(loads(instrument));
+        EXPECT_EQ(whatPlays(), "the instrument") << place;
+    }
 }
 
 // A patch of a project that was renamed or deleted names the project's copy of such an instrument.
