@@ -594,6 +594,64 @@ TEST_F(StripSettings, removeMappingsToPlugInsThatTheyReplace)
     }
 }
 
+TEST_F(StripSettings, giveBackTheMappingsOfAPlugInThatComesBack)
+{
+    const auto voice = addVoice();
+    addGainer(voice, 0);
+    const auto map = [&](const char* knob, const std::shared_ptr<WsMapping>& mapping, int index = 0) {
+        patch->setMappingAtIndexForPluginIdentity(mapping, index, knob);
+        endAction();
+    };
+    const auto ofPlugIn = [&](int parameter) {
+        return WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(voice, 0, parameter);
+    };
+    const auto pan = WsBaseplateParameterMapping::mappingWithChannelParameterIndex(voice, kPnPan);
+    // What the knobs do, such as "1, 10 | 1 | -".
+    const auto knobs = [&] {
+        QStringList texts;
+        for (const auto* knob : {"Both", "Alone", "Changed"}) {
+            QStringList numbers;
+            for (const auto& mapping : patch->parameterMappingsForPluginIdentity(knob))
+                numbers.append(
+                    mapping->kind() == WsMapping::Kind::Baseplate ? "pan" : QString::number(mapping->index()));
+            texts.append(numbers.isEmpty() ? "-" : numbers.join("+"));
+        }
+        return texts.join(' ').toStdString();
+    };
+    const auto other = add(WsChannelType::Audio, addPatch("Other"));
+    ASSERT_TRUE(other->setCurrentPlugInIndexForSlot(plugIn("_IO_"), 0));
+    ASSERT_EQ(other->saveChannelStripToFile(pathOf("Other")), std::nullopt);
+    const auto loud = writeStrip("Loud", 6), soft = writeStrip("Soft", -6);
+    map("Both", ofPlugIn(gain));
+    map("Both", pan, 1);
+    map("Alone", ofPlugIn(gain));
+    map("Changed", ofPlugIn(gain));
+    const auto number = std::to_string(gain), all = number + "+pan " + number + " " + number;
+    ASSERT_EQ(knobs(), all);
+
+    ASSERT_TRUE(load(voice, pathOf("Other")));
+    EXPECT_EQ(knobs(), "pan - -");
+    map("Alone", ofPlugIn(2));  // of the other plug-in
+    ASSERT_TRUE(load(voice, loud));
+    EXPECT_EQ(knobs(), all);
+    ASSERT_TRUE(load(voice, pathOf("Other")));
+    EXPECT_EQ(knobs(), "pan 2 -");
+    map("Changed", pan);
+    ASSERT_TRUE(load(voice, soft));
+    const auto last = number + "+pan " + number + " pan";
+    EXPECT_EQ(knobs(), last);
+    for (int i = 0; i < 2; ++i) {
+        undo.undo();
+        EXPECT_EQ(knobs(), "pan 2 pan");
+        undo.redo();
+        EXPECT_EQ(knobs(), last);
+    }
+    undo.undo();
+    ASSERT_TRUE(load(voice, loud));
+    EXPECT_EQ(knobs(), last) << "also after undo";
+    EXPECT_EQ(soundOf(voice), "Loud 6 dB at 90");
+}
+
 TEST_F(StripSettings, areQuick)
 {
     const auto voice = addVoice();

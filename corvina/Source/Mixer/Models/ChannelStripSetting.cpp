@@ -1,13 +1,8 @@
 #include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
 
 #include <QScopedValueRollback>
-#include <array>
-#include <optional>
-#include <string>
-#include <utility>
 
 #include "corvina/Source/Mappings/SavedValues.h"
-#include "corvina/Source/Mixer/Models/PlugInMappings.h"
 #include "corvina/Source/Mixer/Models/SettingFiles.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Models/ConcertDocument.h"
@@ -16,30 +11,6 @@
 #include "pelionpro/core/PlugIns/PnPlugInEditor.h"
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "platform/model/undo/AllOrNothing.h"
-
-namespace {
-
-// By their place in the catalogue, and those that are not installed by name.
-using PlugIns = std::array<std::optional<std::pair<int32_t, std::string>>, plugInSlotCount>;
-
-PlugIns plugInsOf(PNDOCUMENT project, int32_t strip)
-{
-    PlugIns plugIns;
-    for (int slot = 0; slot < plugInSlotCount; ++slot)
-        if (const auto insert = PnInsertGet(project, strip, slot))
-            plugIns[size_t(slot)] = {insert->plugIn, insert->plugIn < 0 ? insert->name : std::string()};
-    return plugIns;
-}
-
-// A mapping knows its parameter by number, which is another one in another plug-in.
-void removeMappingsToOthers(WsAbstractChannel& channel, const PlugIns& former, const PlugIns& plugIns)
-{
-    for (int slot = 0; slot < plugInSlotCount; ++slot)
-        if (former[size_t(slot)] && former[size_t(slot)] != plugIns[size_t(slot)])
-            plugInMappings::remove(Object::self(&channel), slot);
-}
-
-}  // namespace
 
 ChannelStripSetting& ChannelStripSetting::of(const WsAbstractChannel& channel) { return *channel.m_shared->setting; }
 
@@ -106,24 +77,55 @@ void ChannelStripSetting::didSave(WsAbstractChannel& channel, const Origin& orig
 
 // ---- Loading ----
 
+ChannelStripSetting::PlugIns ChannelStripSetting::plugInsIn(const WsAbstractChannel& channel)
+{
+    PlugIns plugIns;
+    for (int slot = 0; slot < plugInSlotCount; ++slot)
+        if (const auto insert = PnInsertGet(channel.pelionDocument(), channel.instID(), slot))
+            plugIns[size_t(slot)] = {insert->plugIn, insert->plugIn < 0 ? insert->name : std::string()};
+    return plugIns;
+}
+
+// A mapping knows its parameter by number, which is another one in another plug-in.
+void ChannelStripSetting::exchangeMappings(WsAbstractChannel& channel, const PlugIns& before, FormerMappings& former)
+{
+    const auto strip = Object::self(&channel);
+    const auto now = plugInsIn(channel);
+    std::vector<int> replaced;
+    for (int slot = 0; slot < plugInSlotCount; ++slot)
+        if (before[size_t(slot)] != now[size_t(slot)])
+            replaced.push_back(slot);
+    for (const int slot : replaced)
+        if (const auto& plugIn = before[size_t(slot)])
+            former[{slot, *plugIn}] = plugInMappings::mappingsToKeep(strip, slot);
+    for (const int slot : replaced)
+        if (before[size_t(slot)])
+            plugInMappings::remove(strip, slot);
+    for (const int slot : replaced)
+        if (const auto& plugIn = now[size_t(slot)])
+            if (const auto known = former.extract({slot, *plugIn}))
+                plugInMappings::bringBack(strip, known.mapped());
+}
+
 ChannelStripSetting::State ChannelStripSetting::stateOf(const WsAbstractChannel& channel) const
 {
     return {PnStripGetData(channel.pelionDocument(), channel.instID()), m_origin, m_changes, m_kept,
-        channel.isBypassingInput(WsAbstractChannel::InputBypass::Setting), m_sendsMutedForFeedback};
+        channel.isBypassingInput(WsAbstractChannel::InputBypass::Setting), m_sendsMutedForFeedback, m_formerMappings};
 }
 
 bool ChannelStripSetting::replace(
     WsAbstractChannel& channel, const State& state, const QString& actionName, Mappings mappings)
 {
     const auto old = stateOf(channel);
+    auto formerMappings = mappings == Mappings::All ? state.formerMappings : m_formerMappings;
     const bool isReplaced = channel.replaceStrip([&] {
         const auto project = channel.pelionDocument();
         const auto strip = channel.instID();
-        const auto former = plugInsOf(project, strip);
+        const auto before = plugInsIn(channel);
         const bool isSet =
             state.data.empty() ? PnStripReset(project, strip) : PnStripSetData(project, strip, state.data);
         if (isSet && mappings == Mappings::OfSamePlugIns)
-            removeMappingsToOthers(channel, former, plugInsOf(project, strip));
+            exchangeMappings(channel, before, formerMappings);
         return isSet;
     });
     if (!isReplaced)
@@ -138,6 +140,7 @@ bool ChannelStripSetting::replace(
         actionName);
     channel.setBypassingInput(state.isBypassingInput);
     m_sendsMutedForFeedback = state.sendsMutedForFeedback;
+    m_formerMappings = std::move(formerMappings);
     ++m_generation;
     announcing(channel, [&] {
         m_origin = state.origin;

@@ -111,6 +111,38 @@ void remove(const Channel& channel, int slot)
     }
 }
 
+std::vector<Kept> mappingsToKeep(const Channel& channel, int slot)
+{
+    std::vector<Kept> kept;
+    for (const auto& place : mappingsOf(channel)) {
+        if (place.ofPlugIn->plugInSlot() == slot)
+            kept.push_back({place.node, place.channel, place.identity, place.index,
+                place.node->parameterMappingsForPluginIdentity(place.identity)});
+    }
+    return kept;
+}
+
+void bringBack(const Channel& channel, const std::vector<Kept>& mappings)
+{
+    std::map<std::shared_ptr<WsAbstractNode>, WsMappingsByIndex> arriving;
+    const auto held = withAliases(channel);
+    for (const auto& kept : mappings) {
+        const auto node = kept.node.lock();
+        const auto target = kept.channel.lock();
+        if (!node || !held.contains(target) || !target->parent() || !target->parent()->allNodes().contains(node))
+            continue;
+        const auto now = node->parameterMappingsForPluginIdentity(kept.identity);
+        const bool isFree = std::ranges::all_of(now, [&](const auto& mapping) {
+            return std::ranges::any_of(kept.ofControl, [&](const auto& before) { return before->isEqual(*mapping); });
+        });
+        if (isFree)
+            arriving[node][kept.identity][kept.index] = kept.ofControl[kept.index];
+    }
+    const auto undoRule = undoOnlyWith(channel);
+    for (const auto& [node, added] : arriving)
+        node->addParameterMappingsByIndexForPluginIdentities(added);
+}
+
 void awakenAgain(const Channel& channel)
 {
     const auto places = mappingsOf(channel);

@@ -2,10 +2,16 @@
 // aliases. Can be undone whenever the change of the channel can. Main thread only.
 #pragma once
 
+#include <QList>
 #include <memory>
 #include <span>
+#include <vector>
+
+#include "platform/model/values/Key.h"
 
 class WsAbstractChannel;
+class WsAbstractNode;
+class WsMapping;
 struct PnSlotMove;
 
 namespace plugInMappings {
@@ -19,6 +25,19 @@ void applyTransform(std::span<const PnSlotMove> moves, const Channel& from, cons
 
 // Call when the plug-in in the slot was removed.
 void remove(const Channel& channel, int slot);
+
+// A mapping that is removed with its plug-in, for when that comes back.
+struct Kept {
+    std::weak_ptr<WsAbstractNode> node;
+    std::weak_ptr<WsAbstractChannel> channel;
+    Key identity;
+    qsizetype index = 0;
+    QList<std::shared_ptr<WsMapping>> ofControl;  // all of the control's mappings; this one is at the index
+};
+std::vector<Kept> mappingsToKeep(const Channel& channel, int slot);
+
+// Call when the plug-in is back in its slot. A control that has got something else to do meanwhile keeps that.
+void bringBack(const Channel& channel, const std::vector<Kept>& mappings);
 
 // Call when the channel's plug-ins were created again.
 void awakenAgain(const Channel& channel);
