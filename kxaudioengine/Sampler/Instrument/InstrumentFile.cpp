@@ -153,8 +153,11 @@ bool InstrumentReader::readLongPath(CSamplerFile& sample, int64_t at, int32_t si
     std::string path(size_t(size), '\0');
     if (m_file.Read(path.data(), at, size) != kFileOk || !path.starts_with('/') || path.find('\0') != std::string::npos)
         return false;
-    // Saved paths have neither. The system takes long to follow thousands of them, and samples are looked up often.
-    if (path.find("/../") == std::string::npos && path.find("/./") == std::string::npos)
+    // Saved paths have neither of these, nor so many folders. The system takes long to follow thousands of them, and
+    // samples are looked up often.
+    constexpr int kMostFolders = 200;
+    if (path.find("/../") == std::string::npos && path.find("/./") == std::string::npos
+        && std::ranges::count(path, '/') <= kMostFolders)
         sample.setLongPath(std::move(path));
     return true;
 }

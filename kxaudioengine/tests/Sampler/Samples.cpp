@@ -113,18 +113,22 @@ TEST(Samples, areNotLookedForOnDetours)
 {
     const TemporaryFolder folder;
     const SamplerHost host;
-    fs::path pack = folder.path() / "Packs";
+    fs::path pack = folder.path() / "Packs", deep = folder.path();
     fs::create_directories(pack);
     writeSound(pack / "Kick.wav", samplesOf(100, 0.5F));
     for (int i = 0; i < 60; ++i)
         pack = pack / ".." / "Packs";
-    const CFileRef file((folder.path() / "a.ovt").c_str());
-    CSamplerInst made(true), instrument(true);
-    ASSERT_NE(addSample(made, CFileRef((pack / "Kick.wav").c_str())).file->longPath(), "");
-    ASSERT_EQ(made.Save(&file), 0);
-    ASSERT_EQ(instrument.Load(file), 0);
-    EXPECT_TRUE(instrument.isWhole());
-    EXPECT_EQ(instrument.all<CSamplerFile>().front().longPath(), "");
+    for (int i = 0; i < 300; ++i)
+        deep /= "Packs";
+    for (const auto& place : {pack, deep}) {
+        const CFileRef file((folder.path() / "a.ovt").c_str());
+        CSamplerInst made(true), instrument(true);
+        ASSERT_NE(addSample(made, CFileRef((place / "Kick.wav").c_str())).file->longPath(), "");
+        ASSERT_EQ(made.Save(&file), 0);
+        ASSERT_EQ(instrument.Load(file), 0);
+        EXPECT_TRUE(instrument.isWhole());
+        EXPECT_EQ(instrument.all<CSamplerFile>().front().longPath(), "");
+    }
 }
 
 TEST(Samples, afterAMissingOneAreLoadedAndTheMissingOnesReportedOnce)
