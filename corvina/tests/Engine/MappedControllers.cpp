@@ -1109,6 +1109,29 @@ TEST_F(MappedPlugIn, aSongOfTheConcertThatAPatchHasStoppedWithANewButtonDoesNotS
     EXPECT_EQ(button->longValue(), 0);
 }
 
+// Its button stands otherwise by then, and the screen control matches its hardware.
+TEST_F(MappedPlugIn, aSongOfTheConcertPlaysOnAfterAPatchInWhichItsButtonHasAnotherTask)
+{
+    const auto track = add(WsChannelType::Instrument, document.concert());
+    ASSERT_TRUE(track->setCurrentPlugInIndexForSlot(plugInWithID(kPnPlayback), 0));
+    const auto button = addControl(20, WsController::ButtonAlternate);
+    const auto song = addMapping(*document.concert(), button, playOf(track));
+    choose(*document.concert(), button, "patchChangeBehavior", PatchChangeBehavior::MatchHardware);
+    patch->engineNode()->parameterMappingMap()->setOverrideForKey(true, button);
+    addMapping(*patch, button, valueOf(piano, kPnMute));
+    const auto other = addPatch("Other");
+    changeTo(other);
+    for (const int playing : {127, 0}) {
+        turn(20, 127);
+        turn(20, playing);
+        ASSERT_EQ(song->longValue() > 0, playing > 0);
+        changeTo(patch);
+        turn(20, 127 - playing);
+        changeTo(other);
+        EXPECT_EQ(song->longValue() > 0, playing > 0);
+    }
+}
+
 TEST_F(MappedPlugIn, anotherSettingIsAnotherSoundInAllPatchesThatShareTheStrip)
 {
     constexpr int gain = 1;

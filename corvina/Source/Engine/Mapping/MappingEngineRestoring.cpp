@@ -225,7 +225,8 @@ bool wasMovedElsewhere(const Control& control, const Table& former)
     return before && before->owner != control.owner && control.state->movedAt > 0;
 }
 
-// The control's mappings whose targets no patch or set inside its owner drives; null for the others.
+// The control's mappings whose targets no patch or set inside its owner drives; null for the others. Songs and loops of
+// the concert go on as they are.
 std::vector<std::shared_ptr<WsParameterMapping>> drivenByOwner(const Control& control, const Table& table)
 {
     std::vector<std::shared_ptr<WsParameterMapping>> driven;
@@ -234,7 +235,7 @@ std::vector<std::shared_ptr<WsParameterMapping>> drivenByOwner(const Control& co
             return isInside(other->owner, control.owner)
                 && std::ranges::count(other->records, record.target, &Record::target) > 0;
         });
-        driven.push_back(canBeRestored(record) && !isTakenOver ? record.parameter : nullptr);
+        driven.push_back(canBeRestored(record) && !isButtonOfLoop(record) && !isTakenOver ? record.parameter : nullptr);
     }
     return driven;
 }
