@@ -572,19 +572,17 @@ void Loopback::storeTempo(double tempo)
         moveControl(Tempo, *value);
 }
 
-// Sets the tempo so that the loop has a whole number of bars: the one with the smallest change of those that are
-// possible. Then the song starts where the take has ended.
+// Sets the tempo so that the loop has 1, 2, 4, 8 or more bars, as nearly all loops have: with the smallest change that
+// is possible. Then the song starts where the take has ended.
 void Loopback::takeTempo(int32_t position, int64_t length)
 {
     const auto now = song(position);
     const double bars = double(length) / framesPerBar(now, sampleRate());
-    const double fewest = std::max(std::ceil(kLowestTempo / now.tempo * bars), 1.0);
-    const double most = std::floor(kHighestTempo / now.tempo * bars);
+    const double fewest = std::max(std::ceil(std::log2(kLowestTempo / now.tempo * bars)), 0.0);
+    const double most = std::floor(std::log2(kHighestTempo / now.tempo * bars));
     if (!(fewest <= most))
         return;
-    const double fewer = std::max(std::floor(bars), 1.0);
-    const double nearest = bars / fewer < (fewer + 1) / bars ? fewer : fewer + 1;
-    const double number = std::clamp(nearest, fewest, most);
+    const double number = std::exp2(std::clamp(std::round(std::log2(bars)), fewest, most));
     moveControl(Tempo, controls()[Tempo].valueOf(now.tempo * number / bars));
     if (KxDSPSongClock* clock = songClock()) {
         clock->setTempo(quantity(Tempo));
