@@ -64,11 +64,23 @@ public:
     // The clock stays as it is. The song leads it when the present leader has ended, or the next one if no song leads.
     virtual void leadNext(const void* leader) = 0;
     // Stops the clock at `position`, or now, unless another song leads it by then. Also cancels what this leader has
-    // requested for later.
+    // requested for later. Null stops a clock that lead(null) has started, if nobody else needs it.
     virtual void endLead(const void* leader, std::optional<int32_t> position) = 0;
     // The metronome clicks from `position` until the song is at `beats`, even if it is off. MIDI Start waits until
     // then.
     virtual void countIn(const void* leader, int32_t position, double beats) = 0;
+
+    // Recorded loops keep time with the clock until they are cleared or removed. Returns whether the last one has left.
+    void loopJoins() { ++m_numLoops; }
+    bool loopLeaves()
+    {
+        if (--m_numLoops > 0)
+            return false;
+        tempoOfLoops = 0;
+        return true;
+    }
+    // That the first one has given; 0 if none has.
+    std::atomic<double> tempoOfLoops = 0;
 
     virtual void setTempo(double bpm) = 0;
     // Call it before a song starts to lead: it begins in the tempo of its patch, whatever was set meanwhile.
@@ -100,6 +112,7 @@ public:
     bool takeSwitchedOff() { return m_hasSwitchedOff.exchange(false); }
 
 private:
+    std::atomic<int32_t> m_numLoops = 0;
     std::atomic<int32_t> m_numSongsWithMetronome = 0;
     std::atomic<bool> m_isMetronomeOfSongs = false;
     std::atomic<bool> m_hasSwitchedOff = false;

@@ -244,7 +244,11 @@ void WsCorvinaConfiguration::updateTime(const WsNodeEngine& node, UpdateMode mod
         m_isTempoDue = true;
     if (m_isTempoDue && !followsMIDITempo()) {
         m_isTempoDue = false;
-        if (const float tempo = node.tempo(); PnIsTempo(tempo)) {
+        if (float tempo = node.tempo(); PnIsTempo(tempo)) {
+            // The next patch of a song keeps the tempo that its first loop has given.
+            const auto tempoOfLoops = float(PnTransportGetTempoOfLoops(pelionDocument()));
+            if (hasOwnTempo && std::exchange(m_tempoOfPatch, tempo) == tempo && mode == PatchChange && tempoOfLoops > 0)
+                tempo = tempoOfLoops;
             PnTransportSetPatchTempo(pelionDocument(), &node, tempo, hasNewSource);
             announceTempo(tempo);
         }

@@ -111,6 +111,32 @@ TEST_F(Tempo, aPatchThatIsPlayedTakesThatOfTheSetItIsMovedInto)
     EXPECT_EQ(configuration.tempo(), 99) << "it has stayed in its set";
 }
 
+TEST_F(Tempo, thatTheFirstLoopHasGivenStaysInTheNextPatchOfTheSong)
+{
+    const auto chorus = addPatch("Chorus");
+    const auto request = addPatch("Request");
+    for (const auto& [node, tempo] : {std::pair(patch, 100), std::pair(chorus, 100), std::pair(request, 84)}) {
+        node->engineNode()->setHasTempo(true);
+        node->engineNode()->setTempo(float(tempo));
+    }
+    auto& transport = project()->transport;
+    const auto tempoAt = [&](const auto& node) {
+        changeTo(node);
+        return transport.tempo.load();
+    };
+    EXPECT_EQ(tempoAt(patch), 100);
+    transport.setTempo(97.5);
+    transport.tempoOfLoops = 97.5;
+    EXPECT_EQ(tempoAt(chorus), 97.5);
+    EXPECT_EQ(configuration.tempo(), 97.5F);
+    (void)tempoAt(document.concert());
+    EXPECT_EQ(tempoAt(patch), 97.5) << "the concert was only looked at";
+    EXPECT_EQ(tempoAt(request), 84);
+    transport.setTempo(97.5);
+    transport.tempoOfLoops = 0;
+    EXPECT_EQ(tempoAt(request), 84) << "the loops are cleared";
+}
+
 TEST_F(Tempo, thatIsTypedForAnotherPatchWaitsForTheEndOfTheSong)
 {
     auto& transport = project()->transport;

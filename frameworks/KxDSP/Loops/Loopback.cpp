@@ -235,11 +235,12 @@ LoopPlugIn::Playing Loopback::playing() const
 {
     const Head& head = m_heads[Main];
     const bool plays = head.tape && m_take != Take::First;
-    return {plays, plays, double(plays ? head.frame : m_rest) / sampleRate(), false, m_endOfBlock};
+    return {plays, plays, double(plays ? head.frame : m_rest) / sampleRate(), false, m_keepsTime, m_endOfBlock};
 }
 
 void Loopback::playOn(const Playing& before)
 {
+    m_keepsTime = before.keepsTime;
     if (m_tape.hasNews())
         m_tape.takeNews();
     m_tape.letGoOfPrevious();
@@ -295,7 +296,7 @@ void Loopback::obeyControls(int32_t position)
             moveControl(Play, 0);
     }
     if (takePress(Clear))
-        return clear();
+        return clear(position);
     if (takePress(ReturnToStart) && m_take != Take::First) {
         m_rest = 0;
         if (m_heads[Main].tape)
@@ -362,11 +363,18 @@ void Loopback::followSong(int32_t position)
     const bool hasJumped = songHasJumped(now);
     if (!isOn(Sync) || !now.isPlaying)
         return;
+    keepTime(now);
     const int64_t frame = m_heads[Main].frame;
     const int64_t length = tape()->length;
     const bool isInTempo = std::abs(quantity(Tempo) / now.tempo - 1) < sameTempo;
     if (const int64_t way = wayToSong(frame, isInTempo ? length : 0, hasJumped, now); way != 0)
         playFrom(wrapped(frame + way, length));
+}
+
+void Loopback::keepTime(const KxDSPSongPosition& song)
+{
+    if (isOn(Sync) && song.isPlaying && songClock() && !std::exchange(m_keepsTime, true))
+        songClock()->loopJoins();
 }
 
 void Loopback::forgetTake()
@@ -378,8 +386,11 @@ void Loopback::forgetTake()
     m_endOfFirst.reset();
 }
 
-void Loopback::clear()
+// Without any loop, the clock that a first take has started stops, so that the next first take gives the tempo again.
+void Loopback::clear(int32_t position)
 {
+    if (std::exchange(m_keepsTime, false) && songClock() && songClock()->loopLeaves())
+        songClock()->endLead(nullptr, position);
     stop();
     forgetTake();
     m_rest = 0;
@@ -461,8 +472,9 @@ void Loopback::keepSongPlaying(int32_t position)
         songClock()->lead(nullptr, position, now.beats);
 }
 
-void Loopback::beginTake()
+void Loopback::beginTake(int32_t position)
 {
+    keepTime(song(position));
     m_wait.reset();
     int64_t late = std::exchange(m_lateness, 0);
     if (isEmpty()) {
@@ -586,6 +598,7 @@ void Loopback::takeTempo(int32_t position, int64_t length)
     moveControl(Tempo, controls()[Tempo].valueOf(now.tempo * number / bars));
     if (KxDSPSongClock* clock = songClock()) {
         clock->setTempo(quantity(Tempo));
+        clock->tempoOfLoops = quantity(Tempo);
         clock->lead(nullptr, position, 0);
     }
     request(HostRequest::TakeTempo);
@@ -609,7 +622,7 @@ int32_t Loopback::framesToNextEvent(int32_t frames) const
 void Loopback::act(int32_t position)
 {
     if (m_wait == 0)
-        m_take == Take::Waiting ? beginTake() : endLaterTake();
+        m_take == Take::Waiting ? beginTake(position) : endLaterTake();
     if (m_take != Take::First)
         return;
     const int64_t frame = m_heads[Main].frame;

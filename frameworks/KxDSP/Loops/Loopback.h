@@ -79,13 +79,14 @@ private:
     void stop();
     int64_t restInSong(int32_t position) const;
     void followSong(int32_t position);
+    void keepTime(const KxDSPSongPosition& song);
     void forgetTake();
-    void clear();
+    void clear(int32_t position);
     void playFrom(int64_t frame);
     void wantTake(int32_t position);
     void keepSongPlaying(int32_t position);
     void remember(const Sound& input, int32_t frames);
-    void beginTake();
+    void beginTake(int32_t position);
     void recordLatest(int64_t frames);
     void wantEndOfTake(int32_t position);
     void endFirstTake(int64_t length);
@@ -124,6 +125,7 @@ private:
     int64_t m_lateness = 0;                   // frames since the bar on which the take that starts now should have
     std::optional<int64_t> m_endOfFirst;      // intended length of the first take
     bool m_recordWasOn = false;
+    bool m_keepsTime = false;                    // the song clock counts this loop
     std::array<std::vector<float>, 2> m_latest;  // the last input, for takes that start late: a ring
     int64_t m_numLatest = 0;                     // frames written to it
 };

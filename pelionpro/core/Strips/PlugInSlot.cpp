@@ -54,6 +54,8 @@ PlugInSlot::~PlugInSlot()
         m_playing->clock->endLead(m_playing->leader, {});
         if (m_playing->state.needsMetronome)
             m_playing->clock->removeSongWithMetronome();
+        if (m_playing->state.keepsTime)
+            m_playing->clock->loopLeaves();
     }
     if (m_live)
         m_engine->DisposePlug(&m_live->node);
@@ -139,6 +141,8 @@ void PlugInSlot::playOn(Transport& transport)
         loop->playOn(before->state);
     else if (before->state.needsMetronome)
         transport.removeSongWithMetronome();
+    else if (before->state.keepsTime)
+        transport.loopLeaves();
 }
 
 void PlugInSlot::playOnInPlaceOf(PlugInSlot& before, Transport& transport)

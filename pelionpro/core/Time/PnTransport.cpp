@@ -76,6 +76,11 @@ double PnTransportGetTempoOfSongs(PNDOCUMENT document)
     return document ? document->transport.tempoOfSongs.load() : 0;
 }
 
+double PnTransportGetTempoOfLoops(PNDOCUMENT document)
+{
+    return document ? document->transport.tempoOfLoops.load() : 0;
+}
+
 double PnTransportGetTempo(PNDOCUMENT document) { return document ? document->transport.latestTempo() : 0; }
 
 double PnTransportGetPlayedTempo(PNDOCUMENT document) { return document ? document->transport.tempo.load() : 0; }

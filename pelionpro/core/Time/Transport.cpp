@@ -28,8 +28,15 @@ constexpr double kLatestRequest = 2;    // later ones come from before a break
 
 void Transport::start(bool rewinds)
 {
+    m_isOfLoops = false;
     uint32_t wish = m_wish;
     while (!m_wish.compare_exchange_weak(wish, (wish | kPlays) + (rewinds ? kRewind : 0))) {}
+}
+
+void Transport::stop()
+{
+    m_isOfLoops = false;
+    m_wish &= ~kPlays;
 }
 
 int64_t Transport::position() const
@@ -259,6 +266,7 @@ void Transport::obey(const Request& request, int32_t frame, int32_t late)
     case Request::Lead:
         if (m_followsOutside)
             break;
+        m_isOfLoops = !request.leader;
         if (const void* before = m_leader.exchange(request.leader); before != request.leader) {
             forgetOvertaken(request.leader);
             if (before)
@@ -274,6 +282,8 @@ void Transport::obey(const Request& request, int32_t frame, int32_t late)
         }
         break;
     case Request::EndLead:
+        if (!request.leader && (m_leader || !m_isOfLoops || m_isMetronomeOn))
+            break;
         if (m_countedIn == request.leader)
             m_endOfCountIn = kNoCountIn;
         forgetOvertaken(request.leader);
@@ -478,7 +488,7 @@ std::optional<Transport::Beat> Transport::advance(int32_t frames, double rate, i
         done = frame;
         const Request request = m_waiting[next];
         dropRequests(next, 1, nullptr);
-        if (request.kind == Request::EndLead)
+        if (request.kind == Request::EndLead && request.leader)
             dropRequests(0, next, request.leader);
         obey(request, frame, frame - due);
     }

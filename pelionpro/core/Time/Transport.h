@@ -40,7 +40,7 @@ public:
     PnMeter latestMeter() const;
 
     void start(bool rewinds);
-    void stop() { m_wish &= ~kPlays; }
+    void stop();
     bool isPlaying() const { return m_wish & kPlays; }
     // True if the transport is stopped and advance() has nothing to do.
     bool isAtRest() const { return !isPlaying() && m_followedWish == m_wish && m_numRequests == m_numDone; }
@@ -139,6 +139,7 @@ private:
     std::atomic<uint32_t> m_wish = 0;
     std::atomic<uint32_t> m_followedWish = 0;
     std::atomic<bool> m_isMetronomeOn = false;
+    std::atomic<bool> m_isOfLoops = false;     // it plays only since a loop's first take has started it
     std::atomic<double> m_tempoAfterSong = 0;  // 0: none
     static constexpr PnMeter kNoMeter {0, 0};
     std::atomic<PnMeter> m_meterAfterSong = kNoMeter;

@@ -319,6 +319,52 @@ TEST(SongTime, isAlsoThatOfLoops)
     band.expectSecondBeats(bar, "the loop was sent back");
 }
 
+// So that a bad first take can be repeated, and the next song has its own tempo.
+TEST(SongTime, isGivenAnewByTheFirstTakeAfterAllLoopsAreCleared)
+{
+    Band band;
+    std::vector<std::unique_ptr<Loopback>> loops;
+    for (int i = 0; i < 2; ++i) {
+        band.addLoop();
+        loops.push_back(std::move(band.loop));
+    }
+    const auto play = [&](double seconds) {
+        for (const int64_t end = band.now + int64_t(seconds * kRate); band.now < end;) {
+            for (const auto& each : loops)
+                (void)band.process(*each);
+            band.endBlock();
+        }
+    };
+    const auto record = [&](Loopback& loop, double seconds) {
+        loop.SetControlValue(Loopback::Record, 1);
+        play(seconds);
+        loop.SetControlValue(Loopback::Record, 0);
+        play(0.1);
+    };
+    const auto clear = [&](Loopback& loop) {
+        loop.SetControlValue(Loopback::Clear, 1);
+        play(0.1);
+        return !band.transport.isPlaying();
+    };
+    record(*loops[0], 2.4);
+    EXPECT_NEAR(band.transport.tempo, 100, 0.2);
+    record(*loops[1], 5);
+    EXPECT_FALSE(clear(*loops[0])) << "the other loop still needs the clock";
+    record(*loops[0], 3);
+    EXPECT_NEAR(band.transport.tempo, 100, 0.2);
+    EXPECT_FALSE(clear(*loops[1]));
+    EXPECT_TRUE(clear(*loops[0]));
+    record(*loops[0], 3);
+    EXPECT_NEAR(band.transport.tempo, 80, 0.2);
+
+    band.transport.setMetronomeOn(true);
+    EXPECT_FALSE(clear(*loops[0])) << "the click goes on";
+    band.transport.setMetronomeOn(false);
+    band.transport.start(true);
+    record(*loops[0], 3);
+    EXPECT_FALSE(clear(*loops[0])) << "the user has started the clock";
+}
+
 // A press shortly after the beginning of a bar is meant for that bar, unless that is the count-in.
 TEST(SongTime, beginsTheTakeOfALoopWhoseRecordWasPressedInTheCountIn)
 {
