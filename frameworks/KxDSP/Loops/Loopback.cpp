@@ -11,6 +11,7 @@ constexpr double kLowestTempo = 40;
 constexpr double kHighestTempo = 240;
 constexpr double kSecondsAhead = 4;
 constexpr double kLatestPress = 0.15;  // in seconds; Record is still meant for the bar that has just begun
+constexpr double kShortestLoop = 0.25;  // in seconds; a shorter first take is a switch that was pressed twice
 
 int64_t wrapped(int64_t frame, int64_t length) { return (frame % length + length) % length; }
 
@@ -524,6 +525,8 @@ void Loopback::wantEndOfTake(int32_t position)
                 m_endOfFirst = length;
             if (*m_endOfFirst <= length)
                 endFirstTake(*m_endOfFirst);
+        } else if (double(length) < kShortestLoop * sampleRate()) {
+            clear(position);
         } else {
             storeTempo(now.tempo);
             if (isOn(Sync))

@@ -83,6 +83,16 @@ TEST_F(LoopbackPlugIn, theFirstTakeGivesTheTempoWhenTheSongStandsStill)
     }
 }
 
+TEST_F(LoopbackPlugIn, aSwitchThatIsPressedTwiceMakesNoLoop)
+{
+    record(sine(0.2, 100));
+    EXPECT_EQ(peak(play(1), 0.1), 0);
+    EXPECT_EQ(plugIn.GetControlValue(Loopback::Play), 0);
+    EXPECT_TRUE(waveform()->isEmpty());
+    record(sine(1, 100));
+    EXPECT_GT(peak(play(1), 0.1), 0.4);
+}
+
 TEST_F(LoopbackPlugIn, takesBeginAndEndOnTheSongsBars)
 {
     for (const double seconds : {3.8, 4.15}) {  // two bars last 4
