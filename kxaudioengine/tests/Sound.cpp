@@ -285,6 +285,36 @@ TEST_F(SoundTest, effectsRingOutAfterTheirSource)
     EXPECT_EQ(measureSound(file, 2).peak, 0);
 }
 
+// As the reverb of a former patch.
+TEST_F(SoundTest, anEffectThatStillSoundsFadesWhileItsAuxFallsAsleep)
+{
+    CMDConfiguration::SelectFeature(kFeatureReducedEngine, true);
+    CMDConfiguration::SelectFeature(kFeatureStreamSleep, true);
+    addTone(0, 2);
+    const StreamInputDescriptor bus {.kind = kBusStream, .index = 0};
+    engine->SetStreamMode(kAuxStream, 0, kModeStereo);
+    engine->SetStreamInput(kAuxStream, 0, &bus);
+    engine->SetStreamOutput(kAuxStream, 0, 3, -1);
+    engine->SetStreamVolume(kAuxStream, 0, 90, 90);
+    engine->EnableStream(kAuxStream, 0, 1);
+    engine->StreamSetInfo(kAuxStream, 0, kStreamLive, 1);
+    engine->EnableStream(kBusStream, 0, 0);
+    insert<RingPlug>(kAuxStream, 0);
+    engine->SetInputMonitoring(1);
+    play(kSecond);
+    const double loud = record(kSecond / 10).peak;
+    ASSERT_GT(loud, 0.1);
+    engine->StreamSetInfo(kAuxStream, 0, kStreamSleep, 2000);
+    play(kSecond);
+    EXPECT_GT(record(kSecond / 10).peak, loud / 20);
+    play(kSecond * 8 / 10);
+    const double last = record(kSecond / 20).peak;
+    EXPECT_GT(last, 0);
+    EXPECT_LT(last, loud / 20) << "nothing that could be heard to end";
+    play(kSecond / 10);
+    EXPECT_EQ(record(kSecond / 10).peak, 0);
+}
+
 TEST_F(SoundTest, anEffectMaySoundAfterAnySilence)
 {
     CMDConfiguration::SelectFeature(kFeatureReducedEngine, true);

@@ -267,30 +267,43 @@ private:
         return false;
     }
 
-    // Counts down the stream's remaining tail, and fades out its last block.
+    // Counts down the stream's remaining tail. It fades meanwhile, as a reverb may still be loud.
     void runOutTail()
     {
+        constexpr Long secondsOfFade = 2;
+        float& gain = m_stream.playing.tailGain;
+        const float from = gain;
         Activity before = m_stream.activity;
-        if ((before.state == kAwake && m_stream.silenceMode) || before.tail < 0)
-            return;
+        if ((before.state == kAwake && m_stream.silenceMode) || before.tail < 0) {
+            gain = 1;
+            return fade(from, gain);
+        }
         const bool isLast = before.tail < m_block.frames;
         if (m_isSounding && !isLast)
-            return;
+            return fade(from, from);
+        const Long left = before.tail - m_block.frames;
         if (isLast)
-            fadeOut();
-        m_stream.activity.compare_exchange_strong(before, Activity { before.state, before.tail - m_block.frames });
+            gain = 0;
+        else if (before.tail <= secondsOfFade * m_block.parts.state.sampleRate)
+            gain *= float(left) / float(before.tail);
+        fade(from, gain);
+        if (isLast)
+            gain = 1;  // for the next time
+        m_stream.activity.compare_exchange_strong(before, Activity {before.state, left});
     }
 
-    void fadeOut()
+    void fade(float from, float to)
     {
-        const GainRamp down { 1, -1.0F / float(m_block.frames) };
+        if (from == 1 && to == 1)
+            return;
+        const GainRamp ramp {from, (to - from) / float(m_block.frames)};
         for (int side = 0; side < 2; ++side) {
             if (m_signal.channels[size_t(side)] && hasSlot(m_signal.format, side))
-                scale(m_signal.channels[size_t(side)], m_block.frames, down);
+                scale(m_signal.channels[size_t(side)], m_block.frames, ramp);
         }
         if (m_isReduced && m_stream.kind == kInstStream && !m_planned.chain.empty()) {
             for (const auto& output : m_planned.chain.front().plug->extraOutputs)
-                scale(writeExtraOutput(m_block, *output), m_block.frames, down);
+                scale(writeExtraOutput(m_block, *output), m_block.frames, ramp);
         }
     }
 

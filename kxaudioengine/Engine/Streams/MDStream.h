@@ -145,6 +145,7 @@ public:
         float loudness = 0;                      // sum of the peaks since the last check; above kSilence: audible
         SmoothGain auxGain;
         SmoothGain fileGain;        // for fading a track's file in and out
+        float tailGain = 1;         // while the stream falls asleep
         Long holdCountdown = 0;     // remaining frames to process after the sound has ended
         Long silenceCountdown = 0;  // remaining device periods of silence to write
     } playing;
