@@ -249,8 +249,10 @@ void PartPlayer::setUpOutsideInstruments(bool restoresValues)
             continue;
         greet(each);
         sendOutsideValues(each.destination, true, room);  // an instrument only takes its bank with the next program
-        if (each.program >= 0)
+        if (each.program >= 0) {
             send(each.destination, eventFromMessage(ProgramChange, uint8_t(each.program)));
+            expectMoves(each.destination);
+        }
         if (!restoresValues)
             sendOutsideValues(each.destination, false, room);
     }
@@ -302,6 +304,11 @@ void PartPlayer::greet(const OutsideInstrument& instrument)
         if (!held[key])
             send(destination, eventFromMessage(NoteOff, uint8_t(key), 0));
     }
+    expectMoves(destination);
+}
+
+void PartPlayer::expectMoves(const PartDestination& destination)
+{
     for (auto& moved : m_movedChannels)
         moved.isBehind |= moved.destination == destination;
 }

@@ -189,6 +189,8 @@ private:
     void setUpOutsideInstruments(bool restoresValues);
     void sendOutsideValues(const PartDestination& destination, bool areBanks, size_t& room) const;
     void greet(const OutsideInstrument& instrument);
+    // The instrument has lost what pedals and wheels had set, as with a new program, and gets their positions again.
+    void expectMoves(const PartDestination& destination);
     void handOverPedals();
     void followPositions();
     bool isNewTo(const Part& part, const Position& position) const;

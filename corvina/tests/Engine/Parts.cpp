@@ -621,6 +621,31 @@ TEST_F(Parts, anOutsideInstrumentGetsItsBankFirstAndAllItsValuesWhenItComesBack)
     EXPECT_EQ(performWith(3, false), "2:b4 0 6, 2:c4 48 0, 2:b4 7 90");
 }
 
+TEST_F(Parts, anOutsideInstrumentGetsThePedalAgainAfterItsProgram)
+{
+    const auto synthesizer = add(*first, 1, 0, 127, WsChannelType::ExternalInstrument);
+    synthesizer->MIDIOutputPort = lower;
+    synthesizer->MIDIOutputChannel = 5;
+    synthesizer->controllerTransformIn = midi::Expression;
+    synthesizer->controllerTransformOut = 74;
+    const auto performWith = [&](const WsNodeEngine& node, std::vector<OutsideInstrument> programs) {
+        auto performance = makePerformance(&node, concert.get(), nullptr);
+        performance->outsideInstruments = std::move(programs);
+        player.perform(std::move(performance));
+        player.runRequests();
+        return take();
+    };
+    const OutsideInstrument strings {.channelNumber = 1, .destination = {.port = lower, .channel = 5}, .program = 48};
+    performWith(*first, {strings});
+    EXPECT_EQ(play({0xB0, 11, 90}), "2:b4 74 90");
+    EXPECT_EQ(performWith(*first, {strings}), "");
+    EXPECT_EQ(performWith(*second, {}), "");
+    EXPECT_EQ(performWith(*first, {strings}), "2:c4 48 0, 2:b4 74 90");
+    player.renewOutsideInstruments();
+    player.runRequests();
+    EXPECT_EQ(take(), "2:c4 48 0, 2:b4 74 90");
+}
+
 // They all send to one port and channel, each of them all values.
 TEST_F(Parts, aPatchWithThousandsOfValuesForOutsideInstrumentsDoesNotFloodThem)
 {
