@@ -36,7 +36,7 @@ struct Learning : testing::Test {
     void receive(uint8_t status, int first = 0, int second = 0, uint64_t gap = 20 * ms)
     {
         auto activity =
-            MIDIActivity::of({Port::Hardware, 1}, eventFromMessage(status, uint8_t(first), uint8_t(second)));
+            MIDIActivity::of({Port::Hardware, port}, eventFromMessage(status, uint8_t(first), uint8_t(second)));
         activity.time = time += gap;
         NotificationCenter::defaultCenter().post(
             WsCorvinaEngine::MIDIActivityNotification, document.corvinaEngine(), activity);
@@ -50,6 +50,7 @@ struct Learning : testing::Test {
     void post(NotificationName<> name) { NotificationCenter::defaultCenter().post(name, &document); }
 
     uint64_t time = 1'000 * ms;
+    int port = 1;
     WsDocument document;
     const std::shared_ptr<WsControllerEventManager> manager = document.controllerEventManager();
     std::vector<WsController> learned;
@@ -174,6 +175,32 @@ TEST_F(Learning, takesTheFootSwitchThatIsPressedWhileTheBellowsNeverRest)
     EXPECT_EQ(learned.back().type(), WsController::ButtonMomentary);
     receive(0xB0, midi::Expression, 90, 900 * ms);
     EXPECT_EQ(learned.back().controllerID(), midi::Expression) << "moved again after a rest";
+}
+
+TEST_F(Learning, takesTheFootSwitchThatIsPressedWhileASequencerPlays)
+{
+    manager->setLearnMode(true);
+    const auto playSequence = [&] {
+        port = 2;
+        for (int key = 60; key < 64; ++key) {
+            receive(0x90, key, 100, 60 * ms);
+            receive(0x80, key, 0, 400 * ms);
+        }
+        port = 1;
+    };
+    playSequence();
+    EXPECT_EQ(learned.back().type(), WsController::Note);
+    receive(0xB0, 80, 127);
+    port = 2;
+    receive(0x90, 70, 100);
+    port = 1;
+    receive(0xB0, 80, 0);
+    playSequence();
+    EXPECT_EQ(learned.back().controllerID(), 80);
+    EXPECT_EQ(learned.back().type(), WsController::ButtonMomentary);
+    port = 2;
+    receive(0x90, 70, 100, 1500 * ms);
+    EXPECT_EQ(learned.back().type(), WsController::Note) << "pressed after a rest";
 }
 
 TEST_F(Learning, knowsSomeControlsByOneMessage)

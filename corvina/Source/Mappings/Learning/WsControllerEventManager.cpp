@@ -45,6 +45,11 @@ bool accompaniesBreath(const WsController& controller, const WsController& breat
         && controller.port() == breath.port();
 }
 
+bool isNote(const WsController& controller)
+{
+    return controller.controllerID() < 0 && controller.type() == WsController::Note;
+}
+
 bool isButton(const WsController& controller)
 {
     const int32_t type = controller.type();
@@ -102,8 +107,11 @@ void WsControllerEventManager::addToLearnQueue(const MIDIActivity& activity)
             return;
         const auto movement = movementBy(activity);
         controller = movement.controller;
-        if (m_last && m_last->controller.type() == WsController::Absolute && isButton(controller)
-            && controller != m_last->controller)
+        const bool isOtherButton = m_last && m_last->controller.type() == WsController::Absolute && isButton(controller)
+            && controller != m_last->controller;
+        const bool isBesideNotes =
+            m_last && isNote(m_last->controller) && controller.port() != m_last->controller.port();
+        if (isOtherButton || isBesideNotes)
             m_beforePress = m_last;
         m_last = movement;
     }
@@ -112,17 +120,19 @@ void WsControllerEventManager::addToLearnQueue(const MIDIActivity& activity)
 }
 
 // Breath, or the bellows of an accordion, which may send on several channels. It must not replace the button that the
-// user has pressed meanwhile.
+// user has pressed meanwhile. Nor must the notes of a sequencer replace what he moves on another device.
 bool WsControllerEventManager::neverRests(const MIDIActivity& activity)
 {
     if (!m_beforePress)
         return false;
     const auto& moving = m_beforePress->controller;
     const auto& controller = *activity.controller;
+    const bool isOfSequence = isNote(moving) && isNote(controller) && controller.port() == moving.port();
     const bool isSame = controller.port() == moving.port() && controller.controllerID() == moving.controllerID();
-    if (!isSame && !accompaniesBreath(controller, moving))
+    if (!isOfSequence && !isSame && !accompaniesBreath(controller, moving))
         return false;
-    if (activity.time >= m_beforePress->time + longestPause) {
+    constexpr uint64_t slowestNotes = 1'000'000;
+    if (activity.time >= m_beforePress->time + (isOfSequence ? slowestNotes : longestPause)) {
         m_beforePress.reset();
         return false;
     }
