@@ -214,10 +214,19 @@ TEST_F(StripSlots, whatIsMissingIsNamedWithItsPatches)
     outside->setMIDIOutputPort(WsMIDIFindOrCreatePort(Port::Hardware, false, 0, "Synth"));
     piano->setOutputIndexIsBus(mixer()->numOutputs(), false);
     const auto output = mixer()->nameForOutputWithIndexAbbreviate(mixer()->numOutputs(), false);
+    ASSERT_TRUE(piano->setCurrentPlugInIndexForSlot(plugIn("_IO_"), 1));
+    const auto effect = piano->currentPlugInForSlot(1);
+    constexpr int input = 4;
+    PnStripSetParam(document.pelionDocument(), piano->instID(), 1, input, effect->valueLimitOfParam(input) + 1);
+    const auto route = "Input " + effect->stringValueOfParamWithValue(input, effect->valueLimitOfParam(input) + 1);
 
     const auto sentences = missingThings::connectionsOf(document).join('\n');
     EXPECT_THAT(sentences.toStdString(), HasSubstr((output + " does not exist here: Intro.").toStdString()));
     EXPECT_THAT(sentences.toStdString(), HasSubstr("The MIDI output \"Synth\" is not connected: Intro."));
+    const auto sentence = "The effect I/O needs " + route + ", which does not exist here: Intro.";
+    EXPECT_THAT(sentences.toStdString(), HasSubstr(sentence.toStdString()));
+    effect->setBypass(true);
+    EXPECT_FALSE(missingThings::connectionsOf(document).contains(sentence));
     settle();
     click("Output");
     EXPECT_TRUE(item({"Change All", "Change all \"" + output + "\" to:"}));

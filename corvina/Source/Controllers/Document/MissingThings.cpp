@@ -54,13 +54,15 @@ QStringList sentences(const PatchesByThing& things, const QString& text)
 
 QStringList missingRoutes(const WsDocument& document)
 {
-    PatchesByThing outputs, inputs, instruments;
+    PatchesByThing outputs, inputs, effects, instruments;
     for (const auto& node : document.concert()->allNodes()) {
         for (const auto& channel : node->channels()) {
             if (!deviceRoutes::hasOutput(*channel))
                 add(outputs, deviceRoutes::outputName(*channel), {WsPatchListController::titleOf(*node)});
             if (!deviceRoutes::hasInput(*channel))
                 add(inputs, deviceRoutes::inputName(*channel), {WsPatchListController::titleOf(*node)});
+            for (const auto& route : deviceRoutes::missingOutsideEffects(*channel))
+                add(effects, route, {WsPatchListController::titleOf(*node)});
             const auto port = channel->MIDIOutputPort();
             if (channel->type() == WsChannelType::ExternalInstrument && WsMIDIPortIsOffline(port))
                 add(instruments, quoted(WsMIDIPortName(port)), {WsPatchListController::titleOf(*node)});
@@ -70,6 +72,7 @@ QStringList missingRoutes(const WsDocument& document)
     if (!result.isEmpty())
         result << tr("To use others, click a channel strip's output or input in one of these patches, and choose "
                      "Change All.");
+    result += sentences(effects, tr("The effect I/O needs %1, which does not exist here"));
     return result + sentences(instruments, tr("The MIDI output %1 is not connected"));
 }
 

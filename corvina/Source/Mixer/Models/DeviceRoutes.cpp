@@ -1,5 +1,7 @@
 #include "corvina/Source/Mixer/Models/DeviceRoutes.h"
 
+#include "corvina/Source/Mixer/Models/ChannelParameters.h"
+#include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Models/ConcertDocument.h"
@@ -48,6 +50,20 @@ QString deviceRoutes::outputName(const WsAbstractChannel& channel)
         return {};
     return output->isBus ? mixer.nameForBusWithIndex(output->index)
                          : mixer.nameForOutputWithIndexAbbreviate(output->index, false);
+}
+
+QStringList deviceRoutes::missingOutsideEffects(const WsAbstractChannel& channel)
+{
+    QStringList result;
+    for (int slot = 0; slot < plugInSlotCount && PnAudioGetNumOutputs() > 0; ++slot) {
+        const auto plugIn = channel.currentPlugInForSlot(slot);
+        const bool isUsed = plugIn && plugIn->isOutsideEffect() && !plugIn->isBypass();
+        for (int i = 0; isUsed && i < plugIn->numberOfParams(); ++i) {
+            if (const auto value = plugIn->longValueOfParam(i); value > plugIn->valueLimitOfParam(i))
+                result << plugIn->paramName(i) + ' ' + plugIn->stringValueOfParamWithValue(i, value);
+        }
+    }
+    return result;
 }
 
 int deviceRoutes::chosenOutput(const QString& preference)

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <QString>
+#include <QStringList>
 
 class WsAbstractChannel;
 
@@ -16,6 +17,9 @@ bool hasOutput(const WsAbstractChannel& channel);
 // Such as "Input 3" and "Output 5-6". Also for buses.
 QString inputName(const WsAbstractChannel& channel);
 QString outputName(const WsAbstractChannel& channel);
+
+// The outputs and inputs that "I/O" uses in this channel, and that do not exist here.
+QStringList missingOutsideEffects(const WsAbstractChannel& channel);
 
 // The pair of outputs that the user has chosen in a preference, such as "metronomeOutputIndex". If the device lacks it
 // and he chooses another one, his choice still returns with the larger device: a click for the stage's in-ears must not

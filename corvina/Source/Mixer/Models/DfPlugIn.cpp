@@ -82,6 +82,7 @@ qint32 DfPlugIn::productID() const { return record() ? record()->productID : 0; 
 bool DfPlugIn::isPelionPlugIn() const { return record() && record()->isOwn; }
 bool DfPlugIn::isInstrument() const { return record() && record()->isInstrument; }
 bool DfPlugIn::isSampler() const { return record() && record()->typeCode == bytes::fourCC("SAM1"); }
+bool DfPlugIn::isOutsideEffect() const { return record() && record()->typeCode == bytes::fourCC("_IO_"); }
 QString DfPlugIn::shortName() const { return state().shortName; }
 
 bool DfPlugIn::isSameChoice(const DfPlugIn& other) const

@@ -44,6 +44,8 @@ public:
     bool isInstrument() const;
     // True for the program's own sampler, which plays instrument files.
     bool isSampler() const;
+    // True for "I/O", which sends the sound through an effect outside.
+    bool isOutsideEffect() const;
     QString menuName() const;
     virtual QString maker() const;  // empty for the program's own
     // Whether both are the same item in a menu of plug-ins.
