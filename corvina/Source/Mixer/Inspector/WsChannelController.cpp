@@ -388,8 +388,9 @@ QString WsChannelController::multitimbralPanelTitle() const
 
 QString WsChannelController::channelHeader() const
 {
-    const auto instrument = channel() ? channel()->currentPlugInForSlot(0) : nullptr;
-    return QStringLiteral("%1 %2").arg(instrument ? instrument->shortName() : QString(), tr("MIDI Channel")).trimmed();
+    const auto plugIn = channel() ? channel()->currentPlugInForSlot(0) : nullptr;
+    const bool isInstrument = plugIn && plugIn->isInstrument();  // an instrument outside has its first effect there
+    return QStringLiteral("%1 %2").arg(isInstrument ? plugIn->shortName() : QString(), tr("MIDI Channel")).trimmed();
 }
 
 void WsChannelController::openMultitimbralPanel()
