@@ -34,7 +34,8 @@ bool isCurrent(const FileCopy& copy, const FileCopy& source, const fs::path& fol
 {
     const fs::path path = copy.path;
     std::error_code error;
-    return path.parent_path() == folder && isSameState(source, copy) && fs::is_regular_file(path, error);
+    return path.parent_path() == folder && isSameState(source, copy) && fs::is_regular_file(path, error)
+        && isCopyThere(copy);
 }
 
 bool isInstrumentFile(const std::string& path) { return CSamplerInst(false).Load(CFileRef(path.c_str())) == kFileOk; }
@@ -269,7 +270,7 @@ int32_t FileCollector::takeInstrument(const std::string& path)
     }
     const auto former = known == copies.end() ? fs::path() : fs::path(known->second.path);
     const bool keepsName = former.parent_path() == m_folder.instruments();
-    state.path = saveInstrument(instrument, *source, keepsName ? former : *source, status);
+    setCopy(state, saveInstrument(instrument, *source, keepsName ? former : *source, status));
     state.checksum = checksumOfFile(*source);
     if (!state.path.empty())
         copies[path] = state;
@@ -443,7 +444,7 @@ fs::path FileCollector::copy(const fs::path& source, const fs::path& folder, IsK
         // Without room for a new copy, the instrument cannot go on with an old one.
         m_hasNewCopy = m_hasNewCopy || (!isKnown && (!name.empty() || known != copies.end()));
         if (!name.empty()) {
-            state.path = folder / name;
+            setCopy(state, folder / name);
             copies[source.string()] = state;
         }
     }

@@ -21,6 +21,20 @@ FileCopy stateOf(const fs::path& file, const fs::path& copy)
                  : FileCopy {.path = copy, .size = size, .time = time.time_since_epoch().count(), .isUsed = true};
 }
 
+void setCopy(FileCopy& copy, const fs::path& path)
+{
+    const auto now = stateOf(path, path);
+    copy.path = path;
+    copy.copySize = now.size;
+    copy.copyTime = now.time;
+}
+
+bool isCopyThere(const FileCopy& copy)
+{
+    const auto now = stateOf(copy.path, copy.path);
+    return !now.path.empty() && now.size == copy.copySize && now.time == copy.copyTime;
+}
+
 bool isSameState(const FileCopy& a, const FileCopy& b) { return a.size == b.size && a.time == b.time; }
 
 bool haveSameContents(const fs::path& a, const fs::path& b)

@@ -18,6 +18,9 @@ struct FileCopy {
     uintmax_t size = 0;
     int64_t time = 0;
     uint32_t checksum = 0;    // only of instruments whose copies refer to other samples
+    // State of the copy then. Somebody else can exchange it, or a backup on another disk can take the project's place.
+    uintmax_t copySize = 0;
+    int64_t copyTime = 0;
     bool isUsed = false;      // whether the last save needed the original
     bool isOutdated = false;  // whether the original was changed after that
 
@@ -27,6 +30,10 @@ using FileCopies = std::map<std::string, FileCopy>;  // key: path of the origina
 
 // Describes a copy that is made of the file now; the path is empty if the file does not exist.
 FileCopy stateOf(const std::filesystem::path& file, const std::filesystem::path& copy);
+// Sets the path and state of the copy.
+void setCopy(FileCopy& copy, const std::filesystem::path& path);
+// Whether the copy is still as it was then.
+bool isCopyThere(const FileCopy& copy);
 // Compares the sizes and times of originals.
 bool isSameState(const FileCopy& a, const FileCopy& b);
 bool haveSameContents(const std::filesystem::path& a, const std::filesystem::path& b);

@@ -357,6 +357,24 @@ TEST_F(ProjectFolders, giveFilesOfOneNameTwoNamesAndCopyEachOnce)
                                  "Samples/Samples/Square.wav", "Samples/Samples/Square 2.wav"}));
 }
 
+// As when a backup on another disk takes the place of the project.
+TEST_F(ProjectFolders, takeNoOtherSongForTheirCopy)
+{
+    const auto song = makeSound(stage.folder, "library/River.wav", "synth 2 sine 330");
+    addSong(song);
+    ASSERT_TRUE(save(concert));
+    const auto copy = show / "Audio Files/River.wav";
+    const auto time = fs::last_write_time(copy);
+    fs::remove(copy);
+    fs::copy_file(makeSound(stage.folder, "Old.wav", "synth 2 sine 220"), copy);
+    fs::last_write_time(copy, time - std::chrono::hours(24));
+
+    ASSERT_TRUE(save(concert));
+    const auto other = show / "Audio Files/River 2.wav";
+    EXPECT_TRUE(pelion::haveSameContents(song, other));
+    EXPECT_EQ(stage.document->storedPath(song), other);
+}
+
 TEST_F(ProjectFolders, findAnInstrumentWhoseCopyGotAnotherName)
 {
     const int32_t piano = stage.addSampler(0);
