@@ -1,5 +1,6 @@
 #include "platform/base/FilesBelow.h"
 
+#include "platform/base/HangingDisks.h"
 #include "platform/base/LargestSizes.h"
 #include "platform/base/Log.h"
 
@@ -22,7 +23,7 @@ std::vector<fs::directory_entry> itemsIn(const fs::path& folder, size_t most)
 
 std::vector<fs::directory_entry> visibleItemsIn(const fs::path& folder)
 {
-    auto items = itemsIn(folder, mostItemsOfFolder);
+    auto items = doesDiskAnswer(folder) ? itemsIn(folder, mostItemsOfFolder) : std::vector<fs::directory_entry>();
     std::erase_if(items, [](const auto& item) {
         const auto& path = item.path().native();  // filename() would take as long as listing the folder
         return path[path.rfind('/') + 1] == '.';
@@ -33,6 +34,8 @@ std::vector<fs::directory_entry> visibleItemsIn(const fs::path& folder)
 std::vector<fs::path> filesBelow(const fs::path& folder, const FilesWanted& wanted)
 {
     std::vector<fs::path> files;
+    if (!doesDiskAnswer(folder))
+        return files;
     std::error_code error;
     fs::recursive_directory_iterator item(folder, fs::directory_options::skip_permission_denied, error);
     for (size_t count = 0; !error && item != end(item); item.increment(error)) {

@@ -227,11 +227,12 @@ QStringList WsPreferences::buildSupportFolderListWithDocumentCreateUserFolder(
     const QString& folderName, bool withDocument, bool createUserFolder)
 {
     const auto usersFolder = userApplicationSupportFolder() + "/" + folderName;
-    if (createUserFolder && !QFileInfo::exists(usersFolder))
+    if (createUserFolder && doesDiskAnswer(usersFolder) && !QFileInfo::exists(usersFolder))
         makeFolderOfUser(usersFolder);
     QStringList folders;
     for (const auto& place : supportPlaces(withDocument && documentScanningEnabled()))
         folders.append(place + "/" + folderName);
+    folders = foldersThatAnswer(folders);
     folders.removeIf([](const QString& folder) { return !QFileInfo(folder).isDir(); });
     return folders;
 }

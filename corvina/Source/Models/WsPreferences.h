@@ -75,7 +75,8 @@ public:
     // The subfolder with the sampler's instruments.
     static constexpr const char* samplerInstrumentFolderName = "Sampler/Sampler Instruments";
 
-    // The existing folders of that name. `createUserFolder` creates the user's folder if it is missing.
+    // The existing folders of that name, without those on disks that do not answer. `createUserFolder` creates the
+    // user's folder if it is missing.
     static QStringList buildSupportFolderListWithDocumentCreateUserFolder(
         const QString& folderName, bool withDocument, bool createUserFolder);
     // Whether these include the open concert: the preference "scanConcerts", read only once.

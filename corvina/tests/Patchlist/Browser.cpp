@@ -9,6 +9,7 @@
 #include "platform/model/application/UserSettings.h"
 #include "platform/testing/AnotherUser.h"
 #include "platform/testing/Benchmark.h"
+#include "platform/testing/HangingServer.h"
 
 namespace {
 
@@ -83,6 +84,28 @@ TEST_F(BrowserTest, opensEqualFoldersOfSeveralPlacesTogether)
     clickRow(browser, "Mine", 1);
     EXPECT_TRUE(waitForChoice({path("factory/Keys"), path("user/Keys/Mine.cst")}));
     EXPECT_TRUE(isUpToDate(browser));
+}
+
+// As when a band shares its sounds on a server.
+TEST_F(BrowserTest, showsTheOtherFoldersWhileANetworkDiskHangs)
+{
+    const HangingServer server(folder);
+    if (!server.isThere)
+        GTEST_SKIP() << "nothing can be mounted here";
+    write({"factory/Pad.cst", "real/Keys/Grand.cst"});
+    root->makeItems = [this]() -> WsBrowserItems {
+        return {std::make_shared<WsBrowserFileSystemItem>(&*controller,
+            WsBrowserFileSystemItem::Configuration {
+                .tag = fileTag, .basePaths = {path("factory"), path("disk")}, .extensions = {"cst"}})};
+    };
+    controller->reload("all");
+    EXPECT_EQ(titlesIn(browser, 0), "Keys> Pad");
+    server.hang();
+    controller->reload(path("disk/Keys/Grand.cst"));
+    EXPECT_EQ(titlesIn(browser, 0), "Pad");
+    server.answer();
+    controller->reload(path("disk/Keys/Grand.cst"));
+    EXPECT_EQ(found(), "Keys/Grand");
 }
 
 TEST_F(BrowserTest, listsNamesAsFileManagersDo)

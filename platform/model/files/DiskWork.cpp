@@ -104,6 +104,14 @@ QStringList foldersThatHang(const QStringList& folders)
     return hanging;
 }
 
+QStringList foldersThatAnswer(const QStringList& folders)
+{
+    auto answering = folders;
+    answering.removeIf(
+        [hanging = foldersThatHang(folders)](const QString& folder) { return hanging.contains(folder); });
+    return answering;
+}
+
 bool isFileIn(const QString& folder, const QString& file)
 {
     return doesDiskAnswer(folder) && QFileInfo(folder + '/' + file).isFile();

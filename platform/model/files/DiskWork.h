@@ -53,5 +53,6 @@ auto readInTime(Read read)
 // The same as in platform/base/HangingDisks.h.
 bool doesDiskAnswer(const QString& folder);
 QStringList foldersThatHang(const QStringList& folders);
+QStringList foldersThatAnswer(const QStringList& folders);
 // Whether `folder` contains that file; also false if its disk does not answer.
 bool isFileIn(const QString& folder, const QString& file);

@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
+#include "corvina/Source/Controllers/Document/DiskWaiting.h"
 #include "corvina/Source/Controllers/Document/UnreportedChanges.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/EndOfSession.h"
@@ -209,6 +210,8 @@ void removeAutosavedConcert(const QString& copy)
     QFile::remove(copy + "/" + concertPackage::autosaveMember);  // hides incomplete copies
     QDir(copy).removeRecursively();
 }
+
+QString obstacleToAutosavedConcerts() { return doesDiskAnswer(folder()) ? QString() : stateOfDisk(folder()); }
 
 QList<FoundConcert> autosavedConcerts()
 {

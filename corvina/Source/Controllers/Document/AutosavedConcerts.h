@@ -51,6 +51,8 @@ struct FoundConcert {
     // The program that has written it still runs, on another computer with the same home folder.
     bool isOpenElsewhere = false;
 };
+// Empty, or why nobody knows these copies: their disk does not answer. What reads or writes them would wait for it.
+QString obstacleToAutosavedConcerts();
 // Newest first. A copy that this user's program has not written counts as an untitled concert. Only a few of those are
 // listed, as a library that somebody has sent can have thousands.
 QList<FoundConcert> autosavedConcerts();

@@ -165,7 +165,7 @@ void WsDocument::close()
     Document::close();
     m_autosavedConcert.remove();
     m_autosavedConcert.wait();
-    if (m_pelionDocument && autosavedConcerts().isEmpty())
+    if (m_pelionDocument && obstacleToAutosavedConcerts().isEmpty() && autosavedConcerts().isEmpty())
         PnDocumentAutosavedSounds(m_pelionDocument).allAreGone();
     documentDidResignMain();
     WsMIDIReturnAssignment();

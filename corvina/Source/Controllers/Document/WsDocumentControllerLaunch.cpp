@@ -90,9 +90,11 @@ void WsDocumentController::endTrial()
         settings().remove(untriedKey);
 }
 
-// Offers backup copies from a crash.
+// Offers backup copies from a crash. If their disk does not answer, the next start does.
 void WsDocumentController::offerAutosavedConcerts()
 {
+    if (!obstacleToAutosavedConcerts().isEmpty())
+        return;
     auto copies = autosavedConcerts();
     copies.removeIf([](const auto& found) { return found.isOpenElsewhere; });
     QStringList paths;

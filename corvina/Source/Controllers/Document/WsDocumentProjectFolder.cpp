@@ -245,6 +245,8 @@ bool WsDocument::cleanUpProject(DocumentError* error)
     };
     if (isStandardFolder(projectFolder()))
         return fail(textForStandardFolder(projectFolder()));
+    if (const auto obstacle = obstacleToAutosavedConcerts(); !obstacle.isEmpty())
+        return fail(obstacle);
     // Concerts that use the files can be anywhere. If one is overlooked, its files can be restored from the trash.
     std::vector<std::pair<fs::path, fs::path>> elsewhere;  // and where their files are relative to
     for (const auto& found : autosavedConcerts())

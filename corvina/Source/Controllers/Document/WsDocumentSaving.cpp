@@ -486,6 +486,8 @@ void WsDocument::writeAutosavedCopy()
 {
     if (!pelionDocument())
         return;
+    if (const auto obstacle = obstacleToAutosavedConcerts(); !obstacle.isEmpty())
+        return didEndAutosaving(obstacle);
     const QScopedValueRollback autosaves(m_isAutosaving, true);
     const AutosavedSounds::Collecting collecting(PnDocumentAutosavedSounds(m_pelionDocument));
     const auto end = [this, copy = collecting.copy()](std::error_code problem) {

@@ -10,6 +10,7 @@
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/UI/Menus/MenuItems.h"
 #include "platform/base/FilesBelow.h"
+#include "platform/model/files/DiskWork.h"
 #include "platform/model/values/NameCollator.h"
 #include "platform/ui/Alert.h"
 
@@ -49,7 +50,8 @@ QStringList ScriptsMenu::scripts()
 
 void ScriptsMenu::fill()
 {
-    QDir().mkpath(userFolder());
+    if (doesDiskAnswer(userFolder()))
+        QDir().mkpath(userFolder());
     clear();
     addAction(tr("Open Script Editor"), this, &ScriptsMenu::openKorvanScriptEditor);
     addAction(tr("Open Scripts Folder"), this, &ScriptsMenu::openKorvanScriptFolder);

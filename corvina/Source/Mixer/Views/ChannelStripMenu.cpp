@@ -11,6 +11,7 @@
 #include "corvina/Source/UI/Menus/WsRadioMenu.h"
 #include "platform/base/FilesBelow.h"
 #include "platform/base/LargestSizes.h"
+#include "platform/model/files/DiskWork.h"
 #include "platform/model/files/LinkedFolders.h"
 #include "platform/model/values/InOneLine.h"
 #include "platform/model/values/NameCollator.h"
@@ -86,7 +87,7 @@ std::unique_ptr<QMenu> newChannelStripMenu(
 
     menu->addSeparator();
     for (const auto& stored : WsPreferences::recentChannelStripSettingsForChannelType(channel->type())) {
-        if (const auto path = expandPath(stored, {}); QFileInfo(path).isFile())
+        if (const auto path = expandPath(stored, {}); doesDiskAnswer(path) && QFileInfo(path).isFile())
             addMenuItem(*menu, QFileInfo(path).completeBaseName(), 0, [=](QAction*) { choose(path); });
     }
     menu->addSeparator();

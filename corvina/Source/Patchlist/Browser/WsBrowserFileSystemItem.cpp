@@ -5,6 +5,7 @@
 #include "corvina/Source/Patchlist/Browser/WsBrowser.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserMainController.h"
 #include "platform/base/LargestSizes.h"
+#include "platform/model/files/DiskWork.h"
 #include "platform/model/files/LinkedFolders.h"
 
 namespace {
@@ -27,21 +28,24 @@ bool addNew(const QStringList& folders, QSet<QString>& known)
 WsBrowserFileSystemItem::WsBrowserFileSystemItem(WsBrowserMainController* parent, const Configuration& configuration)
     : WsBrowserItem(parent, configuration.title, configuration.tag), m_configuration(configuration)
 {
-    parent->folders().watch(configuration.basePaths);
+    m_configuration.basePaths = foldersThatAnswer(configuration.basePaths);
+    parent->folders().watch(m_configuration.basePaths);
     m_fileList = parent->folders().entriesOf(foldersAt(configuration.subPath), configuration.extensions);
 }
 
 QString WsBrowserFileSystemItem::basepath(qsizetype index) const
 {
     const auto& basePaths = m_configuration.basePaths;
-    return index < basePaths.size() ? placeToRead(joined(basePaths[index], m_configuration.subPath)) : QString();
+    return index < basePaths.size() && doesDiskAnswer(basePaths[index])
+        ? placeToRead(joined(basePaths[index], m_configuration.subPath))
+        : QString();
 }
 
 // The folders that exist.
 QStringList WsBrowserFileSystemItem::foldersAt(const QString& subPath) const
 {
     QStringList folders;
-    for (const auto& basePath : m_configuration.basePaths) {
+    for (const auto& basePath : foldersThatAnswer(m_configuration.basePaths)) {
         const auto folder = placeToRead(joined(basePath, subPath));
         if (!folder.isEmpty() && !folders.contains(folder))
             folders.append(folder);
@@ -75,9 +79,11 @@ void WsBrowserFileSystemItem::updateCellAtIndex(WsBrowserCell& cell, int index)
 {
     const auto& [path, isFolder, isLink] = m_fileList->at(index);
     const auto& accepts = m_configuration.accepts;
-    cell.isEnabled = QFileInfo(path).isReadable() && (isFolder || !accepts || accepts(path));
+    const bool isThere = doesDiskAnswer(path.first(path.lastIndexOf('/')));
+    cell.isEnabled = isThere && QFileInfo(path).isReadable() && (isFolder || !accepts || accepts(path));
     cell.title = displayNameAt(index);
-    cell.setSmallIconForFile(path);
+    if (isThere)
+        cell.setSmallIconForFile(path);
 }
 
 bool WsBrowserFileSystemItem::findInItemAtIndex(const QString& text, int index)
@@ -89,7 +95,7 @@ std::shared_ptr<WsBrowserItem> WsBrowserFileSystemItem::setSelectionWithTagAndRe
     int tag, const QVariant& reference, WsBrowserPath& path, int* index)
 {
     const auto wanted = reference.toString();
-    if (wanted.isEmpty() || tag != this->tag())
+    if (wanted.isEmpty() || tag != this->tag() || !doesDiskAnswer(wanted))
         return nullptr;
     const auto wantedFile = QFileInfo(wanted).canonicalFilePath();
     const auto at = [&](int row) {
