@@ -9,6 +9,7 @@ namespace {
 
 constexpr double kLowestTempo = 40;
 constexpr double kHighestTempo = 240;
+constexpr double kUsualTempo = 105;
 constexpr double kSecondsAhead = 4;
 constexpr double kLatestPress = 0.15;  // in seconds; Record is still meant for the bar that has just begun
 constexpr double kShortestLoop = 0.25;  // in seconds; a shorter first take is a switch that was pressed twice
@@ -587,8 +588,9 @@ void Loopback::storeTempo(double tempo)
         moveControl(Tempo, *value);
 }
 
-// Sets the tempo so that the loop has 1, 2, 4, 8 or more bars, as nearly all loops have: with the smallest change that
-// is possible. Then the song starts where the take has ended.
+// Sets the tempo so that the loop has 1, 2, 4, 8 or more bars, as nearly all loops have: the one nearest to the present
+// tempo, or to a usual one if the present tempo is far off, as after another song. Then the song starts where the take
+// has ended.
 void Loopback::takeTempo(int32_t position, int64_t length)
 {
     const auto now = song(position);
@@ -597,7 +599,11 @@ void Loopback::takeTempo(int32_t position, int64_t length)
     const double most = std::floor(std::log2(kHighestTempo / now.tempo * bars));
     if (!(fewest <= most))
         return;
-    const double number = std::exp2(std::clamp(std::round(std::log2(bars)), fewest, most));
+    constexpr double far = 0.3;  // in octaves
+    const double nearest = std::round(std::log2(bars));
+    const double usual = std::round(std::log2(bars * kUsualTempo / now.tempo));
+    const bool isFar = std::abs(nearest - std::log2(bars)) > far;
+    const double number = std::exp2(std::clamp(isFar ? usual : nearest, fewest, most));
     moveControl(Tempo, controls()[Tempo].valueOf(now.tempo * number / bars));
     if (KxDSPSongClock* clock = songClock()) {
         clock->setTempo(quantity(Tempo));

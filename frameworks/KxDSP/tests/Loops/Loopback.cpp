@@ -58,6 +58,8 @@ TEST_F(LoopbackPlugIn, theFirstTakeGivesTheTempoWhenTheSongStandsStill)
     } cases[] = {{120, 1.92, 125}, {120, 2.4, 100}, {120, 3.84, 125}, {120, 0.3, 0},
         // 2, 4 and 8 bars, although 3, 5 and 9 would change the tempo less
         {120, 4.96, 60 * 8 / 4.96}, {120, 9.6, 100}, {120, 18, 60 * 32 / 18.0},
+        // after songs in other tempos, not twice as fast
+        {110, 6.4, 75}, {150, 4.8, 100},
         // The nearest number of bars would be too fast or too slow.
         {200, 1.98, 60 * 4 / 1.98}, {200, 1.7, 60 * 4 / 1.7}, {175, 1.95, 60 * 4 / 1.95}, {50, 6.3, 60 * 8 / 6.3}};
     for (const auto& [before, seconds, tempo] : cases) {
