@@ -32,7 +32,8 @@ void setCopy(FileCopy& copy, const fs::path& path)
 bool isCopyThere(const FileCopy& copy)
 {
     const auto now = stateOf(copy.path, copy.path);
-    return !now.path.empty() && now.size == copy.copySize && now.time == copy.copyTime;
+    const bool isSame = now.size == copy.copySize && now.time == copy.copyTime;
+    return !now.path.empty() && (isSame || now.time > copy.copyTime);
 }
 
 bool isSameState(const FileCopy& a, const FileCopy& b) { return a.size == b.size && a.time == b.time; }

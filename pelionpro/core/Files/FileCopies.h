@@ -32,7 +32,8 @@ using FileCopies = std::map<std::string, FileCopy>;  // key: path of the origina
 FileCopy stateOf(const std::filesystem::path& file, const std::filesystem::path& copy);
 // Sets the path and state of the copy.
 void setCopy(FileCopy& copy, const std::filesystem::path& path);
-// Whether the copy is still as it was then.
+// Whether the copy is still there. Newer contents are the user's, who has exported a new mix over it; an older file
+// comes from a backup.
 bool isCopyThere(const FileCopy& copy);
 // Compares the sizes and times of originals.
 bool isSameState(const FileCopy& a, const FileCopy& b);

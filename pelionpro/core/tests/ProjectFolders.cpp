@@ -375,6 +375,20 @@ TEST_F(ProjectFolders, takeNoOtherSongForTheirCopy)
     EXPECT_EQ(stage.document->storedPath(song), other);
 }
 
+// The guide says that new mixes are to be exported there.
+TEST_F(ProjectFolders, keepANewMixThatWasExportedOverTheirCopy)
+{
+    addSong(makeSound(stage.folder, "library/River.wav", "synth 2 sine 330"));
+    ASSERT_TRUE(save(concert));
+    const auto copy = show / "Audio Files/River.wav", mix = makeSound(stage.folder, "Mix.wav", "synth 3 sine 220");
+    fs::copy_file(mix, copy, fs::copy_options::overwrite_existing);
+    fs::last_write_time(copy, fs::file_time_type::clock::now() + std::chrono::seconds(3));
+    ASSERT_TRUE(save(concert));
+    EXPECT_EQ(filesIn(show), Files {"Audio Files/River.wav"});
+    open(concert);
+    EXPECT_TRUE(pelion::haveSameContents(mix, copy));
+}
+
 TEST_F(ProjectFolders, findAnInstrumentWhoseCopyGotAnotherName)
 {
     const int32_t piano = stage.addSampler(0);
