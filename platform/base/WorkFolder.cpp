@@ -69,14 +69,18 @@ bool isOlderThanThisStart(const HeldFolder& parent, const fs::path& folder)
 
 // Whether a program of this computer has created the folder and no longer runs. The computer for the stage and its
 // spare one are often copies of one disk, and have the same name and number: what is younger than this start, but not
-// from it, is the other one's.
+// from it, is the other one's. This program itself leaves one behind if the disk is removed while it saves: those that
+// it uses are locked, as soon as they are made.
 bool isFromKilledProgram(const HeldFolder& parent, const fs::path& folder)
 {
+    constexpr std::chrono::minutes longestMaking(1);
     const auto& name = folder.native();
     const auto& start = prefixOfThisStart();
     if (!name.starts_with(start))
         return name.starts_with(WorkFolder::prefix()) && isOlderThanThisStart(parent, folder);
     const auto process = pid_t(std::atoi(name.c_str() + start.size()));
+    if (process == ::getpid())
+        return ageOf(parent, folder).value_or(fs::file_time_type::duration()) > longestMaking;
     return process <= 0 || (::kill(process, 0) != 0 && errno != EPERM);
 }
 

@@ -270,6 +270,27 @@ TEST(WorkFolders, LeaveNothingBehindOnDisksThatNumberTheirItemsAnew)
     }
 }
 
+TEST(WorkFolders, AreDeletedWhenADiskIsBackThatWasRemovedDuringASave)
+{
+    const TemporaryFolder folder;
+    const auto age = [](const fs::path& left) {
+        fs::last_write_time(left, fs::file_time_type::clock::now() - std::chrono::hours(1));
+    };
+    const auto left = folder.path() / (WorkFolder::prefix(::getpid()) + "abc");
+    for (const char* inside : {"new/Live.concert", "old"})
+        fs::create_directories(left / inside);
+    folder.write((left.filename() / WorkFolder::mark).string());
+    fs::permissions(left, fs::perms::owner_all);
+    age(left);
+    const WorkFolder used(folder.path());
+    EXPECT_FALSE(fs::exists(left));
+
+    const auto place = fs::canonical(used.newPath("file").parent_path()).parent_path();
+    age(place);
+    const WorkFolder other(folder.path());
+    EXPECT_TRUE(fs::exists(place)) << "it is still used";
+}
+
 // He gives the name of a file that is being deleted to another one, to and fro.
 TEST(WorkFolders, DeleteNoFileThatTakesThePlaceOfAReplacedOne)
 {
