@@ -142,9 +142,11 @@ private:
         if (error && error != std::errc::no_such_file_or_directory) {
             std::error_code unknown;
             const auto known = fs::canonical(place, unknown);  // the concert's folder may be a HeldFolder
-            throw ArchiveError(
-                QCoreApplication::translate("WsDocument", "\"%1\" cannot be read: %2")
-                    .arg(QString::fromStdString(unknown ? place : known), QString::fromStdString(error.message())));
+            const auto reason = QString::fromStdString(error.message());
+            if (unknown)  // its disk was removed
+                throw ArchiveError(reason);
+            throw ArchiveError(QCoreApplication::translate("WsDocument", "\"%1\" cannot be read: %2")
+                                   .arg(QString::fromStdString(known), reason));
         }
     }
 
