@@ -5,6 +5,8 @@
 #include <filesystem>
 
 #include "kxaudioengine/Sampler/Instrument/CSamplerFile.h"
+#include "kxfiles/Source/AudioFileInfo.h"
+#include "kxfiles/Source/FileStatus.h"
 #include "platform/base/EquivalentFile.h"
 #include "platform/base/HangingDisks.h"
 
@@ -65,6 +67,11 @@ SampleSearch::SampleSearch(const CFileRef& instrument, std::vector<Volume> disks
 
 bool SampleSearch::hasSizeOf(const CSamplerFile& sample, const fs::path& file)
 {
+    if (sample.data.isDecoded) {  // known by the size of its decoded data
+        AudioFileInfo info;
+        return GetAudioFileInfo(CFileRef(file.c_str()), &info) == kFileOk
+            && std::min<int64_t>(info.fileSize, INT32_MAX) == sample.data.fileEnd;
+    }
     std::error_code error;
     const auto size = fs::file_size(file, error);
     return !error && std::min(size, uintmax_t(INT32_MAX)) == uintmax_t(sample.data.fileEnd);
@@ -101,6 +108,7 @@ std::optional<CFileRef> SampleSearch::find(const CSamplerFile& sample)
         return match;
     };
 
+    const int effort = sample.data.isDecoded ? 100 : 1;
     for (size_t level = 0; level < kSearchedLevels; ++level) {
         if (level == m_levels.size()) {
             read(m_nextFolder);
@@ -108,7 +116,7 @@ std::optional<CFileRef> SampleSearch::find(const CSamplerFile& sample)
         }
         std::optional<Match> best;
         const auto [first, last] = m_levels[level].equal_range(name);
-        for (auto file = first; file != last && (file == first || ++m_numCompared < kMostCompared); ++file) {
+        for (auto file = first; file != last && (file == first || (m_numCompared += effort) < kMostCompared); ++file) {
             const auto match = matchAt(file->second);
             if (match.isMeant() && (!best || match.isBetterThan(*best)))
                 best = match;

@@ -189,6 +189,27 @@ TEST(Samples, areReportedWhenTheyAreMissing)
     instrument.DecRefCount();
 }
 
+// As recordings of a phone. Their instrument knows the size of what they are decoded to.
+TEST(Samples, areFoundInARenamedFolderThoughTheyAreCompressed)
+{
+    const SamplerHost host;
+    const TemporaryFolder folder;
+    const auto sample = folder.path() / "Before/a.m4a";
+    fs::create_directory(sample.parent_path());
+    outputOf("ffmpeg -v error -f lavfi -i sine=duration=0.1 '" + sample.string() + "'");
+    XStreamInitialize(0);
+    const CFileRef file((folder.path() / "a.ovt").c_str());
+    CSamplerInst saved(true), instrument(true);
+    addSample(saved, CFileRef(sample.c_str()));
+    ASSERT_EQ(saved.Save(&file), 0);
+    fs::rename(folder.path() / "Before", folder.path() / "After");
+    ASSERT_EQ(instrument.Load(file), 0);
+    instrument.IncRefCount(true);
+    EXPECT_TRUE(instrument.all<CSamplerZone>().front().file->audio());
+    instrument.DecRefCount();
+    XStreamFinalize();
+}
+
 // Others have it, too. What is found is saved, and would play for ever, also when the disk with the right one is back.
 TEST(Samples, areNotReplacedByOthersOfTheirName)
 {

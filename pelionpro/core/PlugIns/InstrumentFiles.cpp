@@ -11,6 +11,7 @@
 
 #include "kxaudioengine/Sampler/MDSampler.h"
 #include "kxaudioengine/Sampler/Samples/RootKeyOfName.h"
+#include "kxaudioengine/Sampler/Samples/SampleSearch.h"
 #include "kxfiles/Source/CAudioFileIO.h"
 #include "pelionpro/core/Files/ProjectFolder.h"
 #include "pelionpro/core/PlugIns/PnPlugInEditor.h"
@@ -346,10 +347,9 @@ bool takesMovedSounds(const path& instrumentFile, const std::vector<std::string>
     const auto samples = instrument.all<CSamplerFile>();
     const auto hasMoved = [&](CSamplerFile& sample) {
         CFileRef before;
-        std::error_code error;
         const auto now = chosen.find(sample.fileName());
-        return now != chosen.end() && std::filesystem::file_size(now->second, error) == uintmax_t(sample.data.fileEnd)
-            && sample.GetFileRef(before) && !isThere(std::string(before));
+        return now != chosen.end() && SampleSearch::hasSizeOf(sample, now->second) && sample.GetFileRef(before)
+            && !isThere(std::string(before));
     };
     if (samples.size() != chosen.size() || !std::ranges::all_of(samples, hasMoved))
         return false;
