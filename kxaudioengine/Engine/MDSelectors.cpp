@@ -322,6 +322,7 @@ void MD::resetStream(MDStream& stream, bool touchMemory)
     m_parts.plan.waitForPlayers();
     MDStreamResetInstrument(stream);
     stream.playing.loudness = 0;
+    stream.playing.tailGain = 1;
     stream.playing.holdCountdown = 0;
     for (const auto& plug : stream.chain) {
         if (touchMemory)
