@@ -628,12 +628,21 @@ TEST_F(StripSettings, giveBackTheMappingsOfAPlugInThatComesBack)
     map("Changed", ofPlugIn(gain));
     const auto number = std::to_string(gain), all = number + "+pan " + number + " " + number;
     ASSERT_EQ(knobs(), all);
+    const auto chorus = addPatch("Chorus");
+    const auto alias = WsChannelAlias::aliasOfChannel(voice);
+    chorus->addChannelInteractively(alias, false);
+    chorus->setMappingAtIndexForPluginIdentity(
+        WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(alias, 0, gain), 0, "Alone");
+    endAction();
+    const auto isMappedInChorus = [&] { return chorus->mappingForPluginIdentityAtIndex("Alone", 0) != nullptr; };
 
     ASSERT_TRUE(load(voice, pathOf("Other")));
     EXPECT_EQ(knobs(), "pan - -");
+    EXPECT_FALSE(isMappedInChorus());
     map("Alone", ofPlugIn(2));  // of the other plug-in
-    ASSERT_TRUE(load(voice, loud));
+    ASSERT_TRUE(load(alias, loud));
     EXPECT_EQ(knobs(), all);
+    EXPECT_TRUE(isMappedInChorus());
     ASSERT_TRUE(load(voice, pathOf("Other")));
     EXPECT_EQ(knobs(), "pan 2 -");
     map("Changed", pan);
