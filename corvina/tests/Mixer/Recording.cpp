@@ -1,11 +1,14 @@
 // The performance as a file.
 #include <QAction>
 #include <QDir>
+#include <QProcess>
 #include <csignal>
 #include <filesystem>
 #include <fstream>
 
+#include <fcntl.h>
 #include <sched.h>
+#include <sys/ioctl.h>
 #include <sys/mount.h>
 #include <sys/resource.h>
 
@@ -16,12 +19,15 @@
 #include "corvina/tests/Mixer/PlayedConcert.h"
 #include "pelionpro/core/Engine/PnRecord.h"
 #include "pelionpro/core/PnRuntime.h"
+#include "platform/base/Descriptor.h"
 #include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
 
 namespace fs = std::filesystem;
 
 namespace {
+
+constexpr unsigned long EXT4_IOC_SHUTDOWN = _IOR('X', 125, uint32_t);
 
 class Recording : public PlayedConcert {
 protected:
@@ -234,6 +240,31 @@ TEST_F(Recording, continuesInAnotherFileWhenAFullDiskHasRoomAgain)
     EXPECT_TRUE(controller.stopRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
     EXPECT_TRUE(staysTrue([] { return !PnRecordIsOn(); }, std::chrono::seconds(2))) << "the user has ended it";
     EXPECT_EQ(::umount(folder.toUtf8()), 0) << "its disk can be removed";
+}
+
+TEST_F(Recording, continuesAtHomeWhenItsDiskComesLoose)
+{
+    const fs::path image = Stage::folder.path() / "disk";
+    std::ofstream(image).close();
+    fs::resize_file(image, 16 << 20);
+    if (::unshare(CLONE_NEWNS) != 0 || ::mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0
+        || QProcess::execute("mkfs.ext4", {"-q", QString::fromStdString(image)}) != 0
+        || QProcess::execute("mount", {"-o", "loop", QString::fromStdString(image), folder}) != 0)
+        GTEST_SKIP();
+    const EnvironmentVariable home("HOME", Stage::folder.path() / "home");
+    DocumentError error;
+    ASSERT_TRUE(controller.startRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
+    pass(1);
+    uint32_t withoutWriting = 2;
+    const Descriptor disk(::open(folder.toUtf8(), O_RDONLY | O_CLOEXEC));
+    ASSERT_EQ(::ioctl(disk.get(), EXT4_IOC_SHUTDOWN, &withoutWriting), 0);
+    ASSERT_TRUE(eventually([&] { return !problems.isEmpty(); }, [&] { pass(1); }));
+    EXPECT_TRUE(controller.isRecording());
+    pass(1);
+    EXPECT_TRUE(controller.stopRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
+    const QDir music(QDir::homePath() + "/Music/Corvina");
+    ASSERT_EQ(music.entryList(QDir::Files).size(), 1);
+    EXPECT_GT(measureSound(music.filePath(music.entryList(QDir::Files).first()).toStdString()).frames, kRate / 2);
 }
 
 TEST_F(Recording, leavesRoomToSaveTheConcertOnItsDisk)

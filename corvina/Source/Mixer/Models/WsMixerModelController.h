@@ -57,6 +57,9 @@ private:
     void updateMetronome() const;
     void setRecording(bool isRecording, const std::shared_ptr<WsParameterMapping>& mapping);
     PnRecordError beginFile();
+    PnRecordError beginFileInFolder();
+    bool openFolder(const QString& path);
+    bool continuesOnOtherDisk();
     void recordingHasEnded(PnRecordError reason);
     void continueWhenThereIsRoom();
 

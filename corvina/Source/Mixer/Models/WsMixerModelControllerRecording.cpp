@@ -128,20 +128,29 @@ bool WsMixerModelController::startRecordingOutErrorFromMapping(
 
 PnRecordError WsMixerModelController::beginFile()
 {
-    m_recordingsPath = WsPreferences::audioRecordingsFolder();
-    m_recordingsFolder = folderAt(m_recordingsPath);
-    if (!m_recordingsFolder.isOpen())
+    if (!openFolder(WsPreferences::audioRecordingsFolder()))
         return PnRecordError::NoFolder;
     if (!WsPreferences::isChosenForRecordings(m_recordingsFolder)) {
-        const auto exchanged = std::exchange(m_recordingsPath, defaultFolder());
-        m_recordingsFolder = exchanged == m_recordingsPath ? HeldFolder() : folderAt(m_recordingsPath);
-        if (!m_recordingsFolder.isOpen())
+        const auto exchanged = m_recordingsPath;
+        if (exchanged == defaultFolder() || !openFolder(defaultFolder()))
             return PnRecordError::NoFolder;
         showProblem({tr("The recording goes to the folder \"%1\".").arg(m_recordingsPath),
             tr("Another folder has taken the place of \"%1\", and more people can use what is in it. To record there, "
                "choose it again in the audio preferences.")
                 .arg(exchanged)});
     }
+    return beginFileInFolder();
+}
+
+bool WsMixerModelController::openFolder(const QString& path)
+{
+    m_recordingsPath = path;
+    m_recordingsFolder = folderAt(path);
+    return m_recordingsFolder.isOpen();
+}
+
+PnRecordError WsMixerModelController::beginFileInFolder()
+{
     const auto folder = QString::fromStdString(m_recordingsFolder.path());
     const auto concert = QFileInfo(m_document->displayName()).completeBaseName();
     const auto newPath = [folder, concert] { return newFile(folder, concert).toStdString(); };
@@ -150,8 +159,23 @@ PnRecordError WsMixerModelController::beginFile()
         [this](PnRecordError reason) { recordingHasEnded(reason); }, newPath);
 }
 
+// A disk that has come loose, or does not answer, ends no recording.
+bool WsMixerModelController::continuesOnOtherDisk()
+{
+    const QString lost = m_recordingsPath;
+    if (lost == defaultFolder() || !openFolder(defaultFolder()) || beginFileInFolder() != PnRecordError::None) {
+        m_recordingsPath = lost;
+        return false;
+    }
+    showProblem({tr("The recording goes on in the folder \"%1\".").arg(m_recordingsPath),
+        tr("The folder \"%1\" cannot be written any more. It has what was recorded until then.").arg(lost)});
+    return true;
+}
+
 void WsMixerModelController::recordingHasEnded(PnRecordError reason)
 {
+    if ((reason == PnRecordError::NotWritten || reason == PnRecordError::TooSlow) && continuesOnOtherDisk())
+        return;
     if (reason == PnRecordError::DiskFull) {
         continueWhenThereIsRoom();
         showProblem({tr("The recording waits, because the disk is full."),
