@@ -1,6 +1,7 @@
 #include "pelionpro/core/Files/ProjectFile.h"
 
 #include <algorithm>
+#include <array>
 #include <climits>
 #include <cmath>
 #include <set>
@@ -311,14 +312,18 @@ std::string Places::find(const std::string& path, const std::string& relative)
 }
 
 // Projects have copies of the program's own instruments. A patch that was copied from a project outlives them. A
-// missing instrument of somebody's library stays missing, as it is another one.
+// missing instrument of somebody's library stays missing, as it is another one. So does one whose name is also in the
+// user's library: it may have been a copy of his own "Drum Kit", and the disk with the project may come back.
 std::string Places::comesWithProgram(const std::string& found)
 {
     const std::filesystem::path file = found, folder = file.parent_path(), program = factoryInstruments();
     const bool isOfProject =
         folder.filename() == program.filename() && folder.parent_path().filename() != program.parent_path().filename();
     const auto own = program / file.filename();
-    return isOfProject && !isThere(presentPath(found)) && isThere(own) ? own.string() : found;
+    const bool isReplaced = isOfProject && !isThere(presentPath(found)) && isThere(own)
+        && std::ranges::none_of(std::array {Domain::User, Domain::Machine},
+            [&](Domain domain) { return isThere(instrumentLibrary(domain) / file.filename()); });
+    return isReplaced ? own.string() : found;
 }
 
 PlugInData readPlugIn(ChunkReader& from, Places& places)

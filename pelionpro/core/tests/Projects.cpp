@@ -17,6 +17,7 @@
 #include "platform/base/Folders.h"
 #include "platform/base/SpareMemory.h"
 #include "platform/testing/Benchmark.h"
+#include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
 
 using namespace pelion;
@@ -443,6 +444,16 @@ TEST(Projects, findWhatCameWithTheProgramWhereThatIsNow)
         ASSERT_TRUE(read);
         EXPECT_EQ(read->strips[0].slots[0]->instrumentPath, found);
     }
+
+    // The user has an instrument of his own with such a name, and the project is on a disk that is away.
+    const TemporaryFolder home;
+    const EnvironmentVariable dataHome {"XDG_DATA_HOME", home.path()};
+    std::filesystem::create_directories(instrumentLibrary(Domain::User));
+    std::filesystem::copy(factoryInstruments() / "Organ.ovt", instrumentLibrary(Domain::User));
+    sampler.instrumentPath = "/away/Show/Sampler Instruments/Organ.ovt";
+    const auto read = readProject(writeProject(project));
+    ASSERT_TRUE(read);
+    EXPECT_EQ(read->strips[0].slots[0]->instrumentPath, sampler.instrumentPath);
 }
 
 TEST(Projects, twoHundredStripsOpenQuickly)
