@@ -77,55 +77,25 @@ void ChannelStripSetting::didSave(WsAbstractChannel& channel, const Origin& orig
 
 // ---- Loading ----
 
-ChannelStripSetting::PlugIns ChannelStripSetting::plugInsIn(const WsAbstractChannel& channel)
-{
-    PlugIns plugIns;
-    for (int slot = 0; slot < plugInSlotCount; ++slot)
-        if (const auto insert = PnInsertGet(channel.pelionDocument(), channel.instID(), slot))
-            plugIns[size_t(slot)] = {insert->plugIn, insert->plugIn < 0 ? insert->name : std::string()};
-    return plugIns;
-}
-
-// A mapping knows its parameter by number, which is another one in another plug-in.
-void ChannelStripSetting::exchangeMappings(WsAbstractChannel& channel, const PlugIns& before, FormerMappings& former)
-{
-    const auto strip = Object::self(&channel);
-    const auto now = plugInsIn(channel);
-    std::vector<int> replaced;
-    for (int slot = 0; slot < plugInSlotCount; ++slot)
-        if (before[size_t(slot)] != now[size_t(slot)])
-            replaced.push_back(slot);
-    for (const int slot : replaced)
-        if (const auto& plugIn = before[size_t(slot)])
-            former[{slot, *plugIn}] = plugInMappings::mappingsToKeep(strip, slot);
-    for (const int slot : replaced)
-        if (before[size_t(slot)])
-            plugInMappings::remove(strip, slot);
-    for (const int slot : replaced)
-        if (const auto& plugIn = now[size_t(slot)])
-            if (const auto known = former.extract({slot, *plugIn}))
-                plugInMappings::bringBack(strip, known.mapped());
-}
-
 ChannelStripSetting::State ChannelStripSetting::stateOf(const WsAbstractChannel& channel) const
 {
     return {PnStripGetData(channel.pelionDocument(), channel.instID()), m_origin, m_changes, m_kept,
-        channel.isBypassingInput(WsAbstractChannel::InputBypass::Setting), m_sendsMutedForFeedback, m_formerMappings};
+        channel.isBypassingInput(WsAbstractChannel::InputBypass::Setting), m_sendsMutedForFeedback, m_removedMappings};
 }
 
 bool ChannelStripSetting::replace(
     WsAbstractChannel& channel, const State& state, const QString& actionName, Mappings mappings)
 {
     const auto old = stateOf(channel);
-    auto formerMappings = mappings == Mappings::All ? state.formerMappings : m_formerMappings;
+    auto removed = mappings == Mappings::All ? state.removedMappings : m_removedMappings;
     const bool isReplaced = channel.replaceStrip([&] {
         const auto project = channel.pelionDocument();
         const auto strip = channel.instID();
-        const auto before = plugInsIn(channel);
+        const auto before = plugInMappings::plugInsOf(channel);
         const bool isSet =
             state.data.empty() ? PnStripReset(project, strip) : PnStripSetData(project, strip, state.data);
         if (isSet && mappings == Mappings::OfSamePlugIns)
-            exchangeMappings(channel, before, formerMappings);
+            plugInMappings::exchange(Object::self(&channel), before, removed);
         return isSet;
     });
     if (!isReplaced)
@@ -140,7 +110,7 @@ bool ChannelStripSetting::replace(
         actionName);
     channel.setBypassingInput(state.isBypassingInput);
     m_sendsMutedForFeedback = state.sendsMutedForFeedback;
-    m_formerMappings = std::move(formerMappings);
+    m_removedMappings = std::move(removed);
     ++m_generation;
     announcing(channel, [&] {
         m_origin = state.origin;

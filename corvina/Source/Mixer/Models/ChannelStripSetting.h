@@ -4,14 +4,9 @@
 #pragma once
 
 #include <QString>
-#include <array>
 #include <bitset>
 #include <cstdint>
-#include <map>
 #include <memory>
-#include <optional>
-#include <string>
-#include <utility>
 #include <vector>
 
 #include "corvina/Source/Mixer/Models/ChannelParameters.h"
@@ -86,14 +81,6 @@ private:
         bool sinceKept = false;
         friend bool operator==(const Changes&, const Changes&) = default;
     };
-    // By its place in the catalogue, or by name if it is not installed.
-    using PlugIn = std::pair<int32_t, std::string>;
-    using PlugIns = std::array<std::optional<PlugIn>, plugInSlotCount>;
-    static PlugIns plugInsIn(const WsAbstractChannel& channel);
-    // What the screen controls did with plug-ins that other settings have replaced, by slot and plug-in: somebody who
-    // tries one setting after the other gets them back.
-    using FormerMappings = std::map<std::pair<int, PlugIn>, std::vector<plugInMappings::Kept>>;
-    static void exchangeMappings(WsAbstractChannel& channel, const PlugIns& before, FormerMappings& former);
 
     // Everything that is replaced by loading.
     struct State {
@@ -103,7 +90,7 @@ private:
         Sound kept;
         bool isBypassingInput = false;
         Sends sendsMutedForFeedback {};
-        FormerMappings formerMappings {};
+        plugInMappings::RemovedByPlugIn removedMappings {};
     };
 
     State stateOf(const WsAbstractChannel& channel) const;
@@ -122,7 +109,7 @@ private:
     std::shared_ptr<void> m_keptInstruments;
     bool m_isComparing = false;
     Sends m_sendsMutedForFeedback;
-    FormerMappings m_formerMappings;
+    plugInMappings::RemovedByPlugIn m_removedMappings;
     // Detects changes that happened meanwhile: undo restores the mark only if neither the strip nor the sound to
     // compare with has changed otherwise.
     int m_generation = 0;

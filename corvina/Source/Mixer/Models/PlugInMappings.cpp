@@ -6,10 +6,12 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/WsChannelBasedParameterMapping.h"
 #include "corvina/Source/Mappings/WsMapping.h"
+#include "corvina/Source/Mixer/Models/ChannelParameters.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "pelionpro/core/PlugIns/PnPlugIn.h"
+#include "pelionpro/core/PlugIns/PnPlugInEditor.h"
 
 namespace plugInMappings {
 
@@ -53,6 +55,26 @@ Channel standInFor(const Channel& channel, const std::shared_ptr<WsAbstractNode>
     const auto candidates = WsChannels {channel} + withAliases(channel);
     const auto found = std::ranges::find(candidates, node, &WsAbstractChannel::parent);
     return found == candidates.end() ? nullptr : *found;
+}
+
+void bringBack(const Channel& channel, const std::vector<Removed>& mappings)
+{
+    std::map<std::shared_ptr<WsAbstractNode>, WsMappingsByIndex> arriving;
+    const auto held = withAliases(channel);
+    for (const auto& [weakNode, weakTarget, identity, index, ofControl] : mappings) {
+        const auto node = weakNode.lock();
+        const auto target = weakTarget.lock();
+        if (!node || !held.contains(target) || !target->parent() || !target->parent()->allNodes().contains(node))
+            continue;
+        const auto now = node->parameterMappingsForPluginIdentity(identity);
+        const bool isFree = std::ranges::all_of(now, [&](const auto& mapping) {
+            return std::ranges::any_of(ofControl, [&](const auto& before) { return before->isEqual(*mapping); });
+        });
+        if (isFree)
+            arriving[node][identity][index] = ofControl[index];
+    }
+    for (const auto& [node, added] : arriving)
+        node->addParameterMappingsByIndexForPluginIdentities(added);
 }
 
 // If the channel's change cannot be undone, neither must be the change of its mappings.
@@ -111,36 +133,37 @@ void remove(const Channel& channel, int slot)
     }
 }
 
-std::vector<Kept> mappingsToKeep(const Channel& channel, int slot)
+PlugIns plugInsOf(const WsAbstractChannel& channel)
 {
-    std::vector<Kept> kept;
-    for (const auto& place : mappingsOf(channel)) {
-        if (place.ofPlugIn->plugInSlot() == slot)
-            kept.push_back({place.node, place.channel, place.identity, place.index,
-                place.node->parameterMappingsForPluginIdentity(place.identity)});
-    }
-    return kept;
+    PlugIns plugIns;
+    const auto project = channel.document()->pelionDocument();
+    for (int slot = 0; slot < plugInSlotCount; ++slot)
+        if (const auto insert = PnInsertGet(project, channel.instID(), slot))
+            plugIns.push_back({slot, insert->plugIn, insert->plugIn < 0 ? insert->name : std::string()});
+    return plugIns;
 }
 
-void bringBack(const Channel& channel, const std::vector<Kept>& mappings)
+// A mapping knows its parameter by number, which is another one in another plug-in.
+void exchange(const Channel& channel, const PlugIns& before, RemovedByPlugIn& removed)
 {
-    std::map<std::shared_ptr<WsAbstractNode>, WsMappingsByIndex> arriving;
-    const auto held = withAliases(channel);
-    for (const auto& kept : mappings) {
-        const auto node = kept.node.lock();
-        const auto target = kept.channel.lock();
-        if (!node || !held.contains(target) || !target->parent() || !target->parent()->allNodes().contains(node))
-            continue;
-        const auto now = node->parameterMappingsForPluginIdentity(kept.identity);
-        const bool isFree = std::ranges::all_of(now, [&](const auto& mapping) {
-            return std::ranges::any_of(kept.ofControl, [&](const auto& before) { return before->isEqual(*mapping); });
-        });
-        if (isFree)
-            arriving[node][kept.identity][kept.index] = kept.ofControl[kept.index];
-    }
     const auto undoRule = undoOnlyWith(channel);
-    for (const auto& [node, added] : arriving)
-        node->addParameterMappingsByIndexForPluginIdentities(added);
+    const auto now = plugInsOf(*channel);
+    RemovedByPlugIn leaving;
+    for (const auto& [node, held, identity, index, mapping, ofPlugIn] : mappingsOf(channel)) {
+        const auto plugIn = std::ranges::find(before, ofPlugIn->plugInSlot(), &PlugInInSlot::slot);
+        if (plugIn != before.end() && std::ranges::count(now, *plugIn) == 0)
+            leaving[*plugIn].push_back(
+                {node, held, identity, index, node->parameterMappingsForPluginIdentity(identity)});
+    }
+    for (const auto& [plugIn, mappings] : leaving)
+        for (const auto& each : mappings)
+            each.node.lock()->removeParameterMapping(each.ofControl[each.index]);
+    for (const auto& plugIn : now)
+        if (std::ranges::count(before, plugIn) == 0)
+            if (const auto known = removed.extract(plugIn))
+                bringBack(channel, known.mapped());
+    leaving.merge(removed);
+    removed = std::move(leaving);
 }
 
 void awakenAgain(const Channel& channel)

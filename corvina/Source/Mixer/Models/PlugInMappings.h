@@ -3,8 +3,12 @@
 #pragma once
 
 #include <QList>
+#include <compare>
+#include <cstdint>
+#include <map>
 #include <memory>
 #include <span>
+#include <string>
 #include <vector>
 
 #include "platform/model/values/Key.h"
@@ -26,18 +30,30 @@ void applyTransform(std::span<const PnSlotMove> moves, const Channel& from, cons
 // Call when the plug-in in the slot was removed.
 void remove(const Channel& channel, int slot);
 
-// A mapping that is removed with its plug-in, for when that comes back.
-struct Kept {
+// A plug-in in a slot of a strip. One that is not installed has no index, only a name.
+struct PlugInInSlot {
+    int slot = 0;
+    int32_t catalogueIndex = 0;
+    std::string name;
+    friend auto operator<=>(const PlugInInSlot&, const PlugInInSlot&) = default;
+};
+using PlugIns = std::vector<PlugInInSlot>;
+PlugIns plugInsOf(const WsAbstractChannel& channel);
+
+// The mappings to plug-ins that settings of the strip have replaced. They come back with their plug-in, as for somebody
+// who tries one setting after the other.
+struct Removed {
     std::weak_ptr<WsAbstractNode> node;
     std::weak_ptr<WsAbstractChannel> channel;
     Key identity;
     qsizetype index = 0;
-    QList<std::shared_ptr<WsMapping>> ofControl;  // all of the control's mappings; this one is at the index
+    QList<std::shared_ptr<WsMapping>> ofControl;  // all of the control's mappings; the removed one is at the index
 };
-std::vector<Kept> mappingsToKeep(const Channel& channel, int slot);
+using RemovedByPlugIn = std::map<PlugInInSlot, std::vector<Removed>>;
 
-// Call when the plug-in is back in its slot. A control that has got something else to do meanwhile keeps that.
-void bringBack(const Channel& channel, const std::vector<Kept>& mappings);
+// Call when a setting has replaced the plug-ins `before`. A control that has got something else to do meanwhile keeps
+// that.
+void exchange(const Channel& channel, const PlugIns& before, RemovedByPlugIn& removed);
 
 // Call when the channel's plug-ins were created again.
 void awakenAgain(const Channel& channel);
