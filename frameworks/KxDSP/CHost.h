@@ -70,16 +70,17 @@ public:
     // then.
     virtual void countIn(const void* leader, int32_t position, double beats) = 0;
 
-    // Recorded loops keep time with the clock until they are cleared or removed. Returns whether the last one has left.
+    // Recorded loops keep time with the clock until they are cleared or removed. A clock that plays only for them stops
+    // with the last one, at `position` or now, so that the next first take gives the tempo again.
     void loopJoins() { ++m_numLoops; }
-    bool loopLeaves()
+    void loopLeaves(std::optional<int32_t> position)
     {
         if (--m_numLoops > 0)
-            return false;
+            return;
         tempoOfLoops = 0;
-        return true;
+        endLead(nullptr, position);
     }
-    // That the first one has given; 0 if none has.
+    // The tempo that the first one has given; 0 if none has.
     std::atomic<double> tempoOfLoops = 0;
 
     virtual void setTempo(double bpm) = 0;

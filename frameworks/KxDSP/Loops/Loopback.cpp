@@ -292,6 +292,8 @@ void Loopback::obeyControls(int32_t position)
         m_rest = 0;
         if (std::exchange(m_recordWasOn, false) && isOn(Record))
             moveControl(Record, 0);
+        if (isEmpty())
+            leaveClock(position);
         if (plays && !isEmpty())
             playFrom(0);
         else if (plays)
@@ -365,7 +367,7 @@ void Loopback::followSong(int32_t position)
     const bool hasJumped = songHasJumped(now);
     if (!isOn(Sync) || !now.isPlaying)
         return;
-    keepTime(now);
+    joinClock(now);
     const int64_t frame = m_heads[Main].frame;
     const int64_t length = tape()->length;
     const bool isInTempo = std::abs(quantity(Tempo) / now.tempo - 1) < sameTempo;
@@ -373,10 +375,16 @@ void Loopback::followSong(int32_t position)
         playFrom(wrapped(frame + way, length));
 }
 
-void Loopback::keepTime(const KxDSPSongPosition& song)
+void Loopback::joinClock(const KxDSPSongPosition& song)
 {
     if (isOn(Sync) && song.isPlaying && songClock() && !std::exchange(m_keepsTime, true))
         songClock()->loopJoins();
+}
+
+void Loopback::leaveClock(int32_t position)
+{
+    if (std::exchange(m_keepsTime, false) && songClock())
+        songClock()->loopLeaves(position);
 }
 
 void Loopback::forgetTake()
@@ -388,11 +396,9 @@ void Loopback::forgetTake()
     m_endOfFirst.reset();
 }
 
-// Without any loop, the clock that a first take has started stops, so that the next first take gives the tempo again.
 void Loopback::clear(int32_t position)
 {
-    if (std::exchange(m_keepsTime, false) && songClock() && songClock()->loopLeaves())
-        songClock()->endLead(nullptr, position);
+    leaveClock(position);
     stop();
     forgetTake();
     m_rest = 0;
@@ -476,7 +482,7 @@ void Loopback::keepSongPlaying(int32_t position)
 
 void Loopback::beginTake(int32_t position)
 {
-    keepTime(song(position));
+    joinClock(song(position));
     m_wait.reset();
     int64_t late = std::exchange(m_lateness, 0);
     if (isEmpty()) {

@@ -79,7 +79,8 @@ private:
     void stop();
     int64_t restInSong(int32_t position) const;
     void followSong(int32_t position);
-    void keepTime(const KxDSPSongPosition& song);
+    void joinClock(const KxDSPSongPosition& song);
+    void leaveClock(int32_t position);
     void forgetTake();
     void clear(int32_t position);
     void playFrom(int64_t frame);

@@ -55,7 +55,7 @@ PlugInSlot::~PlugInSlot()
         if (m_playing->state.needsMetronome)
             m_playing->clock->removeSongWithMetronome();
         if (m_playing->state.keepsTime)
-            m_playing->clock->loopLeaves();
+            m_playing->clock->loopLeaves({});
     }
     if (m_live)
         m_engine->DisposePlug(&m_live->node);
@@ -142,7 +142,7 @@ void PlugInSlot::playOn(Transport& transport)
     else if (before->state.needsMetronome)
         transport.removeSongWithMetronome();
     else if (before->state.keepsTime)
-        transport.loopLeaves();
+        transport.loopLeaves({});
 }
 
 void PlugInSlot::playOnInPlaceOf(PlugInSlot& before, Transport& transport)

@@ -694,6 +694,36 @@ TEST(RecordedLoops, theSongCountsFromTheEndOfTheFirstTake)
     EXPECT_LT(distances[100], 0.01) << "beats";
 }
 
+TEST(RecordedLoops, takeTheirSongTimeWithThemWhenTheLastOneIsRemoved)
+{
+    LoopStage stage;
+    const int32_t piano = stage.addSampler(0), bass = stage.addSampler(1);
+    const std::pair<const char*, std::function<void()>> ways[] = {
+        {"a new looper", [&] { PnInsertSet(stage.document, piano, 1, plugInWithID(kPnLoopback)); }},
+        {"no plug-in", [&] { PnInsertSet(stage.document, piano, 1, -1); }},
+        {"the strip is deleted", [&] { PnStripDelete(stage.document, piano); }},
+    };
+    const auto record = [&](int32_t strip) {
+        ASSERT_TRUE(PnInsertSet(stage.document, strip, 1, plugInWithID(kPnLoopback)));
+        PnStripSetParam(stage.document, strip, 1, Loopback::Sync, 1);
+        for (const int32_t isOn : {1, 0}) {
+            PnStripSetParam(stage.document, strip, 1, Loopback::Record, isOn);
+            stage.play(2);
+        }
+    };
+    for (const auto& [name, remove] : ways) {
+        SCOPED_TRACE(name);
+        record(piano);
+        record(bass);
+        ASSERT_TRUE(PnTransportIsPlaying(stage.document));
+        PnInsertSet(stage.document, bass, 1, -1);
+        stage.play(0.2);
+        EXPECT_TRUE(PnTransportIsPlaying(stage.document)) << "the other loop still needs the clock";
+        remove();
+        EXPECT_TRUE(eventually([&] { return stage.play(0.1), !PnTransportIsPlaying(stage.document); }));
+    }
+}
+
 // The main thread sets the tempo that it stores, which is rounded, 40 ms after the end of the first take.
 TEST(RecordedLoops, theMetronomeStaysWithTheLoopForTenMinutes)
 {

@@ -356,6 +356,11 @@ TEST(SongTime, isGivenAnewByTheFirstTakeAfterAllLoopsAreCleared)
     EXPECT_TRUE(clear(*loops[0]));
     record(*loops[0], 3);
     EXPECT_NEAR(band.transport.tempo, 80, 0.2);
+    EXPECT_EQ(loops[0]->SetUsedFiles({}), 0);
+    play(0.1);
+    EXPECT_FALSE(band.transport.isPlaying()) << "a setting without a loop";
+    record(*loops[0], 2.4);
+    EXPECT_NEAR(band.transport.tempo, 100, 0.2);
 
     band.transport.setMetronomeOn(true);
     EXPECT_FALSE(clear(*loops[0])) << "the click goes on";
