@@ -273,7 +273,7 @@ void WsPreferences::setDefaultChannelStripPathForChannelType(const QString& path
 QString WsPreferences::defaultChannelStripPathForChannelType(WsChannelType type)
 {
     const auto path = settings().stringForKey(channelStripPrefnameForChannelType(type));
-    if (const QFileInfo file(path); file.exists() && !file.isDir())
+    if (const QFileInfo file(path); doesDiskAnswer(path) && file.exists() && !file.isDir())
         return path;
     const auto name = settings().stringForKey("FactoryDefaultCST_" + stringForTypeAbbreviate(type, true));
     return name.isEmpty() ? QString() : getSupportFileInFolderWithDocument(name, channelSettingsPlace(type), false);
@@ -306,15 +306,18 @@ void WsPreferences::addRecentObjectInArrayWithCapacity(const QString& object, QS
 void WsPreferences::setCurrentOpenPanelDirectoryForType(const QString& directory, const QString& type)
 {
     const bool isTemporary = (directory + "/").startsWith(QDir::tempPath() + "/");
-    if (!isTemporary && QFileInfo(directory).isWritable())
+    if (!isTemporary && doesDiskAnswer(directory) && QFileInfo(directory).isWritable())
         settings().setValue(stored(directory), "WsCurrentOpenPanelPath_" + type);
 }
 
 QString WsPreferences::currentOpenPanelDirectoryForType(const QString& type)
 {
     const QString key = "WsCurrentOpenPanelPath_" + type;
-    if (const auto directory = storedPath(key); QFileInfo(directory).isDir())
-        return directory;
+    const auto chosen = storedPath(key);
+    if (!doesDiskAnswer(chosen))
+        return {};
+    if (QFileInfo(chosen).isDir())
+        return chosen;
     settings().remove(key);
     const auto directory = storedPath(key);
     return !directory.isEmpty() && QDir().mkpath(directory) ? directory : QString();

@@ -129,7 +129,8 @@ public:
     // ---- Initial folders of file dialogs ----
 
     // One folder for each type of file, such as "concert". Temporary and read-only folders are not remembered. If the
-    // folder no longer exists, the default is used, and created if necessary.
+    // folder no longer exists, the default is used, and created if necessary. Empty while the folder's disk does not
+    // answer.
     static QString currentOpenPanelDirectoryForType(const QString& type);
     static void setCurrentOpenPanelDirectoryForType(const QString& directory, const QString& type);
 

@@ -16,10 +16,13 @@
 #include <thread>
 
 #include "corvina/Source/Controllers/Document/AutosavedConcerts.h"
+#include "corvina/Source/Controllers/Document/ConcertPackage.h"
 #include "corvina/Source/Controllers/Document/DiskWaiting.h"
 #include "corvina/Source/Controllers/Document/RecentConcerts.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
+#include "corvina/Source/Models/WsPreferences.h"
+#include "corvina/Source/Patchlist/Browser/WsBrowser.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "corvina/Source/Patchlist/Templates/ConcertThumbnails.h"
@@ -352,6 +355,22 @@ TEST_F(HangingServers, doNotHoldUpAConcertBesideThemWhoseFolderWasRenamed)
     hasReturned = true;
     stop.join();
     EXPECT_FALSE(wasWaiting) << "the window stood still";
+}
+
+TEST_F(HangingServers, doNotHoldUpTheirUserWhoWorksElsewhereMeanwhile)
+{
+    const auto last = QFileInfo(path).path(), setting = last + "/Voice.cst";
+    QFile::copy(path + "/concert.plist", setting);
+    UserSettings::standard().setValue(last, "WsCurrentOpenPanelPath_concert");
+    WsPreferences::setDefaultChannelStripPathForChannelType(setting, WsChannelType::Audio);
+    server.hang();
+    EXPECT_NE(concertPackage::panelFolder(), last);
+    EXPECT_NE(WsPreferences::defaultChannelStripPathForChannelType(WsChannelType::Audio), setting);
+    WsBrowserCell cell;
+    cell.setSmallIconForFile(setting);
+    server.answer();
+    EXPECT_EQ(concertPackage::panelFolder(), last) << "it is remembered";
+    EXPECT_EQ(WsPreferences::defaultChannelStripPathForChannelType(WsChannelType::Audio), setting);
 }
 
 TEST_F(HangingServers, keepTheirConcertsAmongTheRecentOnes)

@@ -79,11 +79,10 @@ void WsBrowserFileSystemItem::updateCellAtIndex(WsBrowserCell& cell, int index)
 {
     const auto& [path, isFolder, isLink] = m_fileList->at(index);
     const auto& accepts = m_configuration.accepts;
-    const bool isThere = doesDiskAnswer(path.first(path.lastIndexOf('/')));
-    cell.isEnabled = isThere && QFileInfo(path).isReadable() && (isFolder || !accepts || accepts(path));
+    const QFileInfo file(path);
+    cell.isEnabled = doesDiskAnswer(file.path()) && file.isReadable() && (isFolder || !accepts || accepts(path));
     cell.title = displayNameAt(index);
-    if (isThere)
-        cell.setSmallIconForFile(path);
+    cell.setSmallIconForFile(path);
 }
 
 bool WsBrowserFileSystemItem::findInItemAtIndex(const QString& text, int index)

@@ -11,6 +11,7 @@
 #include "corvina/Source/Patchlist/Browser/WsBrowserMainController.h"
 #include "corvina/Source/Patchlist/Browser/WsVelvoItem.h"
 #include "platform/model/application/UserSettings.h"
+#include "platform/model/files/DiskWork.h"
 #include "resources/KxResources/KxResources.h"
 
 namespace {
@@ -96,7 +97,7 @@ WsRecentCSTItem::WsRecentCSTItem(WsBrowserMainController* parent, const QString&
 void WsRecentCSTItem::updateCellAtIndex(WsBrowserCell& cell, int index)
 {
     const QFileInfo file(m_recentItems[index]);
-    cell.isEnabled = file.isReadable();
+    cell.isEnabled = doesDiskAnswer(file.path()) && file.isReadable();
     cell.title = file.completeBaseName();
     cell.setSmallIconForFile(file.filePath());
 }

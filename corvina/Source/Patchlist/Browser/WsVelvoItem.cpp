@@ -5,6 +5,7 @@
 
 #include "corvina/Source/Patchlist/Browser/WsBrowser.h"
 #include "pelionloopbrowser/Packs/DfVelvoManager.h"
+#include "platform/model/files/DiskWork.h"
 #include "resources/KxResources/KxResources.h"
 
 namespace {
@@ -86,7 +87,8 @@ WsVelvoChannelStripsItem::WsVelvoChannelStripsItem(
 
 void WsVelvoChannelStripsItem::updateCellAtIndex(WsBrowserCell& cell, int index)
 {
-    cell.isEnabled = QFileInfo(m_channelStrips[index]).isReadable();
+    const QFileInfo file(m_channelStrips[index]);
+    cell.isEnabled = doesDiskAnswer(file.path()) && file.isReadable();
     cell.title = displayName(m_channelStrips[index]);
     cell.setSmallIconForFile(m_channelStrips[index]);
 }
