@@ -42,7 +42,8 @@ public:
                             .c_str(),
             "we");
         folder.write("real/file");
-        isThere = run("command -v bindfs >/dev/null && test -w /dev/fuse") && eventually([this] { return answers(); });
+        isThere = run("command -v bindfs >/dev/null && test -w /dev/fuse")
+            && eventually([&] { return answers() && run("test -s " + pid); });
     }
     ~HangingServer()
     {
