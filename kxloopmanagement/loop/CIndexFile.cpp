@@ -9,6 +9,7 @@
 #include "kxloopmanagement/ztcore/CException.h"
 #include "platform/base/Log.h"
 #include "platform/base/OpenFile.h"
+#include "platform/base/SpareMemory.h"
 
 namespace loop {
 
@@ -143,6 +144,9 @@ void CIndexFile::loadRecords(uint64_t fileSize)
     const size_t count = m_header.recordCount;
     if (count > (fileSize - CIndexFileHeader::kSize) / kRecordSize)
         CException(ErrorType::IO, "it has fewer records than it says").raise();
+    // A few bytes of a stranger's archive can be a file of any size, most of which is a hole.
+    if (count > kMostRecords || !hasSpareMemory(int64_t(count * sizeof(CFileIndexInfo))))
+        CException(ErrorType::IO, "it has more records than the memory holds").raise();
 
     const auto all = std::make_shared<std::vector<CFileIndexInfo>>();
     all->reserve(count);
@@ -170,7 +174,8 @@ void CIndexFile::loadRecords(uint64_t fileSize)
 void CIndexFile::loadKeywords(uint64_t fileSize)
 {
     const size_t count = m_header.keywordCount;
-    if (m_header.keywordTableOffset > fileSize
+    constexpr size_t mostOfLoop = 16;
+    if (count > m_records.size() * mostOfLoop || m_header.keywordTableOffset > fileSize
         || count > (fileSize - m_header.keywordTableOffset) / KeywordTableEntry::kSize)
         CException(ErrorType::IO, "failed to read search key (entryCount = %zu)", count).raise();
 

@@ -57,7 +57,8 @@ bool update(CIndexFile& index, const CFileIndexer& indexer, IndexingCounts& coun
     for (const auto& [path, changed] : scan.files) {
         if (cancel)
             return false;
-        ++(indexer.indexFile(path, index) ? counts.indexed : counts.notIndexed);
+        const bool hasRoom = index.header().recordCount < kMostRecords;
+        ++(hasRoom && indexer.indexFile(path, index) ? counts.indexed : counts.notIndexed);
     }
     return true;
 }

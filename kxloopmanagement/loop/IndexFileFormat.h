@@ -49,6 +49,7 @@ struct KeywordTableEntry {
 };
 
 constexpr size_t kRecordSize = 1464;
+constexpr size_t kMostRecords = size_t(1) << 18;  // of a folder; all further loops are left out
 
 constexpr uint64_t offsetOfRecord(int64_t fileID)
 {

@@ -176,6 +176,25 @@ TEST_F(IndexFiles, AreDamagedWhenTheyHaveLessThanTheySay)
     }
 }
 
+// In an archive, a hole takes no room.
+TEST_F(IndexFiles, AreDamagedWhenTheyAreAHoleThatFillsTheMemory)
+{
+    makeFile();
+    constexpr auto numRecords = uint32_t(kMostRecords + 1);
+    std::string bytes(4, '\0');
+    bytes::storeBig(bytes.data(), numRecords);
+    overwrite(16, bytes);
+    std::filesystem::resize_file(path(), uintmax_t(offsetOfRecord(int64_t(numRecords) + 1)));
+    EXPECT_EQ(CIndexFile::open(path())->state(), IndexState::Damaged);
+
+    std::filesystem::remove(path());
+    makeFile();
+    bytes::storeBig(bytes.data(), uint32_t(1) << 20);
+    overwrite(32, bytes);
+    std::filesystem::resize_file(path(), uintmax_t(64) << 20);
+    EXPECT_EQ(CIndexFile::open(path())->state(), IndexState::Damaged);
+}
+
 TEST_F(IndexFiles, ChangeARecordTogetherWithItsKeywords)
 {
     makeFile();
