@@ -2,10 +2,12 @@
 #include <QFileInfo>
 #include <algorithm>
 #include <memory>
+#include <optional>
 
 #include "corvina/Source/Controllers/Document/DiskWaiting.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
+#include "corvina/Source/Mixer/Commands/LoadingBar.h"
 #include "corvina/Source/Mixer/Commands/WsNewChannelController.h"
 #include "corvina/Source/Patchlist/ImportQuestions.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
@@ -161,7 +163,14 @@ bool WsPatchListController::acceptFileDrop(const QStringList& paths, const Patch
     ImportQuestions questions;
     const auto addPatches = [&](const QStringList& files) {
         questions.failures = paths.size() + files.size() > 2 ? &failures : nullptr;
-        return std::ranges::all_of(files, [&](const QString& file) {
+        std::optional<LoadingBar> bar;  // a folder can have thousands, and each costs more than the one before
+        if (files.size() > 1)
+            bar.emplace(tr("Loading Patches..."));
+        return std::ranges::all_of(files, [&, done = 0.0](const QString& file) mutable {
+            if (bar && bar->isCancelled())
+                return false;
+            if (bar)
+                bar->show(done++ / double(files.size()));
             const auto before = failures.size();
             const bool isAdded = !addPatchFile(file, place, false, questions).isEmpty();
             hasAdded |= isAdded;

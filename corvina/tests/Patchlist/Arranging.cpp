@@ -3,6 +3,7 @@
 #include <QAction>
 #include <QDir>
 #include <QUrl>
+#include <future>
 #include <random>
 
 #include "corvina/Source/Controllers/Focus/WsTabDelegate.h"
@@ -18,6 +19,7 @@
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "platform/model/files/FileWrapper.h"
 #include "platform/testing/AlertAnswer.h"
+#include "platform/testing/Command.h"
 #include "platform/testing/Screen.h"
 #include "platform/testing/TemporaryFolder.h"
 
@@ -839,6 +841,23 @@ TEST_F(ArrangingPatches, aFolderOfDamagedFilesGetsOneMessage)
     const AlertAnswer answer("OK");
     EXPECT_FALSE(dropFiles(settings, {node(""), 0}));
     EXPECT_LT(answer.messages().size(), 5);
+}
+
+// Each costs more than the one before, so thousands would keep the window busy for hours.
+TEST_F(ArrangingPatches, theUserCanEndTheDropOfAFolderWithVeryManyPatches)
+{
+    const auto file = exported("C").first();
+    const auto pack = QString::fromStdString(folder.path() / "Pack");
+    constexpr int numFiles = 5000;
+    QDir().mkpath(pack);
+    for (int i = 0; i < numFiles; ++i)
+        QFile::link(file, QString("%1/%2.patch").arg(pack).arg(i));
+    const auto user = std::async(std::launch::async, [] {
+        outputOf("timeout 60 xdotool search --sync --onlyvisible --name '^Progress$' windowfocus --sync key Escape");
+    });
+    EXPECT_TRUE(dropFiles({pack}, {node(""), 0}));
+    EXPECT_LT(document.concert()->patchCount(), numFiles);
+    EXPECT_GT(document.concert()->patchCount(), 6);
 }
 
 TEST_F(ArrangingPatches, nobodyLosesASharedStripUnasked)

@@ -23,6 +23,8 @@ public:
         manager().setIndeterminateForProgressBar(progress == 0, m_bar);
         manager().setProgressForProgressBarUpdateWindow(progress, m_bar, true);
     }
+    // Whether the user has pressed the button beside the bar. The first call enables it.
+    bool isCancelled() const { return manager().isProgressBarAborted(m_bar); }
 
 private:
     static ProgressBarManager& manager() { return ProgressBarManager::sharedManager(); }
