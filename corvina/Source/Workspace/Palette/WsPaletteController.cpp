@@ -16,9 +16,11 @@
 #include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
 #include "corvina/Source/UI/Views/WsIconPicker.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
+#include "corvina/Source/Workspace/Controls/Decoration/PictureFiles.h"
 #include "corvina/Source/Workspace/Controls/Themes/WsPluginThemeEngine.h"
 #include "corvina/Source/Workspace/Palette/WsPaletteCollectionView.h"
 #include "corvina/Source/Workspace/Palette/WsPaletteCollectionViewItem.h"
+#include "corvina/Source/Workspace/Standard/Render/Texture/DecodePicture.h"
 #include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
@@ -28,10 +30,7 @@
 #include "platform/model/archives/ClassRegistry.h"
 #include "platform/model/files/PropertyListFile.h"
 #include "platform/model/observing/NotificationCenter.h"
-#include "platform/model/values/InOneLine.h"
 #include "platform/model/values/NameCollator.h"
-#include "platform/ui/Alert.h"
-#include "platform/ui/FileDialogs.h"
 #include "platform/ui/Form.h"
 #include "platform/ui/TextField.h"
 
@@ -406,13 +405,7 @@ void WsPaletteController::addIconRow(Form& form, const Item& item)
 
 void WsPaletteController::selectImage(WsPaletteCollectionViewItem& item)
 {
-    const auto path = fileDialogs::askForFile(m_mainWindowController.window(), tr("Open Image"), QDir::homePath(),
-        tr("Images (*.png *.jpg *.jpeg *.gif *.tif *.tiff *.bmp *.webp *.svg)"));
-    if (path.isEmpty())
-        return;
-    const QImage image(path);
-    if (image.isNull())
-        Alert(Alert::Warning, tr("\"%1\" is not an image that can be read.").arg(fileNameInText(path))).runModal();
-    else
-        item.setIcon(WsPaletteCollectionViewItem::checkAndResizeImage(image));
+    const auto path = PictureFiles::ask(QDir::homePath());
+    if (const auto data = path.isEmpty() ? std::nullopt : PictureFiles::read(path))
+        item.setIcon(WsPaletteCollectionViewItem::checkAndResizeImage(decodePicture(*data)));
 }

@@ -1,5 +1,11 @@
+#include <QApplication>
 #include <QDir>
+#include <QFileDialog>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QTimer>
 
+#include "corvina/Source/Controllers/Focus/WsFocusController.h"
 #include "corvina/Source/Controllers/Focus/WsPaneTabView.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Workspace/Palette/WsPaletteCollectionView.h"
@@ -119,6 +125,39 @@ TEST_F(PaletteInWindow, anIconOfThePaletteIsRecognizedWhenItIsReadAgain)
     }
     for (const auto& control : GroupedControl::inFolder(GroupedControl::userFolder(), false))
         EXPECT_TRUE(icons.contains(control.icon)) << qPrintable(control.path);
+}
+
+// A JPEG of some kilobytes can have thousands of empty scans, and take minutes.
+TEST_F(PaletteInWindow, aGroupGetsItsIconFromAPictureThatIsNoTrap)
+{
+    QString name = "Mine";
+    ASSERT_FALSE(GroupedControl::write(itemsInTab(2)[0]->creation()["ArchiveData"].toByteArray(), QImage(), name));
+    window().paletteController()->showNewGroupedControl(name);
+    const auto item = entries().selectedItem();
+    ASSERT_TRUE(item);
+    const auto before = item->icon();
+    const auto choose = [&](const std::string& path) {
+        QTimer::singleShot(0, window().window(), [=] {
+            auto* dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+            ASSERT_TRUE(dialog);
+            dialog->findChild<QLineEdit*>("fileNameEdit")->setText(QString::fromStdString(path));
+            static_cast<QDialog*>(dialog)->accept();
+        });
+        for (auto* button : window().focusController().inspectorView()->findChildren<QPushButton*>())
+            if (button->text() == "Choose Image…")
+                button->click();
+    };
+    const TemporaryFolder files;
+    const auto start = qUncompress(QByteArray::fromBase64(
+        "AAAISnja+3/j/wMGAS83TzcGRkYGBkYgZPh/m8EZyKMM/D/EwM3B/IL5BSOjIMP/IwwiIJNRAUhUAF30wf9bDByMGGpHwSgYBaNg"
+        "FIyCUTBIQD20rma0B2IAjI0UKw=="));
+    const auto scans = QByteArray::fromHex("ffda0008010100013f100001").repeated(2000);
+    const AlertAnswer answer("OK");
+    choose(files.write("trap.jpg", (start + scans + QByteArray::fromHex("ffd9")).toStdString()));
+    EXPECT_EQ(answer.messages().size(), 1);
+    EXPECT_EQ(item->icon(), before);
+    choose(resourceFolder() / "pictures/plus.png");
+    EXPECT_NE(item->icon(), before);
 }
 
 TEST_F(PaletteInWindow, aDamagedGroupIsNamedWhenThePaletteReadsItOrWhenItIsUsed)
