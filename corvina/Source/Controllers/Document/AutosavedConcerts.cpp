@@ -211,7 +211,10 @@ void removeAutosavedConcert(const QString& copy)
     QDir(copy).removeRecursively();
 }
 
-QString obstacleToAutosavedConcerts() { return doesDiskAnswer(folder()) ? QString() : stateOfDisk(folder()); }
+QString obstacleToAutosavedConcerts(std::chrono::milliseconds patience)
+{
+    return filesThatHang({folder().toStdString()}, patience).empty() ? QString() : stateOfDisk(folder());
+}
 
 QList<FoundConcert> autosavedConcerts()
 {

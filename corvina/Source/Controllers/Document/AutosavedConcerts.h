@@ -6,12 +6,14 @@
 #include <QString>
 #include <QVariantMap>
 #include <atomic>
+#include <chrono>
 #include <functional>
 #include <future>
 #include <memory>
 #include <system_error>
 
 #include "corvina/Source/Controllers/Document/ConcertPlace.h"
+#include "platform/base/HangingDisks.h"
 
 class FileWrapper;
 
@@ -52,7 +54,7 @@ struct FoundConcert {
     bool isOpenElsewhere = false;
 };
 // Empty, or why nobody knows these copies: their disk does not answer. What reads or writes them would wait for it.
-QString obstacleToAutosavedConcerts();
+QString obstacleToAutosavedConcerts(std::chrono::milliseconds patience = diskTimeout);
 // Newest first. A copy that this user's program has not written counts as an untitled concert. Only a few of those are
 // listed, as a library that somebody has sent can have thousands.
 QList<FoundConcert> autosavedConcerts();

@@ -93,7 +93,7 @@ void WsDocumentController::endTrial()
 // Offers backup copies from a crash. If their disk does not answer, the next start does.
 void WsDocumentController::offerAutosavedConcerts()
 {
-    if (!obstacleToAutosavedConcerts().isEmpty())
+    if (!obstacleToAutosavedConcerts(diskStart).isEmpty())
         return;
     auto copies = autosavedConcerts();
     copies.removeIf([](const auto& found) { return found.isOpenElsewhere; });
