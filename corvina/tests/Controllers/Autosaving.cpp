@@ -124,7 +124,7 @@ struct Autosaving : testing::Test {
         {
             for (const int32_t isOn : {1, 0}) {
                 PnStripSetParam(project, strip, 1, Loopback::Record, isOn);
-                for (int i = 0; i < 10; ++i) {
+                for (int i = 0; i < 20; ++i) {  // a shorter take counts as a switch that was pressed twice
                     PnApplicationIdle(project);
                     QTest::qWait(20);
                 }
