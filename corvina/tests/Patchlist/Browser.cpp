@@ -110,9 +110,10 @@ TEST_F(BrowserTest, showsTheOtherFoldersWhileANetworkDiskHangs)
 
 TEST_F(BrowserTest, listsNamesAsFileManagersDo)
 {
-    write({"factory/Track 2.cst", "factory/track 10.cst", "factory/Zoo.cst", "user/bass.cst", "user/Track 1.cst"});
+    write({"factory/Track 2.cst", "factory/track 10.cst", "factory/Zoo.cst", "user/bass.cst", "user/Track 1.cst",
+        "user/Track.cst"});
     controller->reload("all");
-    EXPECT_EQ(titlesIn(browser, 0), "bass Track 1 Track 2 track 10 Zoo");
+    EXPECT_EQ(titlesIn(browser, 0), "bass Track Track 1 Track 2 track 10 Zoo");
 }
 
 // A concert's own folders are listed, too, and others may be able to write to them.

@@ -44,7 +44,8 @@ QStringList ScriptsMenu::scripts()
                 paths.append(path);
         }
     }
-    std::ranges::stable_sort(paths, nameCollator(), [](const QString& path) { return QFileInfo(path).fileName(); });
+    std::ranges::stable_sort(
+        paths, nameCollator(), [](const QString& path) { return QFileInfo(path).completeBaseName(); });
     return paths;
 }
 

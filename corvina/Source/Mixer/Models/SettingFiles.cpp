@@ -88,7 +88,7 @@ QStringList channelStripFilesIn(const QStringList& folders)
                 files.append(file);
         }
     }
-    std::ranges::stable_sort(files, nameCollator(), &QFileInfo::fileName);
+    std::ranges::stable_sort(files, nameCollator(), &QFileInfo::completeBaseName);
     QStringList paths;
     for (const auto& file : files)
         paths.append(file.filePath());

@@ -72,8 +72,12 @@ void sortByName(QList<BrowserFolders::Entry>& entries)
     const auto collator = nameCollator();
     std::vector<std::pair<QCollatorSortKey, qsizetype>> order;
     order.reserve(size_t(entries.size()));
-    for (qsizetype i = 0; i < entries.size(); ++i)
-        order.emplace_back(collator.sortKey(entries[i].path.mid(entries[i].path.lastIndexOf('/') + 1)), i);
+    for (qsizetype i = 0; i < entries.size(); ++i) {
+        auto name = entries[i].path.mid(entries[i].path.lastIndexOf('/') + 1);
+        if (const auto point = name.lastIndexOf('.'); point > 0 && !entries[i].isFolder)
+            name.truncate(point);  // "Organ" before "Organ Soft"
+        order.emplace_back(collator.sortKey(name), i);
+    }
     std::ranges::sort(order, [](const auto& a, const auto& b) {
         const int sign = a.first.compare(b.first);
         return sign != 0 ? sign < 0 : a.second < b.second;
