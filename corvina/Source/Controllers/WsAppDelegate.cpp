@@ -273,6 +273,8 @@ void WsAppDelegate::registerObservers()
                     nullptr);
             });
         }));
+    m_observations.push_back(center.addObserver(controllerScriptStartedNotification,
+        [this](const ControllerScriptStart& start) { tellOfNewControllerScript(start); }));
     m_observations.push_back(center.addObserver(
         UserSettings::notSavedNotification, &settings(), [this] { settingsNotSavedWarning(); }));
     if (!settings().problem().isEmpty())
@@ -523,6 +525,26 @@ void WsAppDelegate::closeWarningOfReturnedInputs()
     const bool isInUse = QApplication::activeModalWidget() || QApplication::activePopupWidget();
     if (controller && controller->windowMode() == WsWindowMode::Perform && !isInUse)
         controller->setWindowMode(WsWindowMode::FullScreen);
+}
+
+// Once for each script. It may have come with a library of sounds that somebody has sent, and can silence the
+// controller in all concerts.
+void WsAppDelegate::tellOfNewControllerScript(const ControllerScriptStart& start)
+{
+    constexpr const char* key = "knownControllerScripts";
+    const auto known = settings().value(key).toStringList();
+    if (known.contains(start.script))
+        return;
+    settings().setValue(known + QStringList(start.script), key);
+    m_delayed.perform("newControllerScript " + start.script, 0, [start] {
+        showStageMessage(
+            Alert(Alert::Informational,
+                tr("\"%1\" is played through the script \"%2\".")
+                    .arg(nameInText(start.controller), fileNameInText(start.script)),
+                tr("The script decides what is heard of it. If it is not yours, delete it from this folder:") + '\n'
+                    + inOneLine(QFileInfo(start.script).path())),
+            nullptr);
+    });
 }
 
 void WsAppDelegate::settingsNotSavedWarning()

@@ -24,6 +24,7 @@ class AudioDevices;
 class JackClient;
 class WsDocumentController;
 class WsMainWindowController;
+struct ControllerScriptStart;
 
 class WsAppDelegate : public QObject {
     Q_OBJECT
@@ -91,6 +92,7 @@ private:
     void midiObjectRemovedWarning();
     void closeWarningOfReturnedInputs();
     void midiLoopDetectedWarning(WsMIDIPortReference port);
+    void tellOfNewControllerScript(const ControllerScriptStart& start);
     void settingsNotSavedWarning();
 
     WsDocumentController& m_documents;

@@ -4,6 +4,7 @@
 
 #include <QDeadlineTimer>
 #include <QDialog>
+#include <QFileInfo>
 #include <QMenu>
 #include <optional>
 
@@ -14,6 +15,7 @@
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/LiveMIDI.h"
 #include "corvina/Source/Engine/PollTimer.h"
+#include "corvina/Source/Engine/Scripts/ControllerInfo.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
@@ -259,6 +261,26 @@ TEST_F(AppDelegate, pilesUpNoWarnings)
     unplug(keyboard);
     EXPECT_TRUE(eventually([&] { return endOfReading && !QApplication::activeModalWidget(); }));
     EXPECT_EQ(most, 1);
+}
+
+// One that has come with a stranger's library could silence a keyboard.
+TEST_F(AppDelegate, tellsOnceOfAScriptThatChangesWhatAControllerPlays)
+{
+    delegate.applicationDidFinishLaunching();
+    chooseTemplate(documents);
+    const AlertAnswer answer("OK");
+    const auto begin = [](const char* script) {
+        NotificationCenter::defaultCenter().post(controllerScriptStartedNotification, nullptr, {"Keys", script});
+    };
+    QStringList messages;
+    for (const char* script : {"/library/Quiet.lua", "/library/Desk.lua"}) {
+        begin(script);
+        begin(script);
+        messages << QString("\"Keys\" is played through the script \"%1\".").arg(QFileInfo(script).fileName());
+        EXPECT_TRUE(eventually([&] { return answer.messages() == messages; }));
+    }
+    begin("/library/Quiet.lua");
+    EXPECT_TRUE(staysTrue([&] { return answer.messages() == messages; }, 400ms));
 }
 
 TEST_F(AppDelegate, warnsNotOfSettingsThatHaveBeenSavedSince)

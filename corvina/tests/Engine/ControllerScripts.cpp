@@ -187,6 +187,9 @@ TEST_F(Scripted, anEndlessLoopEndsAndHoldsUpNobody)
     start();
     std::atomic<int> notesOfOther = 0;
     const Playing playing(concert.document);
+    QStringList begun;
+    const auto beginnings = NotificationCenter::defaultCenter().addObserver(controllerScriptStartedNotification,
+        [&](const ControllerScriptStart& start) { begun << start.controller << QFileInfo(start.script).fileName(); });
     plugIn();
     JackClient other("Other", server.name());
     Desk keys(other);
@@ -226,7 +229,8 @@ TEST_F(Scripted, anEndlessLoopEndsAndHoldsUpNobody)
     EXPECT_THAT(log.take(), HasSubstr("Desk.lua:2: timeout. \"Desk out\" is played without its script."));
     send({0x90, 64, 100});
     EXPECT_TRUE(hears({{0x90, 61}, {0x80, 61}, {0xB0, 1}, {0xB0, 64}, {0x90, 64}}));
-    EXPECT_EQ(failures, QStringList({"Desk out", "Desk.lua:2: timeout"})) << "the user is told";
+    EXPECT_EQ(begun, QStringList({"Desk out", "Desk.lua"})) << "the user is told";
+    EXPECT_EQ(failures, QStringList({"Desk out", "Desk.lua:2: timeout"})) << "and again";
 }
 
 // Lua's own functions cannot be interrupted.

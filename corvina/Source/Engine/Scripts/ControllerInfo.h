@@ -22,6 +22,14 @@ struct ControllerScriptFailure {
 inline constexpr NotificationName<ControllerScriptFailure> controllerScriptFailedNotification {
     "Controller Script Failed Notification"};
 
+// Posted in the same way when a script begins to change what a controller plays.
+struct ControllerScriptStart {
+    QString controller;
+    QString script;  // the path of the file
+};
+inline constexpr NotificationName<ControllerScriptStart> controllerScriptStartedNotification {
+    "Controller Script Started Notification"};
+
 // 0 while no controller with a script is connected.
 int32_t WsMIDIScriptedInputState();
 

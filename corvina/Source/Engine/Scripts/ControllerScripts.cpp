@@ -4,11 +4,14 @@
 #include <algorithm>
 #include <iterator>
 
+#include "corvina/Source/Engine/Scripts/ControllerInfo.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "platform/base/Clock.h"
 #include "platform/base/Log.h"
+#include "platform/base/MainThread.h"
 #include "platform/midi/MidiPorts.h"
+#include "platform/model/observing/NotificationCenter.h"
 
 namespace {
 
@@ -180,8 +183,13 @@ void ControllerScripts::connect(ScriptedDevice& device) const
 {
     if (!device.waitUntilReady())
         return;
-    if (device.route())
+    if (device.route()) {
         m_outputs.setRoute(device.setup().input, device.route());
+        callOnMainThread(
+            [start = ControllerScriptStart {WsMIDIPortDisplayName(device.setup().input), device.setup().script}] {
+                NotificationCenter::defaultCenter().post(controllerScriptStartedNotification, nullptr, start);
+            });
+    }
     if (const auto patch = m_patch.get())
         device.show(*patch);
 }
