@@ -4,6 +4,7 @@
 #include <QMessageBox>
 #include <QMimeData>
 #include <QRadioButton>
+#include <QTimer>
 
 #include "corvina/Source/Foundation/WsPluginIdentity.h"
 #include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
@@ -56,12 +57,22 @@ public:
     Details() { qApp->installEventFilter(this); }
     QString text;
 
-private:
+protected:
     bool eventFilter(QObject* receiver, QEvent* event) override
     {
         if (const auto* box = qobject_cast<QMessageBox*>(receiver); box && event->type() == QEvent::Show)
             text += box->informativeText();
         return false;
+    }
+};
+
+// Presses the default button of all alerts, too.
+class DetailsOfAccepted : public Details {
+    bool eventFilter(QObject* receiver, QEvent* event) override
+    {
+        if (auto* box = qobject_cast<QMessageBox*>(receiver); box && event->type() == QEvent::Show)
+            QTimer::singleShot(0, box, [box] { box->defaultButton()->click(); });
+        return Details::eventFilter(receiver, event);
     }
 };
 
@@ -545,6 +556,23 @@ TEST_F(ChannelCommands, anAudioFileThatCannotBeImportedLeavesTheSelectionAndTheC
     settle();
     EXPECT_EQ(pane.selectedChannels(), WsChannels {piano});
     EXPECT_FALSE(document.isDocumentEdited());
+}
+
+TEST_F(ChannelCommands, eachReasonIsToldWhenManyAudioFilesCannotBeImported)
+{
+    const TemporaryFolder folder;
+    QStringList paths;
+    for (int i = 0; i < 40; ++i) {
+        const auto name = "noise " + std::to_string(i) + ".wav";
+        folder.write(name, "no sound");
+        paths.append(QString::fromStdString(folder.path() / name));
+    }
+    paths.append(QString::fromStdString(folder.path() / "gone.wav"));
+    const DetailsOfAccepted details;
+    EXPECT_FALSE(pane.importAudioFilePathsAtIndexInNode(paths, 0, patch));
+    EXPECT_TRUE(details.text.contains("noise 4.wav: " + audioFileProblem(paths.first())));
+    EXPECT_TRUE(details.text.contains("(35): " + audioFileProblem(paths.first())));
+    EXPECT_TRUE(details.text.contains("gone.wav: " + audioFileProblem(paths.last())));
 }
 
 TEST_F(ChannelCommands, anotherBackingTrackNamesItsStripUnlessTheUserHas)

@@ -9,8 +9,10 @@
 #include <QGuiApplication>
 #include <QLabel>
 #include <QListView>
+#include <QMap>
 #include <algorithm>
 #include <numeric>
+#include <utility>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/NodeTitle.h"
@@ -119,6 +121,24 @@ QStringList audioFilesIn(const QStringList& paths)
         files += found;
     }
     return files;
+}
+
+using Failures = QList<std::pair<QString, QString>>;  // names of files, and why they could not be imported
+
+// An alert only shows the beginning of a long text. So of many files, some stand for all with the same reason.
+QString textOf(const Failures& failures)
+{
+    constexpr qsizetype many = 20, someOfMany = 5;
+    const auto most = failures.size() > many ? someOfMany : many;
+    QStringList lines;
+    QMap<QString, qsizetype> counts;
+    for (const auto& [file, reason] : failures)
+        if (++counts[reason] <= most)
+            lines.append(file + ": " + reason);
+    for (const auto& [reason, count] : counts.asKeyValueRange())
+        if (count > most)
+            lines.append(WsMixerViewController::tr("Further files (%1): %2").arg(count - most).arg(reason));
+    return lines.join('\n');
 }
 
 }  // namespace
@@ -289,7 +309,8 @@ bool WsMixerViewController::importAudioFilePathsAtIndexInNode(
         return false;
     const auto playback = QString::fromStdString((resourceFolder() / "Playback.cst").string());
     NewChannelConfiguration configuration;
-    QStringList failed, imported;
+    QStringList imported;
+    Failures failed;
     for (const auto& path : paths) {
         QString error;
         const auto selected = selectedChannels();
@@ -312,11 +333,11 @@ bool WsMixerViewController::importAudioFilePathsAtIndexInNode(
             imported.append(path);
             continue;
         }
-        failed.append(QFileInfo(path).fileName() + ": " + error);
+        failed.append({QFileInfo(path).fileName(), error});
         setSelectedChannels(selected);  // the strip that was taken back had been selected
     }
     if (!failed.isEmpty())
-        Alert(Alert::Warning, tr("Some audio files could not be imported."), failed.join('\n')).runModal();
+        Alert(Alert::Warning, tr("Some audio files could not be imported."), textOf(failed)).runModal();
     tellOfUnheardChannels(imported, window());
     return failed.size() < paths.size();
 }
