@@ -4,6 +4,8 @@
 #include <QDir>
 #include <QImageReader>
 #include <QUuid>
+#include <algorithm>
+#include <utility>
 
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Workspace/Standard/Render/Texture/DecodePicture.h"
@@ -161,7 +163,11 @@ QList<GroupedControl> GroupedControl::inFolder(const QString& folder, bool isFac
 {
     QList<GroupedControl> found;
     Room room;
-    for (const auto& path : groupsIn(folder)) {
+    // The smallest first: those that somebody has sent must not take the room of the user's own.
+    auto paths = groupsIn(folder);
+    const auto sizeOf = [](const QString& path) { return QFileInfo(path + '/' + objectFile).size(); };
+    std::ranges::stable_sort(paths, {}, sizeOf);
+    for (const auto& path : std::as_const(paths)) {
         const auto info = infoOf(path);
         try {
             found.append({
@@ -177,6 +183,8 @@ QList<GroupedControl> GroupedControl::inFolder(const QString& folder, bool isFac
                 damaged->append(path);
         }
     }
+    std::ranges::stable_sort(
+        found, [](const auto& a, const auto& b) { return a.path.compare(b.path, Qt::CaseInsensitive) < 0; });
     return found;
 }
 

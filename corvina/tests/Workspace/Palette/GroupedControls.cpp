@@ -111,6 +111,20 @@ TEST_F(GroupedControls, ofSomebodyElseFillNeitherTimeNorMemory)
     EXPECT_EQ(found.last().icon.size(), QSize(20, 10));
 }
 
+TEST_F(GroupedControls, ofSomebodyElseDoNotTakeTheRoomOfTheUsersOwn)
+{
+    make();
+    for (int i = 0; i < 4; ++i) {
+        const auto path = QString("%1/!%2.mob").arg(GroupedControl::userFolder()).arg(i);
+        ASSERT_TRUE(QDir().mkdir(path));
+        QFile hole(path + "/Object.mobData");
+        ASSERT_TRUE(hole.open(QIODevice::WriteOnly) && hole.resize(64 << 20));
+    }
+    QStringList damaged;
+    EXPECT_EQ(GroupedControl::inFolder(GroupedControl::userFolder(), false, &damaged).size(), 1);
+    EXPECT_EQ(damaged.size(), 4);
+}
+
 // Each concert reads them when it opens, and whoever shares the folder can have filled it.
 TEST_F(GroupedControls, areReadUpToANumber)
 {
