@@ -60,6 +60,10 @@ private:
     static inline bool isDead = false;
 };
 
+// For JACK's threads, which jack_client_close() cancels by default at any instruction. In the middle of an allocation,
+// that would block all threads that allocate later.
+void beCancelledOnlyWhileWaiting() { (void)pthread_setcanceltype(PTHREAD_CANCEL_DEFERRED, nullptr); }
+
 }  // namespace
 
 // jack_client_open() waits forever for a server that has stopped responding, so it runs on a thread of its own. The
@@ -276,6 +280,7 @@ void JackClient::setCallbacks(_jack_client* client)
     m_library->on_shutdown(
         client,
         [](void* self) {
+            beCancelledOnlyWhileWaiting();  // the thread now ends by itself, with locks of the dynamic linker
             static_cast<JackClient*>(self)->m_isServerGone = true;
             wake(self);
         },
@@ -314,13 +319,11 @@ void JackClient::setCallbacks(_jack_client* client)
         },
         this);
     m_notifier = 0;
-    // The first callback of the notification thread. jack_client_close() cancels this thread, by default at any
-    // instruction. In the middle of an allocation, that would block all threads that allocate later, so from here on it
-    // can only be cancelled while it waits for the server.
+    // The first callback of the notification thread.
     m_library->set_graph_order_callback(
         client,
         [](void* self) {
-            (void)pthread_setcanceltype(PTHREAD_CANCEL_DEFERRED, nullptr);
+            beCancelledOnlyWhileWaiting();
             static_cast<JackClient*>(self)->m_notifier = gettid();
             return 0;
         },
