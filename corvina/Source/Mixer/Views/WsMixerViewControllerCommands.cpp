@@ -12,6 +12,7 @@
 #include <QMap>
 #include <algorithm>
 #include <numeric>
+#include <optional>
 #include <utility>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
@@ -19,6 +20,7 @@
 #include "corvina/Source/Mappings/SavedValues.h"
 #include "corvina/Source/Mixer/Commands/CopiedChannels.h"
 #include "corvina/Source/Mixer/Commands/DeletionQuestions.h"
+#include "corvina/Source/Mixer/Commands/LoadingBar.h"
 #include "corvina/Source/Mixer/Commands/NewChannelConfiguration.h"
 #include "corvina/Source/Mixer/Commands/WsNewChannelController.h"
 #include "corvina/Source/Mixer/Models/CutAliases.h"
@@ -311,7 +313,14 @@ bool WsMixerViewController::importAudioFilePathsAtIndexInNode(
     NewChannelConfiguration configuration;
     QStringList imported;
     Failures failed;
+    std::optional<LoadingBar> bar;  // a folder can have thousands
+    if (paths.size() >= manyFiles)
+        bar.emplace(tr("Importing Audio Files..."));
     for (const auto& path : paths) {
+        if (bar && bar->isCancelled())
+            break;
+        if (bar)
+            bar->show(double(imported.size() + failed.size()) / double(paths.size()));
         QString error;
         const auto selected = selectedChannels();
         const bool isPlaying = allOrNothing(*m_document->undoManager(), [&] {
@@ -336,10 +345,11 @@ bool WsMixerViewController::importAudioFilePathsAtIndexInNode(
         failed.append({QFileInfo(path).fileName(), error});
         setSelectedChannels(selected);  // the strip that was taken back had been selected
     }
+    bar.reset();
     if (!failed.isEmpty())
         Alert(Alert::Warning, tr("Some audio files could not be imported."), textOf(failed)).runModal();
     tellOfUnheardChannels(imported, window());
-    return failed.size() < paths.size();
+    return !imported.isEmpty();
 }
 
 // ---- Deleting ------------------------------------------------------------------------------------------------------
