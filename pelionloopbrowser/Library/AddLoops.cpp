@@ -316,18 +316,27 @@ struct LibraryFolders {
     bool contains(const QString& folder) const { return ofAllUsers.contains(folder) || own.contains(folder); }
 };
 
+// Whether it is the home folder, or one above. In a library that somebody has sent, a link or an unfinished index can
+// name these, and would have the whole disk searched for loops.
+bool holdsLibrary(const QString& folder)
+{
+    return isPathInFolder(DfResolveAliasPath(preferences().userLoopLibraryFolder()), folder);
+}
+
 void indexAll(LibraryJob& job)
 {
-    const LibraryFolders library;
+    LibraryFolders library;
     // Forget folders that are no longer in the library. The others keep their index until they are reindexed, in case
     // the user cancels.
-    QStringList gone;
+    QStringList gone, known;
     job.onMainThread([&] {
-        for (const auto& root : sharedSEWrapper().indexFiles())
-            if (const auto folder = pathFromEngine(root); !library.contains(folder))
-                gone.append(folder);
+        for (const auto& root : sharedSEWrapper().indexFiles()) {
+            const auto folder = pathFromEngine(root);
+            (library.contains(folder) ? known : gone).append(folder);
+        }
     });
     forgetFolders(job, gone);
+    library.own.removeIf([&](const QString& folder) { return !known.contains(folder) && holdsLibrary(folder); });
     indexFolders(job, library.ofAllUsers, !library.canWriteForAllUsers);
     indexFolders(job, library.own, true);
 }
@@ -348,6 +357,7 @@ void indexUnfinishedFolders(LibraryJob& job)
                 folders.append(folder);
         }
     });
+    folders.removeIf(holdsLibrary);
     bool hasNews = false;
     for (const auto& folder : std::as_const(folders)) {
         const bool isForAllUsers = library.canWriteForAllUsers && library.ofAllUsers.contains(folder);

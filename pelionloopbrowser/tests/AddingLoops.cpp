@@ -592,6 +592,21 @@ TEST_F(AddingLoops, GoesOnWhereTheProgramsEndHasInterruptedIt)
     EXPECT_EQ(sharedSEWrapper().interruptedDirectories(), DfSearchEngineWrapper::Paths());
 }
 
+// Somebody may have sent the library.
+TEST_F(AddingLoops, LeavesOutALinkToAllThatTheUserHas)
+{
+    const auto recording = library.home.user() + "/Private/Drums Funk 01.wav";
+    writeLoop("Private/Drums Funk 01.wav");
+    ASSERT_TRUE(QDir().mkpath(loops) && QFile::link(library.home.user(), loops + "/Beats"));
+    DfVelvoManager::sharedVelvoManager();
+    looplibrary::indexUnfinished();
+    LibraryJobs::shared().waitForEnd();
+    EXPECT_FALSE(sharedSEWrapper().isFileIndexed(enginePath(recording)));
+    looplibrary::searchEngineReIndexAll(nullptr);
+    LibraryJobs::shared().waitForEnd();
+    EXPECT_FALSE(sharedSEWrapper().isFileIndexed(enginePath(recording)));
+}
+
 TEST_F(AddingLoops, NamesTheFilesThatAreNotShown)
 {
     struct : AlertAnswer {
