@@ -245,9 +245,12 @@ void WsCorvinaConfiguration::updateTime(const WsNodeEngine& node, UpdateMode mod
     if (m_isTempoDue && !followsMIDITempo()) {
         m_isTempoDue = false;
         if (float tempo = node.tempo(); PnIsTempo(tempo)) {
-            // The next patch of a song keeps the tempo that its first loop has given.
+            // The next patch of a song keeps the tempo that its first loop has given. Another song does not, even if
+            // the loop is still there.
+            if (hasOwnTempo && std::exchange(m_tempoOfPatch, tempo) != tempo)
+                PnTransportForgetTempoOfLoops(pelionDocument());
             const auto tempoOfLoops = float(PnTransportGetTempoOfLoops(pelionDocument()));
-            if (hasOwnTempo && std::exchange(m_tempoOfPatch, tempo) == tempo && mode == PatchChange && tempoOfLoops > 0)
+            if (hasOwnTempo && mode == PatchChange && tempoOfLoops > 0)
                 tempo = tempoOfLoops;
             PnTransportSetPatchTempo(pelionDocument(), &node, tempo, hasNewSource);
             announceTempo(tempo);

@@ -128,7 +128,7 @@ private:
     // Process thread only.
     bool m_isTempoDue = true;                   // the current node's tempo is still to be set
     std::weak_ptr<WsNodeEngine> m_tempoSource;  // see WsNodeEngine::nodeWithTempo()
-    float m_tempoOfPatch = 0;                   // the latest of its own that one had
+    float m_tempoOfPatch = 0;                   // of the last patch with a tempo of its own or its set
     std::atomic<bool> m_isPlaying = false;
     std::atomic<bool> m_areSongsPlaying = false;
     std::atomic<bool> m_isRecording = false;

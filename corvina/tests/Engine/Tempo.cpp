@@ -114,8 +114,9 @@ TEST_F(Tempo, aPatchThatIsPlayedTakesThatOfTheSetItIsMovedInto)
 TEST_F(Tempo, thatTheFirstLoopHasGivenStaysInTheNextPatchOfTheSong)
 {
     const auto chorus = addPatch("Chorus");
-    const auto request = addPatch("Request");
-    for (const auto& [node, tempo] : {std::pair(patch, 100), std::pair(chorus, 100), std::pair(request, 84)}) {
+    const auto request = addPatch("Request"), bridge = addPatch("Bridge of the request");
+    for (const auto& [node, tempo] :
+        {std::pair(patch, 100), std::pair(chorus, 100), std::pair(request, 84), std::pair(bridge, 84)}) {
         node->engineNode()->setHasTempo(true);
         node->engineNode()->setTempo(float(tempo));
     }
@@ -132,6 +133,7 @@ TEST_F(Tempo, thatTheFirstLoopHasGivenStaysInTheNextPatchOfTheSong)
     (void)tempoAt(document.concert());
     EXPECT_EQ(tempoAt(patch), 97.5) << "the concert was only looked at";
     EXPECT_EQ(tempoAt(request), 84);
+    EXPECT_EQ(tempoAt(bridge), 84) << "the loops are those of the song before";
     transport.setTempo(97.5);
     transport.tempoOfLoops = 0;
     EXPECT_EQ(tempoAt(request), 84) << "the loops are cleared";
