@@ -155,7 +155,7 @@ int TileView::indexBeside(int direction) const
     const auto selected = selectionIndexes();
     const int count = int(m_tiles.size());
     if (selected.isEmpty())
-        return direction > 0 ? 0 : count - 1;
+        return direction > 0 && count > 0 ? 0 : count - 1;
     const int outermost = direction > 0 ? selected.last() : selected.first();
     const int index = outermost + direction;
     if (index >= 0 && index < count)

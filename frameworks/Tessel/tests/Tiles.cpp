@@ -80,6 +80,11 @@ TEST_F(TileViews, areSelectedByClickAndKey)
     EXPECT_EQ(click(6), QList<int>()) << "beside them";
     view.moveSelection(-1, false);
     EXPECT_EQ(view.selectionIndexes(), QList<int>({3}));
+    view.setTiles({});
+    for (const int direction : {-1, 1}) {
+        EXPECT_FALSE(view.canMoveSelection(direction));
+        view.moveSelection(direction, false);
+    }
 }
 
 TEST_F(TileViews, keepTheirSelectionWhenOthersComeAndGo)
