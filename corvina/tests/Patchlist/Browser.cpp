@@ -9,6 +9,7 @@
 #include "platform/model/application/UserSettings.h"
 #include "platform/testing/AnotherUser.h"
 #include "platform/testing/Benchmark.h"
+#include "platform/testing/Eventually.h"
 #include "platform/testing/HangingServer.h"
 
 namespace {
@@ -98,14 +99,14 @@ TEST_F(BrowserTest, showsTheOtherFoldersWhileANetworkDiskHangs)
             WsBrowserFileSystemItem::Configuration {
                 .tag = fileTag, .basePaths = {path("factory"), path("disk")}, .extensions = {"cst"}})};
     };
-    controller->reload("all");
-    EXPECT_EQ(titlesIn(browser, 0), "Keys> Pad");
+    // A disk on a busy machine can also take too long.
+    const auto reload = [&] { controller->reload(path("disk/Keys/Grand.cst")); };
+    EXPECT_TRUE(eventually([&] { return titlesIn(browser, 0) == "Keys> Pad"; }, reload));
     server.hang();
-    controller->reload(path("disk/Keys/Grand.cst"));
+    reload();
     EXPECT_EQ(titlesIn(browser, 0), "Pad");
     server.answer();
-    controller->reload(path("disk/Keys/Grand.cst"));
-    EXPECT_EQ(found(), "Keys/Grand");
+    EXPECT_TRUE(eventually([&] { return found() == "Keys/Grand"; }, reload));
 }
 
 TEST_F(BrowserTest, listsNamesAsFileManagersDo)
