@@ -318,6 +318,7 @@ void Transport::follow(double ticks, int32_t frame, bool begins)
     ticks += double(m_aheadOfOutside);
     m_outsideEnds = m_frames + int64_t(kOutsideIsGone * m_rate);
     m_followsOutside = true;
+    m_isOfLoops = false;
     m_leader = nullptr;
     for (auto& song : m_overtaken)
         song.leader = nullptr;

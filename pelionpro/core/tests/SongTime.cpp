@@ -368,6 +368,13 @@ TEST(SongTime, isGivenAnewByTheFirstTakeAfterAllLoopsAreCleared)
     band.transport.start(true);
     record(*loops[0], 3);
     EXPECT_FALSE(clear(*loops[0])) << "the user has started the clock";
+
+    band.transport.stop();
+    record(*loops[0], 3);
+    EXPECT_TRUE(clear(*loops[0]));
+    band.transport.followOutside(0, 0, true);
+    record(*loops[0], 6);
+    EXPECT_FALSE(clear(*loops[0])) << "another machine has started it";
 }
 
 // A press shortly after the beginning of a bar is meant for that bar, unless that is the count-in.
