@@ -277,12 +277,12 @@ public:
         if (size > m_room || path.size() >= PATH_MAX || relative.size() >= PATH_MAX)
             return path;
         m_room -= size;
-        return m_known[{path, relative}] = comesWithProgram(find(path, relative));
+        return m_known[{path, relative}] = orFactoryInstrument(find(path, relative));
     }
 
 private:
     std::string find(const std::string& path, const std::string& relative);
-    static std::string comesWithProgram(const std::string& found);
+    static std::string orFactoryInstrument(const std::string& found);
 
     const std::filesystem::path m_folder;
     EquivalentFiles m_files;
@@ -314,7 +314,7 @@ std::string Places::find(const std::string& path, const std::string& relative)
 // Projects have copies of the program's own instruments. A patch that was copied from a project outlives them. A
 // missing instrument of somebody's library stays missing, as it is another one. So does one whose name is also in the
 // user's library: it may have been a copy of his own "Drum Kit", and the disk with the project may come back.
-std::string Places::comesWithProgram(const std::string& found)
+std::string Places::orFactoryInstrument(const std::string& found)
 {
     const std::filesystem::path file = found, folder = file.parent_path(), program = factoryInstruments();
     const bool isOfProject =
