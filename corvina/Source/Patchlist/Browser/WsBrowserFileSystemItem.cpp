@@ -28,8 +28,7 @@ bool addNew(const QStringList& folders, QSet<QString>& known)
 WsBrowserFileSystemItem::WsBrowserFileSystemItem(WsBrowserMainController* parent, const Configuration& configuration)
     : WsBrowserItem(parent, configuration.title, configuration.tag), m_configuration(configuration)
 {
-    m_configuration.basePaths = foldersThatAnswer(configuration.basePaths);
-    parent->folders().watch(m_configuration.basePaths);
+    parent->folders().watch(foldersThatAnswer(configuration.basePaths));
     m_fileList = parent->folders().entriesOf(foldersAt(configuration.subPath), configuration.extensions);
 }
 
