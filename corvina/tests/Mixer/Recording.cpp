@@ -244,27 +244,38 @@ TEST_F(Recording, continuesInAnotherFileWhenAFullDiskHasRoomAgain)
 
 TEST_F(Recording, continuesAtHomeWhenItsDiskComesLoose)
 {
-    const fs::path image = Stage::folder.path() / "disk";
-    std::ofstream(image).close();
-    fs::resize_file(image, 16 << 20);
-    if (::unshare(CLONE_NEWNS) != 0 || ::mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0
-        || QProcess::execute("mkfs.ext4", {"-q", QString::fromStdString(image)}) != 0
-        || QProcess::execute("mount", {"-o", "loop", QString::fromStdString(image), folder}) != 0)
+    if (::unshare(CLONE_NEWNS) != 0 || ::mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0)
         GTEST_SKIP();
+    const QDir music(Stage::folder.path() / "home/Music/Corvina");
     const EnvironmentVariable home("HOME", Stage::folder.path() / "home");
-    DocumentError error;
-    ASSERT_TRUE(controller.startRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
-    pass(1);
-    uint32_t withoutWriting = 2;
-    const Descriptor disk(::open(folder.toUtf8(), O_RDONLY | O_CLOEXEC));
-    ASSERT_EQ(::ioctl(disk.get(), EXT4_IOC_SHUTDOWN, &withoutWriting), 0);
-    ASSERT_TRUE(eventually([&] { return !problems.isEmpty(); }, [&] { pass(1); }));
-    EXPECT_TRUE(controller.isRecording());
-    pass(1);
-    EXPECT_TRUE(controller.stopRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
-    const QDir music(QDir::homePath() + "/Music/Corvina");
-    ASSERT_EQ(music.entryList(QDir::Files).size(), 1);
-    EXPECT_GT(measureSound(music.filePath(music.entryList(QDir::Files).first()).toStdString()).frames, kRate / 2);
+    for (const bool isReadOnly : {false, true}) {  // as the kernel makes some of them
+        SCOPED_TRACE(isReadOnly);
+        const fs::path image = Stage::folder.path() / "disk";
+        std::ofstream(image).close();
+        fs::resize_file(image, 16 << 20);
+        if (QProcess::execute("mkfs.ext4", {"-q", QString::fromStdString(image)}) != 0
+            || QProcess::execute("mount", {"-o", "loop", QString::fromStdString(image), folder}) != 0)
+            GTEST_SKIP();
+        DocumentError error;
+        ASSERT_TRUE(controller.startRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
+        pass(1);
+        uint32_t withoutWriting = 2;
+        const Descriptor disk(::open(folder.toUtf8(), O_RDONLY | O_CLOEXEC));
+        if (isReadOnly)
+            QProcess::execute("mount", {"-o", "remount,abort", folder});
+        else
+            ASSERT_EQ(::ioctl(disk.get(), EXT4_IOC_SHUTDOWN, &withoutWriting), 0);
+        ASSERT_TRUE(eventually([&] { return !problems.isEmpty(); }, [&] { pass(1); }));
+        EXPECT_TRUE(controller.isRecording());
+        pass(1);
+        EXPECT_TRUE(controller.stopRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
+        const auto files = music.entryList(QDir::Files);
+        ASSERT_EQ(files.size(), 1);
+        EXPECT_GT(measureSound(music.filePath(files.first()).toStdString()).frames, kRate / 2);
+        QFile::remove(music.filePath(files.first()));
+        problems.clear();
+        ::umount2(folder.toUtf8(), MNT_DETACH);
+    }
 }
 
 TEST_F(Recording, leavesRoomToSaveTheConcertOnItsDisk)

@@ -174,7 +174,10 @@ bool WsMixerModelController::continuesOnOtherDisk()
 
 void WsMixerModelController::recordingHasEnded(PnRecordError reason)
 {
-    if ((reason == PnRecordError::NotWritten || reason == PnRecordError::TooSlow) && continuesOnOtherDisk())
+    // The kernel makes some disks read-only when they come loose, which is NoFolder.
+    const bool isDiskLost =
+        reason == PnRecordError::NotWritten || reason == PnRecordError::TooSlow || reason == PnRecordError::NoFolder;
+    if (isDiskLost && continuesOnOtherDisk())
         return;
     if (reason == PnRecordError::DiskFull) {
         continueWhenThereIsRoom();
