@@ -43,6 +43,7 @@
 #include "pelionpro/ui/PnLoopBrowser.h"
 #include "platform/audio/AudioDevices.h"
 #include "platform/base/Clock.h"
+#include "platform/base/Folders.h"
 #include "platform/base/Log.h"
 #include "platform/jack/JackClient.h"
 #include "platform/model/application/UserSettings.h"
@@ -532,8 +533,9 @@ void WsAppDelegate::closeWarningOfReturnedInputs()
 void WsAppDelegate::tellOfNewControllerScript(const ControllerScriptStart& start)
 {
     constexpr const char* key = "knownControllerScripts";
+    const bool isOfProgram = start.script.startsWith(QString::fromStdString(resourceFolder().string()) + '/');
     const auto known = settings().value(key).toStringList();
-    if (known.contains(start.script))
+    if (isOfProgram || known.contains(start.script))
         return;
     settings().setValue(known + QStringList(start.script), key);
     m_delayed.perform("newControllerScript " + start.script, 0, [start] {

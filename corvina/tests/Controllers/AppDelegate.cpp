@@ -21,6 +21,7 @@
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/registerClasses.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
+#include "platform/base/Folders.h"
 #include "platform/base/Log.h"
 #include "platform/base/MainThread.h"
 #include "platform/model/application/UserSettings.h"
@@ -269,8 +270,9 @@ TEST_F(AppDelegate, tellsOnceOfAScriptThatChangesWhatAControllerPlays)
     delegate.applicationDidFinishLaunching();
     chooseTemplate(documents);
     const AlertAnswer answer("OK");
-    const auto begin = [](const char* script) {
-        NotificationCenter::defaultCenter().post(controllerScriptStartedNotification, nullptr, {"Keys", script});
+    const auto begin = [](const std::string& script) {
+        NotificationCenter::defaultCenter().post(
+            controllerScriptStartedNotification, nullptr, {"Keys", QString::fromStdString(script)});
     };
     QStringList messages;
     for (const char* script : {"/library/Quiet.lua", "/library/Desk.lua"}) {
@@ -280,6 +282,7 @@ TEST_F(AppDelegate, tellsOnceOfAScriptThatChangesWhatAControllerPlays)
         EXPECT_TRUE(eventually([&] { return answer.messages() == messages; }));
     }
     begin("/library/Quiet.lua");
+    begin((resourceFolder() / "Controller Scripts/Nimbus 25.lua").string());
     EXPECT_TRUE(staysTrue([&] { return answer.messages() == messages; }, 400ms));
 }
 
