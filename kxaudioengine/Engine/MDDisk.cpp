@@ -152,8 +152,13 @@ Long MD::FileRecordDisable(MDFile* file)
 
 Long MD::FileRecordEnabled(MDFile* file)
 {
+    // While a disk hangs, its file does not learn that the recording has ended.
+    const bool hasEnded = std::ranges::any_of(m_bounceRegions, [file](const auto& bounce) {
+        const auto& [output, region] = bounce;
+        return region.file == file && output->recording && output->recording->isTooSlow();
+    });
     const auto known = m_parts.files.find(file);
-    return known && known->isRecording();
+    return known && known->isRecording() && !hasEnded;
 }
 
 void MD::SetRecFeeder(Feeder feeder) { m_recordFeeder = feeder; }

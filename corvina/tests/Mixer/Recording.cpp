@@ -22,6 +22,7 @@
 #include "platform/base/Descriptor.h"
 #include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
+#include "platform/testing/HangingServer.h"
 
 namespace fs = std::filesystem;
 
@@ -276,6 +277,33 @@ TEST_F(Recording, continuesAtHomeWhenItsDiskComesLoose)
         problems.clear();
         ::umount2(folder.toUtf8(), MNT_DETACH);
     }
+}
+
+TEST_F(Recording, continuesAtHomeWhenItsDiskHangs)
+{
+    const HangingServer server(Stage::folder);
+    if (!server.isThere)
+        GTEST_SKIP() << "nothing can be mounted here";
+    const EnvironmentVariable home("HOME", Stage::folder.path() / "home");
+    WsPreferences::setAudioRecordingsFolder(QString::fromStdString(server.path));
+    DocumentError error;
+    ASSERT_TRUE(controller.startRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
+    pass(1);
+    server.hang();
+    ASSERT_TRUE(eventually([&] { return !problems.isEmpty(); }, [&] { pass(1); }));
+    EXPECT_TRUE(controller.isRecording());
+    pass(1);
+    EXPECT_TRUE(controller.stopRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
+    const QDir music(QDir::homePath() + "/Music/Corvina"), disk(QString::fromStdString(server.path));
+    const auto numFrames = [](const QDir& folder) {
+        const auto file = folder.entryList({"*.aif"}, QDir::Files).value(0);
+        return measureSound(folder.filePath(file).toStdString()).frames;
+    };
+    EXPECT_GT(numFrames(music), kRate / 2);
+
+    EXPECT_FALSE(controller.startRecordingOutErrorFromMapping(&error, nullptr)) << "the window does not wait for it";
+    server.answer();
+    EXPECT_TRUE(eventually([&] { return numFrames(disk) > 20 * kRate; })) << "what waited for it is there";
 }
 
 TEST_F(Recording, leavesRoomToSaveTheConcertOnItsDisk)

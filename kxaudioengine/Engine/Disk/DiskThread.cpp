@@ -8,7 +8,8 @@
 // priority, so it must be made on the host thread before real-time threads post work.
 DiskThread& DiskThread::forRecording()
 {
-    static auto& instance = *new DiskThread("record to disk", 1);
+    // While one waits for a disk that hangs, the recording can go on elsewhere.
+    static auto& instance = *new DiskThread("record to disk", 2);
     return instance;
 }
 

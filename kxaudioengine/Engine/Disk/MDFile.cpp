@@ -49,6 +49,8 @@ void MDFile::close()
     const std::lock_guard lock(m_mutex);
     m_isRecording = false;
     m_audio.Close();
+    if (m_target.isOpen() && m_framesInHeader != m_numFrames)
+        writeHeader();
     m_target.Close();
 }
 

@@ -180,6 +180,7 @@ Long Recording::write(std::span<const float> samples, int64_t taken, Long frames
 Long Recording::finish()
 {
     m_isOver = true;
+    const uint64_t timeout = m_isTooSlow ? kDiskTimeout / 10 : kDiskTimeout;  // a full ring has already waited
     int64_t waiting = m_ring.numWaiting();
     uint64_t since = microsecondsNow();
     while (waiting > 0 && m_error == 0) {
@@ -188,7 +189,7 @@ Long Recording::finish()
         const int64_t now = m_ring.numWaiting();
         if (now < waiting)
             since = microsecondsNow();
-        else if (microsecondsNow() - since > kDiskTimeout)
+        else if (microsecondsNow() - since > timeout)
             return kFileBusy;
         waiting = now;
     }

@@ -60,6 +60,7 @@ public:
     bool canContinue() const { return m_setup.isRunning && m_error == 0; }
 
     // Thread-safe.
+    bool isTooSlow() const { return m_isTooSlow; }  // the ring was full: all further frames are lost
     Long framesWritten() const { return m_framesWritten; }
     int64_t numWaiting() const { return m_ring.numWaiting(); }  // in frames, not yet written
     float peak() const { return m_peak; }                       // of everything written

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 
 #include <filesystem>
+#include <thread>
 #include <utility>
 
 #include "kxaudioengine/Engine/Host/CDriver.h"
@@ -142,13 +143,16 @@ PnRecordError Recorder::conclude()
     if (!file)
         return PnRecordError::None;
     const Long written = m_engine->SetBounceRegion(kOutputStream, m_output, nullptr);
-    const Long closed = m_engine->FileRecordDisable(file);
+    // If the disk hangs, the engine completes the file when it answers.
+    const Long closed = written == kFileBusy ? written : m_engine->FileRecordDisable(file);
     m_engine->DisposeFile(file, 0);
     const Long status = written != kFileOk ? written : closed;
     const auto error = status == kFileNotFound ? PnRecordError::Deleted : errorOf(status);
     // After other errors, the disk may not answer.
     if (error == PnRecordError::DiskFull || error == PnRecordError::TooLong)
         removeIfEmpty();
+    if (error == PnRecordError::TooSlow)
+        std::thread([held = std::move(m_held)] {}).detach();  // closing a file also waits for its disk
     m_held.close();
     return error;
 }

@@ -145,7 +145,8 @@ PnRecordError WsMixerModelController::beginFile()
 bool WsMixerModelController::openFolder(const QString& path)
 {
     m_recordingsPath = path;
-    m_recordingsFolder = folderAt(path);
+    const bool answers = filesThatHang({path.toStdString()}, diskStart).empty();
+    m_recordingsFolder = answers ? folderAt(path) : HeldFolder();
     return m_recordingsFolder.isOpen();
 }
 
