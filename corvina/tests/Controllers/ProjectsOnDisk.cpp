@@ -202,7 +202,7 @@ TEST_F(ProjectsWithPlugIns, canBeSavedAgainWhenAMissingSongIsBack)
     concert->setShouldCopyLoopPlaybackFiles(true);
     QDir().mkpath(pathOf(""));
     addSong("Guest.wav");
-    ASSERT_TRUE(QFile::rename(pathOf("Guest.wav"), pathOf("elsewhere")));
+    ASSERT_TRUE(QFile::copy(pathOf("Guest.wav"), pathOf("elsewhere")) && QFile::remove(pathOf("Guest.wav")));
     auto& messages = PnAlertCollector::sharedInstance();
     messages.startCollecting();
     ASSERT_TRUE(save("Show/Show.concert"));

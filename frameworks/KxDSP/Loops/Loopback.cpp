@@ -189,7 +189,7 @@ std::vector<std::string> Loopback::filesToStore() const
 
 std::shared_ptr<Tape> Loopback::read(const std::string& path) const
 {
-    const auto file = host() ? host()->OpenSoundFile(path, sampleRate()) : nullptr;
+    auto file = host() ? host()->OpenSoundFile(path, sampleRate()) : nullptr;
     if (!file)
         return nullptr;
     auto tape = std::make_shared<Tape>(sampleRate());
@@ -204,6 +204,7 @@ std::shared_ptr<Tape> Loopback::read(const std::string& path) const
         tape->fill(start, std::span(left).first(count), std::span(right).first(count));
     }
     tape->length = length;
+    m_file = std::move(file);
     return tape;
 }
 

@@ -106,6 +106,8 @@ private:
 
     // Only used on the main thread
     mutable std::string m_path;  // file to which the tape was last written, or from which it was read
+    // The file that was read last. Stays open, so that a save finds it if the user has renamed it.
+    mutable std::unique_ptr<KxDSPSoundFile> m_file;
     mutable uint32_t m_storedTakes = 0;
     Replaceable<Tape> m_tape;
     std::atomic<uint32_t> m_takes = 0;     // number of changes of the tape

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <ctime>
 #include <limits>
+#include <optional>
 
 #include "kxfiles/Source/CAudioFileIO.h"
 #include "platform/audio/codecs/AudioConverter.h"
@@ -41,9 +42,10 @@ bool isSound(const CAudioFileIO& file)
 
 class LibrarySoundFile : public KxDSPSoundFile {
 public:
-    LibrarySoundFile(const CFileRef& file, double sampleRate)
+    LibrarySoundFile(const std::string& path, const CFileRef& file, double sampleRate)
         : m_file(file, kOpenFlags), m_beginning(m_file.descriptor()), m_rate(int64_t(sampleRate))
     {
+        m_followed.emplace(path, m_file.descriptor());
         if (prepare())
             readMarkers(file);
     }
@@ -206,6 +208,7 @@ private:
     }
 
     CAudioFileIO m_file;
+    std::optional<FollowedFile> m_followed;
     FileBeginning m_beginning;
     const int64_t m_rate;
     int64_t m_fileRate = 0;
@@ -244,7 +247,7 @@ std::unique_ptr<KxDSPSoundFile> openSoundFile(const std::string& known, double s
     std::error_code error;
     if (!isThere(path) || !std::filesystem::is_regular_file(path, error))
         return nullptr;
-    auto file = std::make_unique<LibrarySoundFile>(CFileRef(path.c_str()), sampleRate);
+    auto file = std::make_unique<LibrarySoundFile>(known, CFileRef(path.c_str()), sampleRate);
     return file->numFrames > 0 ? std::move(file) : nullptr;
 }
 

@@ -286,6 +286,35 @@ TEST_F(ProjectFolders, playOnWhenTheDiskOfTheOriginalsIsGone)
     EXPECT_EQ(PnPlugInUsedFiles(stage.document, track, 0), std::vector<std::string> {song});
 }
 
+// The program still has the files open. In the file manager, the user tidies up the project's folder.
+TEST_F(ProjectFolders, keepSongsAndLoopsThatAreRenamedOrSortedWhileTheyAreOpen)
+{
+    const int32_t track = stage.addPlugIn(kPnPlayback), loop = stage.addSampler(50);
+    load(track, makeSound(stage.folder, "library/Intro.wav", "synth 2 sine 330 sine 330 gain -6"));
+    ASSERT_TRUE(PnInsertSet(stage.document, loop, 1, plugInWithID(kPnLoopback)));
+    const auto take = makeSound(stage.folder, "library/Take.wav", "synth 2 sine 550 sine 550 gain -6");
+    ASSERT_EQ(pelion::slotAt(stage.document, loop, 1)->plugIn()->SetUsedFiles({CFileRef(take.c_str())}), 0);
+    ASSERT_TRUE(save(concert));
+    fs::remove_all(library);
+    open(concert);
+
+    const auto sounds = show / "Audio Files";
+    fs::create_directory(sounds / "First Set");
+    fs::rename(sounds / "Intro.wav", sounds / "First Set/Intro.wav");
+    fs::rename(sounds / "Take.wav", sounds / "Solo.wav");
+    ASSERT_TRUE(save(concert));
+    EXPECT_EQ(filesIn(show), Files({"Audio Files/First Set/Intro.wav", "Audio Files/Solo.wav"}));
+    fs::rename(show, show.parent_path() / "Tour");  // as on another computer
+    open(show.parent_path() / "Tour/Show.concert");
+    for (const auto& [strip, slot, pitch] : {std::tuple(track, 0, 330), {loop, 1, 550}}) {
+        PnStripSetParam(stage.document, strip, slot, Playback::Play, 1);
+        stage.play(1);
+        EXPECT_NEAR(stage.measure(0.3).frequency, pitch, 2);
+        PnStripSetParam(stage.document, strip, slot, Playback::Play, 0);
+        stage.play(0.3);
+    }
+}
+
 TEST_F(ProjectFolders, giveWayToAChangedOriginalInABackupCopy)
 {
     const int32_t track = stage.addPlugIn(kPnPlayback);
@@ -677,7 +706,8 @@ TEST_F(ProjectFolders, tellOfAFileThatIsNotThereOnlyOnce)
     const auto disk = fs::path(song).parent_path(), away = stage.folder.path() / "away";
     for (int i = 0; i < 2; ++i) {
         fs::remove_all(show / "Audio Files");
-        fs::rename(disk, away);
+        fs::copy(disk, away);  // an open file that is only moved is found
+        fs::remove_all(disk);
         EXPECT_EQ(times(), 1);
         EXPECT_EQ(times(), 0);
         fs::rename(away, disk);

@@ -1,7 +1,9 @@
 #include "platform/base/MovedFiles.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 
+#include "platform/base/OpenFile.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
@@ -18,6 +20,31 @@ TEST(MovedFiles, keepTheirNewPathWhileTheirDiskIsUnplugged)
     EXPECT_EQ(presentPath(old / "Other.wav"), old / "Other.wav") << "it was never seen on the disk";
     rename(drawer, old);
     EXPECT_EQ(presentPath(old / "Song.wav"), old / "Song.wav");
+}
+
+TEST(MovedFiles, areFollowedWhileTheyAreOpen)
+{
+    const TemporaryFolder folder;
+    const auto old = folder.write("Take.wav", "la"), solo = (folder.path() / "Solo.wav").string();
+    struct stat status {};
+    const Descriptor open(openFile(old, O_RDONLY, status));
+    {
+        const FollowedFile followed(old, open.get());
+        EXPECT_EQ(presentPath(old), old);
+        std::filesystem::rename(old, solo);
+        EXPECT_EQ(presentPath(old), solo);
+        folder.write("Take.wav", "another one");
+        EXPECT_EQ(presentPath(old), old);
+        std::filesystem::remove(old);
+    }
+    EXPECT_EQ(presentPath(old), solo) << "undo can open it again";
+
+    const auto deleted = folder.write("Deleted.wav", "la");
+    const Descriptor rest(openFile(deleted, O_RDONLY, status));
+    const FollowedFile followed(deleted, rest.get());
+    std::filesystem::remove(deleted);
+    folder.write("Deleted.wav (deleted)", "not as the system means it");
+    EXPECT_EQ(presentPath(deleted), deleted);
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 
 #include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "corvina/Source/Models/WsPreferences.h"
+#include "platform/base/Folders.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/files/DiskWork.h"
 
@@ -13,17 +14,15 @@ constexpr const char* key = "RecentConcerts";
 constexpr const char* foldersKey = "FoldersOfRecentConcerts";
 constexpr int capacity = 10;
 
-// Each disk has a folder such as .Trash-1000; the one in the home folder has a different name.
-bool isInTrash(const QString& path) { return path.contains("/Trash/files/") || path.contains("/.Trash"); }
-
 }  // namespace
 
 QStringList recentConcerts()
 {
     auto paths = UserSettings::standard().value(key).toStringList();
     const auto hanging = foldersThatHang(paths);
-    paths.removeIf(
-        [&](const auto& path) { return isInTrash(path) || (!hanging.contains(path) && !QFileInfo::exists(path)); });
+    paths.removeIf([&](const auto& path) {
+        return isInTrash(path.toStdString()) || (!hanging.contains(path) && !QFileInfo::exists(path));
+    });
     return paths;
 }
 
