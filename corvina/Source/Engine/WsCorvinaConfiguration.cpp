@@ -245,13 +245,15 @@ void WsCorvinaConfiguration::updateTime(const WsNodeEngine& node, UpdateMode mod
     if (m_isTempoDue && !followsMIDITempo()) {
         m_isTempoDue = false;
         if (float tempo = node.tempo(); PnIsTempo(tempo)) {
-            // The next patch of a song keeps the tempo that its first loop has given. Another song does not, even if
+            // The patches of a song keep the tempo that its first loop has given. Those of another song do not, even if
             // the loop is still there.
-            if (hasOwnTempo && std::exchange(m_tempoOfPatch, tempo) != tempo)
-                PnTransportForgetTempoOfLoops(pelionDocument());
-            const auto tempoOfLoops = float(PnTransportGetTempoOfLoops(pelionDocument()));
-            if (hasOwnTempo && mode == PatchChange && tempoOfLoops > 0)
-                tempo = tempoOfLoops;
+            const auto ofLoops = float(PnTransportGetTempoOfLoops(pelionDocument()));
+            if (m_songWithLoops.tempoOfLoops != ofLoops)
+                m_songWithLoops = {ofLoops, m_tempoOfPatch};
+            if (hasOwnTempo)
+                m_tempoOfPatch = tempo;
+            if (hasOwnTempo && mode == PatchChange && ofLoops > 0 && tempo == m_songWithLoops.tempoOfPatches)
+                tempo = ofLoops;
             PnTransportSetPatchTempo(pelionDocument(), &node, tempo, hasNewSource);
             announceTempo(tempo);
         }

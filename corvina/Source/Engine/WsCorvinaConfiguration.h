@@ -129,6 +129,10 @@ private:
     bool m_isTempoDue = true;                   // the current node's tempo is still to be set
     std::weak_ptr<WsNodeEngine> m_tempoSource;  // see WsNodeEngine::nodeWithTempo()
     float m_tempoOfPatch = 0;                   // of the last patch with a tempo of its own or its set
+    struct {
+        float tempoOfLoops = 0;    // that its first loop has given
+        float tempoOfPatches = 0;  // their own
+    } m_songWithLoops;
     std::atomic<bool> m_isPlaying = false;
     std::atomic<bool> m_areSongsPlaying = false;
     std::atomic<bool> m_isRecording = false;

@@ -134,6 +134,8 @@ TEST_F(Tempo, thatTheFirstLoopHasGivenStaysInTheNextPatchOfTheSong)
     EXPECT_EQ(tempoAt(patch), 97.5) << "the concert was only looked at";
     EXPECT_EQ(tempoAt(request), 84);
     EXPECT_EQ(tempoAt(bridge), 84) << "the loops are those of the song before";
+    EXPECT_EQ(tempoAt(patch), 97.5) << "the other song was chosen by mistake";
+    EXPECT_EQ(tempoAt(chorus), 97.5);
     transport.setTempo(97.5);
     transport.tempoOfLoops = 0;
     EXPECT_EQ(tempoAt(request), 84) << "the loops are cleared";

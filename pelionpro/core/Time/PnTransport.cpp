@@ -81,12 +81,6 @@ double PnTransportGetTempoOfLoops(PNDOCUMENT document)
     return document ? document->transport.tempoOfLoops.load() : 0;
 }
 
-void PnTransportForgetTempoOfLoops(PNDOCUMENT document)
-{
-    if (document)
-        document->transport.tempoOfLoops = 0;
-}
-
 double PnTransportGetTempo(PNDOCUMENT document) { return document ? document->transport.latestTempo() : 0; }
 
 double PnTransportGetPlayedTempo(PNDOCUMENT document) { return document ? document->transport.tempo.load() : 0; }
