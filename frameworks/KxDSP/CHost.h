@@ -63,22 +63,22 @@ public:
     virtual void lead(const void* leader, int32_t position, double beats) = 0;
     // The clock stays as it is. The song leads it when the present leader has ended, or the next one if no song leads.
     virtual void leadNext(const void* leader) = 0;
-    // Stops the clock at `position`, or now, unless another song leads it by then. Also cancels what this leader has
-    // requested for later. Null stops a clock that lead(null) has started, if nobody else needs it.
+    // Stops the clock at `position`, or now, unless another song leads it by then, or recorded loops sound. Also
+    // cancels what this leader has requested for later.
     virtual void endLead(const void* leader, std::optional<int32_t> position) = 0;
     // The metronome clicks from `position` until the song is at `beats`, even if it is off. MIDI Start waits until
     // then.
     virtual void countIn(const void* leader, int32_t position, double beats) = 0;
 
-    // Recorded loops keep time with the clock until they are cleared or removed. A clock that plays only for them stops
-    // with the last one, at `position` or now, so that the next first take gives the tempo again.
-    void loopJoins() { ++m_numLoops; }
-    void loopLeaves(std::optional<int32_t> position)
+    // Recorded loops that keep time with the clock. If it plays only for them, it stops when the last one has gone, so
+    // that the next first take gives the tempo again.
+    enum class Loop { Gone, Silent, Sounding };
+    void changeLoop(Loop before, Loop now)
     {
-        if (--m_numLoops > 0)
-            return;
-        tempoOfLoops = 0;
-        endLead(nullptr, position);
+        m_numSoundingLoops += int(now == Loop::Sounding) - int(before == Loop::Sounding);
+        m_numLoops += int(now != Loop::Gone) - int(before != Loop::Gone);
+        if (m_numLoops == 0)
+            tempoOfLoops = 0;
     }
     // The tempo that the first one has given; 0 if none has.
     std::atomic<double> tempoOfLoops = 0;
@@ -112,8 +112,11 @@ public:
     // Whether that has switched the metronome off since the last call.
     bool takeSwitchedOff() { return m_hasSwitchedOff.exchange(false); }
 
-private:
+protected:
     std::atomic<int32_t> m_numLoops = 0;
+    std::atomic<int32_t> m_numSoundingLoops = 0;
+
+private:
     std::atomic<int32_t> m_numSongsWithMetronome = 0;
     std::atomic<bool> m_isMetronomeOfSongs = false;
     std::atomic<bool> m_hasSwitchedOff = false;

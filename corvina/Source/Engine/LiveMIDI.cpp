@@ -237,7 +237,7 @@ void WsMIDITapTempo(PNDOCUMENT project, uint64_t time)
 {
     static Guarded<TapTempo> taps;
     if (const auto tempo = taps.update([=](TapTempo& each) { return each.tap(time ? time : microsecondsNow()); }))
-        PnTransportSetTempoAfterSong(project, *tempo);
+        PnTransportSetTempo(project, *tempo);
 }
 
 void WsMIDIShowPatch(const WsCorvinaEngine& engine)

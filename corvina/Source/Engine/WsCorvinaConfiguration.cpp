@@ -280,7 +280,7 @@ void WsCorvinaConfiguration::announceTempo(float tempo)
 
 void WsCorvinaConfiguration::setTempo(float tempo)
 {
-    if (PnTransportSetTempoAfterSong(pelionDocument(), tempo))
+    if (PnTransportSetTempo(pelionDocument(), tempo))
         tempoChanged();
     else if (!PnIsTempo(tempo))
         logMessage("Tempo %f outside of the range (%d..%d)", double(tempo), int(kPnLowestTempo), int(kPnHighestTempo));

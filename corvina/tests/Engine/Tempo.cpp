@@ -271,7 +271,7 @@ TEST_F(Tempo, changesWithoutTheEchoOfTheFormerOne)
     const int song = 0;
     transport.lead(&song, 0, 0);
     transport.advance(128, 48000);
-    PnTransportSetTempoAfterSong(project(), 90);
+    PnTransportSetTempo(project(), 90);
     clock(100, 120, stranger);
     EXPECT_EQ(PnTransportGetTempo(project()), 90);
     EXPECT_EQ(transport.tempo, 120);
@@ -280,6 +280,26 @@ TEST_F(Tempo, changesWithoutTheEchoOfTheFormerOne)
 
     follower.follow(performance, project(), drummer, midi::Start, momentAfter(0), sent);
     EXPECT_TRUE(PnTransportIsPlaying(project())) << "the echo does not lead";
+}
+
+// Many machines send their clock also while they stand still.
+TEST_F(Tempo, ofAMachineThatStandsIsNotForSongsAndLoopsThatPlay)
+{
+    auto& transport = project()->transport;
+    const int song = 0;
+    for (const void* leader : {static_cast<const void*>(&song), static_cast<const void*>(nullptr)}) {
+        transport.setTempo(120);
+        transport.changeLoop(KxDSPSongClock::Loop::Gone, KxDSPSongClock::Loop::Sounding);
+        transport.lead(leader, 0, 0);
+        transport.advance(128, 48000);
+        clock(100, 97);
+        EXPECT_EQ(transport.tempo, 120);
+        transport.changeLoop(KxDSPSongClock::Loop::Sounding, KxDSPSongClock::Loop::Gone);
+        transport.endLead(leader, {});
+        transport.advance(128, 48000);
+        clock(100, 97);
+        EXPECT_NEAR(transport.tempo, 97, 0.1);
+    }
 }
 
 // On a busy machine the sound is interrupted again and again, and the transport with it.

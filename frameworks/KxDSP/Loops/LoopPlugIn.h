@@ -28,7 +28,7 @@ public:
         bool isSounding = false;  // false before the end of a count-in
         double seconds = 0;       // the place in the sound
         bool needsMetronome = false;
-        bool keepsTime = false;  // the song clock counts this loop
+        KxDSPSongClock::Loop loop = KxDSPSongClock::Loop::Gone;  // as the song clock knows it
         // The position of the engine at that place. Unset for another engine, whose positions start anew.
         std::optional<int32_t> position {};
     };

@@ -238,12 +238,12 @@ LoopPlugIn::Playing Loopback::playing() const
 {
     const Head& head = m_heads[Main];
     const bool plays = head.tape && m_take != Take::First;
-    return {plays, plays, double(plays ? head.frame : m_rest) / sampleRate(), false, m_keepsTime, m_endOfBlock};
+    return {plays, plays, double(plays ? head.frame : m_rest) / sampleRate(), false, m_toldClock, m_endOfBlock};
 }
 
 void Loopback::playOn(const Playing& before)
 {
-    m_keepsTime = before.keepsTime;
+    m_toldClock = before.loop;
     if (m_tape.hasNews())
         m_tape.takeNews();
     m_tape.letGoOfPrevious();
@@ -293,19 +293,17 @@ void Loopback::obeyControls(int32_t position)
         m_rest = 0;
         if (std::exchange(m_recordWasOn, false) && isOn(Record))
             moveControl(Record, 0);
-        if (isEmpty())
-            leaveClock(position);
         if (plays && !isEmpty())
             playFrom(0);
         else if (plays)
             moveControl(Play, 0);
     }
     if (takePress(Clear))
-        return clear(position);
+        return clear();
     if (takePress(ReturnToStart) && m_take != Take::First) {
         m_rest = 0;
         if (m_heads[Main].tape)
-            playFrom(isOn(Sync) ? restInSong(position) : 0);
+            playFrom(restInSong(position));
         return;
     }
     const bool records = isOn(Record);
@@ -324,7 +322,7 @@ void Loopback::obeyControls(int32_t position)
             moveControl(Play, 0);
             m_isMissed = true;
         } else {
-            playFrom(isOn(Sync) ? restInSong(position) : m_rest);
+            playFrom(restInSong(position));
         }
     } else if (shouldPlay && m_take == Take::None) {
         followSong(position);
@@ -352,11 +350,11 @@ void Loopback::playFrom(int64_t frame)
     m_heads[Main] = {tape(), frame};
 }
 
-// Returns the position closest to m_rest at which the loop is aligned to the song's bars.
+// Where a loop at rest goes on: with Sync, at the place closest to m_rest that is aligned to the song's bars.
 int64_t Loopback::restInSong(int32_t position) const
 {
     const auto now = song(position);
-    return now.isPlaying ? wrapped(placeInSong(m_rest, now), tape()->length) : m_rest;
+    return isOn(Sync) && now.isPlaying ? wrapped(placeInSong(m_rest, now), tape()->length) : m_rest;
 }
 
 // The loop moves to the bars of the song: when that has started or jumped, and at the loop's end. A loop that plays on
@@ -368,7 +366,6 @@ void Loopback::followSong(int32_t position)
     const bool hasJumped = songHasJumped(now);
     if (!isOn(Sync) || !now.isPlaying)
         return;
-    joinClock(now);
     const int64_t frame = m_heads[Main].frame;
     const int64_t length = tape()->length;
     const bool isInTempo = std::abs(quantity(Tempo) / now.tempo - 1) < sameTempo;
@@ -376,16 +373,15 @@ void Loopback::followSong(int32_t position)
         playFrom(wrapped(frame + way, length));
 }
 
-void Loopback::joinClock(const KxDSPSongPosition& song)
+// A loop counts for the clock from its first sound on until it is cleared.
+void Loopback::tellClock()
 {
-    if (isOn(Sync) && song.isPlaying && songClock() && !std::exchange(m_keepsTime, true))
-        songClock()->loopJoins();
-}
-
-void Loopback::leaveClock(int32_t position)
-{
-    if (std::exchange(m_keepsTime, false) && songClock())
-        songClock()->loopLeaves(position);
+    using Loop = KxDSPSongClock::Loop;
+    const bool isWanted = isOn(Sync) && (!isEmpty() || m_take != Take::None);
+    const bool sounds = m_heads[Main].tape || m_take != Take::None;
+    const Loop now = !isWanted ? Loop::Gone : sounds ? Loop::Sounding : std::min(m_toldClock, Loop::Silent);
+    if (const Loop before = std::exchange(m_toldClock, now); before != now && songClock())
+        songClock()->changeLoop(before, now);
 }
 
 void Loopback::forgetTake()
@@ -397,9 +393,8 @@ void Loopback::forgetTake()
     m_endOfFirst.reset();
 }
 
-void Loopback::clear(int32_t position)
+void Loopback::clear()
 {
-    leaveClock(position);
     stop();
     forgetTake();
     m_rest = 0;
@@ -483,7 +478,6 @@ void Loopback::keepSongPlaying(int32_t position)
 
 void Loopback::beginTake(int32_t position)
 {
-    joinClock(song(position));
     m_wait.reset();
     int64_t late = std::exchange(m_lateness, 0);
     if (isEmpty()) {
@@ -493,7 +487,7 @@ void Loopback::beginTake(int32_t position)
         m_take = Take::Later;
         late = std::min(late, tape()->length.load());
         if (!m_heads[Main].tape)
-            m_heads[Main] = {tape(), (m_rest + late) % tape()->length};
+            m_heads[Main] = {tape(), restInSong(position)};
         if (!isOn(Play))
             moveControl(Play, 1);
     }
@@ -534,7 +528,7 @@ void Loopback::wantEndOfTake(int32_t position)
             if (*m_endOfFirst <= length)
                 endFirstTake(*m_endOfFirst);
         } else if (double(length) < kShortestLoop * sampleRate()) {
-            clear(position);
+            clear();
         } else {
             storeTempo(now.tempo);
             if (isOn(Sync))
@@ -681,6 +675,7 @@ void Loopback::Process(const KxDSPProcessRecord& block)
             *m_wait -= count;
         done += count;
     }
+    tellClock();
     show();
 }
 

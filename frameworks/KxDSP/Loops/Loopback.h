@@ -79,10 +79,9 @@ private:
     void stop();
     int64_t restInSong(int32_t position) const;
     void followSong(int32_t position);
-    void joinClock(const KxDSPSongPosition& song);
-    void leaveClock(int32_t position);
+    void tellClock();
     void forgetTake();
-    void clear(int32_t position);
+    void clear();
     void playFrom(int64_t frame);
     void wantTake(int32_t position);
     void keepSongPlaying(int32_t position);
@@ -128,7 +127,7 @@ private:
     int64_t m_lateness = 0;                   // frames since the bar on which the take that starts now should have
     std::optional<int64_t> m_endOfFirst;      // intended length of the first take
     bool m_recordWasOn = false;
-    bool m_keepsTime = false;                    // the song clock counts this loop
+    KxDSPSongClock::Loop m_toldClock = KxDSPSongClock::Loop::Gone;
     std::array<std::vector<float>, 2> m_latest;  // the last input, for takes that start late: a ring
     int64_t m_numLatest = 0;                     // frames written to it
 };

@@ -615,7 +615,8 @@ void Playback::keepTime(int32_t position)
 void Playback::passSeam(int32_t position)
 {
     constexpr double wholeBeats = 0.003;  // in seconds, that each repetition may be off
-    const auto now = song(position);
+    auto now = song(position);
+    now.tempo = m_tempoOfFile;  // another song may lead
     const double beats = beatAt(m_voices[Main].stream->length(), now);
     const double whole = std::round(beats);
     m_firstBeat = std::abs(beats - whole) < wholeBeats * now.beatsPerSecond() ? whole : 0;

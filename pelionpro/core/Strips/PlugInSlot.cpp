@@ -54,8 +54,7 @@ PlugInSlot::~PlugInSlot()
         m_playing->clock->endLead(m_playing->leader, {});
         if (m_playing->state.needsMetronome)
             m_playing->clock->removeSongWithMetronome();
-        if (m_playing->state.keepsTime)
-            m_playing->clock->loopLeaves({});
+        m_playing->clock->changeLoop(m_playing->state.loop, KxDSPSongClock::Loop::Gone);
     }
     if (m_live)
         m_engine->DisposePlug(&m_live->node);
@@ -141,8 +140,8 @@ void PlugInSlot::playOn(Transport& transport)
         loop->playOn(before->state);
     else if (before->state.needsMetronome)
         transport.removeSongWithMetronome();
-    else if (before->state.keepsTime)
-        transport.loopLeaves({});
+    else
+        transport.changeLoop(before->state.loop, KxDSPSongClock::Loop::Gone);
 }
 
 void PlugInSlot::playOnInPlaceOf(PlugInSlot& before, Transport& transport)

@@ -39,16 +39,13 @@ bool PnTransportSetTempo(PNDOCUMENT document, double bpm)
 {
     if (!document || !PnIsTempo(bpm))
         return false;
-    document->transport.setTempo(bpm);
+    document->transport.setTempoAfterSong(bpm);
     return true;
 }
 
-bool PnTransportSetTempoAfterSong(PNDOCUMENT document, double bpm)
+bool PnTransportSetTempoFromOutside(PNDOCUMENT document, double bpm)
 {
-    if (!document || !PnIsTempo(bpm))
-        return false;
-    document->transport.setTempoAfterSong(bpm);
-    return true;
+    return document && PnIsTempo(bpm) && document->transport.setTempoFromOutside(bpm);
 }
 
 bool PnTransportSetPatchTempo(PNDOCUMENT document, const void* patch, double bpm, bool isNew)

@@ -15,11 +15,12 @@ void PnTransportStart(PNDOCUMENT document, bool rewinds);
 void PnTransportStop(PNDOCUMENT document);
 bool PnTransportIsPlaying(PNDOCUMENT document);
 
-// The counter uses the new tempo at once; the song and its plug-ins follow at the next PnApplicationIdle, without a
-// callback. Returns false, and changes nothing, if the tempo is invalid: see PnSong.h.
+// The counter uses the new tempo at once, but a song with Sync that plays keeps its own to its end. The project and its
+// plug-ins follow at the next PnApplicationIdle, without a callback. Returns false, and changes nothing, if the tempo
+// is invalid: see PnSong.h.
 bool PnTransportSetTempo(PNDOCUMENT document, double bpm);
-// The same, but a song with Sync that plays keeps its tempo to its end.
-bool PnTransportSetTempoAfterSong(PNDOCUMENT document, double bpm);
+// The same for the tempo of an outside clock. Also returns false if the counter plays only for recorded loops.
+bool PnTransportSetTempoFromOutside(PNDOCUMENT document, double bpm);
 // The same for the tempo of a patch, which is only compared. While a song with Sync plays, the counter keeps that
 // song's tempo, and uses the new one when the song ends or another one starts; unless the song began in this patch, and
 // the tempo is not `isNew` but corrected. One thread at a time.

@@ -46,10 +46,18 @@ int64_t Transport::position() const
 
 void Transport::setTempoAfterSong(double bpm)
 {
-    if (m_leader)
+    if (hasSong())
         m_tempoAfterSong = bpm;
     else
         setTempo(bpm);
+}
+
+bool Transport::setTempoFromOutside(double bpm)
+{
+    if (m_isOfLoops)
+        return false;
+    setTempoAfterSong(bpm);
+    return true;
 }
 
 void Transport::setTempo(double bpm)
@@ -76,7 +84,7 @@ void Transport::setTempoOfPatch(const void* patch, double bpm, bool isNew)
 
 void Transport::setMeterOfPatch(const void* patch, PnMeter bar, bool isNew)
 {
-    const bool waits = waitsForSong(patch, isNew) && m_leader;
+    const bool waits = waitsForSong(patch, isNew) && hasSong();
     m_meterAfterSong = waits ? bar : kNoMeter;
     if (!waits)
         meter = bar;
@@ -256,6 +264,22 @@ bool Transport::returnToOvertaken()
     return true;
 }
 
+bool Transport::hasSong() const
+{
+    return m_leader || std::ranges::any_of(m_overtaken, [](const auto& song) { return song.leader.load(); });
+}
+
+void Transport::stopAfterLoops()
+{
+    if (!m_isOfLoops || m_numLoops > 0 || m_isMetronomeOn)
+        return;
+    m_isOfLoops = false;
+    if (returnToOvertaken())
+        return;
+    setPlaying(false);
+    stopOutside(0);
+}
+
 // Does what is due at the next frame that is played. `late`: how many frames ago it was due.
 void Transport::obey(const Request& request, int32_t frame, int32_t late)
 {
@@ -282,8 +306,6 @@ void Transport::obey(const Request& request, int32_t frame, int32_t late)
         }
         break;
     case Request::EndLead:
-        if (!request.leader && (m_leader || !m_isOfLoops || m_isMetronomeOn))
-            break;
         if (m_countedIn == request.leader)
             m_endOfCountIn = kNoCountIn;
         forgetOvertaken(request.leader);
@@ -291,6 +313,9 @@ void Transport::obey(const Request& request, int32_t frame, int32_t late)
             break;
         m_leader = nullptr;
         takeTimeAfterSong();
+        m_isOfLoops = isPlaying() && m_numSoundingLoops > 0;
+        if (m_isOfLoops)
+            break;
         setPlaying(false);
         stopOutside(frame);
         break;
@@ -463,12 +488,13 @@ void Transport::run(int32_t from, int32_t to, std::optional<Beat>& beat)
 std::optional<Transport::Beat> Transport::advance(int32_t frames, double rate, int32_t position)
 {
     m_rate = rate;
-    if (!m_leader)
+    if (!hasSong())
         takeTimeAfterSong();
     beginBarOfNewMeter();
     if (m_followsOutside && m_frames > m_outsideEnds)
         m_followsOutside = false;
     followWish();
+    stopAfterLoops();
     collectRequests(position);
     std::optional<Beat> beat;
     int32_t done = 0;

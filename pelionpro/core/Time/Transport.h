@@ -30,8 +30,11 @@ public:
     // its end, and so does any song if they are `isNew` to the patch. One thread at a time.
     void setTempoOfPatch(const void* patch, double bpm, bool isNew);
     void setMeterOfPatch(const void* patch, PnMeter bar, bool isNew);
-    // Sets the tempo when no song leads the clock any more, or another one starts.
+    // Sets the tempo when no song keeps time with the clock any more, or another one starts.
     void setTempoAfterSong(double bpm);
+    // The same for the tempo of an outside clock, which recorded loops do not follow if the clock plays only for them.
+    // Returns false then.
+    bool setTempoFromOutside(double bpm);
     // Sets the tempo at once, also if a song leads.
     void setTempo(double bpm) override;
     void returnToTempoOfPatch() override;
@@ -108,6 +111,8 @@ private:
     void overtake(const void* leader);
     void forgetOvertaken(const void* leader);
     bool returnToOvertaken();
+    bool hasSong() const;
+    void stopAfterLoops();
     void follow(double ticks, int32_t frame, bool begins);
     void goOnAt(double ticks, int32_t frame);
     void moveTo(double ticks, int32_t late, int32_t frame, double small);
@@ -125,7 +130,8 @@ private:
     const void* m_patch = nullptr;
     const void* m_patchOfSong = nullptr;
 
-    // Songs that led before and still play, the first one first. The last one leads again when the leader ends.
+    // Songs that led before and still play, and those that have joined, the first one first. The last one leads when
+    // the leader ends.
     struct Overtaken {
         std::atomic<const void*> leader = nullptr;
         double tempo = 0;
@@ -139,7 +145,7 @@ private:
     std::atomic<uint32_t> m_wish = 0;
     std::atomic<uint32_t> m_followedWish = 0;
     std::atomic<bool> m_isMetronomeOn = false;
-    std::atomic<bool> m_isOfLoops = false;     // it plays only since a loop's first take has started it
+    std::atomic<bool> m_isOfLoops = false;     // it plays only for recorded loops
     std::atomic<double> m_tempoAfterSong = 0;  // 0: none
     static constexpr PnMeter kNoMeter {0, 0};
     std::atomic<PnMeter> m_meterAfterSong = kNoMeter;

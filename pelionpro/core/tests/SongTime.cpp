@@ -273,12 +273,13 @@ TEST(SongTime, isAgainThatOfTheFirstSongAfterAFalseStartOfTheNext)
 {
     Band band;
     band.transport.setMetronomeOn(true);
-    for (const double tempo : {100.0, 133.0, 77.0})
+    for (const double tempo : {100.0, 125.0, 77.0})
         band.songs.push_back(std::make_unique<Song>(band.transport, tempo));
+    band.songs[0]->becomeLoop(1);
     band.transport.setTempo(100);
     band.songs[0]->set(Playback::Play, 1);
     band.play(1.3);
-    band.transport.setTempoAfterSong(133);  // as the next patch does
+    band.transport.setTempoAfterSong(125);  // as the next patch does
     band.songs[1]->set(Playback::Play, 1);
     band.play(0.8);
     band.songs[2]->set(Playback::Play, 1);
@@ -291,7 +292,7 @@ TEST(SongTime, isAgainThatOfTheFirstSongAfterAFalseStartOfTheNext)
     band.songs[0]->set(Playback::Play, 0);
     band.play(0.2);
     EXPECT_FALSE(band.transport.isPlaying());
-    EXPECT_EQ(band.transport.tempo, 133);
+    EXPECT_EQ(band.transport.tempo, 125);
 }
 
 TEST(SongTime, isAlsoThatOfLoops)
@@ -317,6 +318,19 @@ TEST(SongTime, isAlsoThatOfLoops)
     band.play(0.6 * bar);
     band.loop->SetControlValue(Loopback::ReturnToStart, 1);
     band.expectSecondBeats(bar, "the loop was sent back");
+    band.loop->SetControlValue(Loopback::Play, 0);
+    band.play(0.3 * bar);
+    band.loop->SetControlValue(Loopback::Record, 1);
+    band.play(1.6 * bar);
+    band.loop->SetControlValue(Loopback::Record, 0);
+    band.expectSecondBeats(bar, "more was recorded after a pause");
+    song.set(Playback::Play, 0);
+    band.play(0.1);
+    band.expectSecondBeats(bar, "the song has ended");
+    band.loop->SetControlValue(Loopback::Clear, 1);
+    band.transport.setMetronomeOn(false);
+    band.play(0.1);
+    EXPECT_FALSE(band.transport.isPlaying());
 }
 
 // So that a bad first take can be repeated, and the next song has its own tempo.
@@ -399,6 +413,7 @@ TEST(SongTime, beginsTheTakeOfALoopWhoseRecordWasPressedInTheCountIn)
         EXPECT_TRUE(sound.isEmpty());
         band.play(0.1);
         EXPECT_FALSE(sound.isEmpty());
+        band.loop->SetControlValue(Loopback::Clear, 1);
         song.set(Playback::Play, 0);
         band.play(0.1);
     }
@@ -561,6 +576,9 @@ TEST(SongTime, runsOnWithALoopThatHasJoinedTheClickWhenASongEnds)
     band.play(0.6 * bar);
     band.songs[0]->set(Playback::Play, 1);
     band.expectOneTime(3.4 * bar, "joined");
+    band.transport.setTempoAfterSong(131);
+    band.expectOneTime(3 * bar, "in a patch with another tempo");
+    band.transport.setTempoAfterSong(124);
     band.songs[1]->set(Playback::Play, 1);
     band.play(2.2 * bar);
     band.songs[1]->set(Playback::Play, 0);

@@ -128,7 +128,7 @@ bool ClockFollower::follow(const Performance& performance, PNDOCUMENT project, W
     m_lastClock = time;
     const auto tempo = m_tempo.clock(moment.played);
     return tempo && std::abs(*tempo - PnTransportGetTempo(project)) >= noticeable
-        && PnTransportSetTempo(project, *tempo);
+        && PnTransportSetTempoFromOutside(project, *tempo);
 }
 
 void ClockSender::send(const Performance* performance, PNDOCUMENT project, const JackCycle& cycle)
