@@ -20,6 +20,7 @@
 #include "platform/base/Bytes.h"
 #include "platform/base/Clock.h"
 #include "platform/base/LargestSizes.h"
+#include "platform/base/LostFiles.h"
 #include "platform/base/Machine.h"
 #include "platform/base/MovedFiles.h"
 #include "platform/base/OpenFile.h"
@@ -208,18 +209,11 @@ std::optional<Descriptor> holdFile(const std::filesystem::path& path)
 
 std::optional<std::string> findFile(const UsedFile& file, const std::filesystem::path& concertFolder)
 {
-    const auto isThere = [](const std::filesystem::path& path) { return holdFile(path).has_value(); };
-    const auto fromConcert = [&](const std::filesystem::path& relative) -> std::optional<std::string> {
-        const auto place = (concertFolder / relative).lexically_normal();
-        const bool isUsable = !concertFolder.empty() && !relative.empty() && isThere(place);
-        return isUsable ? std::optional(place.string()) : std::nullopt;
-    };
-    if (auto moved = fromConcert(file.relative))
-        return moved;
-    if (isThere(file.path))
-        return file.path;
-    const auto name = std::filesystem::path(file.path).filename();
-    return name.empty() ? std::nullopt : fromConcert(".." / name);
+    LostFiles files;
+    auto found = files.find(file.path, file.relative, concertFolder);
+    if (const auto name = std::filesystem::path(file.path).filename(); !found && !name.empty())
+        found = files.find("", ".." / name, concertFolder);
+    return found && holdFile(*found) ? found : std::nullopt;
 }
 
 }  // namespace lv2

@@ -43,8 +43,8 @@ std::optional<Settings> readSettings(std::span<const uint8_t> data);
 constexpr size_t kSettingsHeaderSize = 8;
 bool areSettingsOf(const void* settings, const std::string& uri);
 
-// Finds the file: relative to the concert's folder, otherwise at its old absolute path, otherwise beside the concert,
-// where users put it for another computer. Returns nullopt if it is missing, or if a plug-in must not open it.
+// Finds the file as LostFiles does, or else beside the concert, where users put it for another computer. Returns
+// nullopt if it is missing, or if a plug-in must not open it.
 std::optional<std::string> findFile(const UsedFile& file, const std::filesystem::path& concertFolder);
 // Call this before a plug-in opens a file, and keep the result meanwhile. Another user can have a lease on a file of
 // his, for which the plug-in would wait 45 seconds; while the file is held, he cannot take one. Returns nullopt if he

@@ -285,7 +285,7 @@ bool CFileRef::PathContains(const CFileRef& other) const
     if (!isAbsolute() || !other.isAbsolute() || m_path.size() > other.m_path.size())
         return false;
     if (m_path == "/")
-        return !filesystem::isBelowVolumesFolder(other.m_path);
+        return !isBelowVolumesFolder(other.m_path);
     return strncasecmp(m_path.c_str(), other.m_path.c_str(), m_path.size()) == 0
         && (m_path.size() == other.m_path.size() || other.m_path[m_path.size()] == '/');
 }

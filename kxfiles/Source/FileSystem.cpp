@@ -21,7 +21,6 @@ namespace {
 
 constexpr size_t kLongestSpecName = 63;
 constexpr std::string_view kStartUpVolume = "System";
-constexpr std::array<std::string_view, 3> kVolumesFolders { "/media/", "/run/media/", "/mnt/" };
 
 bool isInside(std::string_view path, std::string_view folder)
 {
@@ -141,12 +140,6 @@ std::optional<FSRef> itemAt(const std::string& path)
         return std::nullopt;
     item.path = isLink ? join(*real, lastComponent(path)) : *real;
     return item;
-}
-
-bool isBelowVolumesFolder(std::string_view path)
-{
-    return std::any_of(kVolumesFolders.begin(), kVolumesFolders.end(),
-        [&](auto folder) { return path.size() > folder.size() && path.starts_with(folder); });
 }
 
 std::vector<Volume> volumesOf(const Mounts& mounts)
@@ -294,7 +287,7 @@ std::string pathOfHFSPath(std::string_view hfsPath)
         if (volume.name == name)
             return volume.root == "/" && !below.empty() ? below : volume.root + below;
     }
-    return std::string(kVolumesFolders.front()) + name + below;
+    return std::string(volumesFolders.front()) + name + below;
 }
 
 }  // namespace filesystem

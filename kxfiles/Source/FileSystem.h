@@ -71,8 +71,6 @@ std::vector<Volume> volumesOf(const Mounts& mounts);
 std::optional<Volume> volumeWithNumber(int16_t number);
 // The volume that holds the absolute path, whether or not anything exists there.
 Volume volumeOfPath(std::string_view path);
-// True for paths below the folders where volumes are mounted.
-bool isBelowVolumesFolder(std::string_view path);
 
 // The item's number on its volume, for itemWithNumber. Valid while this process is running.
 int32_t numberOf(const FSRef& item);

@@ -92,6 +92,22 @@ std::shared_ptr<const Mounts> presentMounts()
     return known;
 }
 
+bool isBelowVolumesFolder(std::string_view path)
+{
+    return std::ranges::any_of(
+        volumesFolders, [&](auto folder) { return path.size() > folder.size() && path.starts_with(folder); });
+}
+
+std::vector<std::string> rootsOfDisks()
+{
+    std::vector<std::string> roots;
+    for (const auto& mount : *presentMounts()) {
+        if (isBelowVolumesFolder(mount.root))
+            roots.push_back(mount.root);
+    }
+    return roots;
+}
+
 fs::path serverOn(const fs::path& way)
 {
     constexpr int mostLinks = 40;

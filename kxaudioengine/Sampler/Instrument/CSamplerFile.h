@@ -52,11 +52,8 @@ public:
     const std::string& longPath() const { return m_longPath; }
     void setLongPath(std::string path) { m_longPath = std::move(path); }
 
-    // For the host's search for missing samples: the folder that the user has chosen last, and the last missing folder
-    // with the folder in which its samples were found.
+    // For hosts that let the user look for missing samples: the folder that he has chosen last.
     static inline std::string mLastPathChosen;
-    static inline std::string mLastPathSearched;
-    static inline std::string mLastPathFound;
 
     // ---- Description
 
@@ -117,6 +114,9 @@ public:
 
     // ---- Offered: Corvina does not call these ----
 
+    // For hosts that look for missing samples by themselves: the last missing folder, and where its samples were found.
+    static inline std::string mLastPathSearched;
+    static inline std::string mLastPathFound;
     static void ClrLastSearchPath();
     // Compares with another description and optionally copies it. Returns the differences.
     uint32_t UpdateFileInfo(const CSamplerFile& other, bool apply);

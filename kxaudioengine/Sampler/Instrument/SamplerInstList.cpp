@@ -94,20 +94,10 @@ bool SamplerInstList::RelocateFile(CSamplerFile* file)
 
 bool SamplerInstList::relocate(SampleSearch& nearInstrument, CSamplerFile& file)
 {
-    // Samples that are missing from the same folder have usually been moved together.
-    auto& searched = CSamplerFile::mLastPathSearched;
-    auto& foundIn = CSamplerFile::mLastPathFound;
-    const auto folder = file.storedFolder();
-    if (folder == searched && SampleSearch::hasSizeOf(file, std::filesystem::path(foundIn) / file.fileName())
-        && takeFrom(CFileRef(foundIn.c_str()), file))
-        return true;
     const auto found = nearInstrument.find(file);
-    if (!found)
-        return false;
-    searched = folder;
-    foundIn = filesystem::parentPath(std::string(*found));
-    file.SetFileRef(*found);
-    return true;
+    if (found)
+        file.SetFileRef(*found);
+    return found.has_value();
 }
 
 bool SamplerInstList::RelocateFileInFolder(CSamplerFile* file, const CFileRef& folder)

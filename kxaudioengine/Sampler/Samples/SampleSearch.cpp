@@ -5,9 +5,9 @@
 #include <filesystem>
 
 #include "kxaudioengine/Sampler/Instrument/CSamplerFile.h"
+#include "kxaudioengine/Sampler/Instrument/SamplerText.h"
 #include "kxfiles/Source/AudioFileInfo.h"
 #include "kxfiles/Source/FileStatus.h"
-#include "platform/base/EquivalentFile.h"
 #include "platform/base/HangingDisks.h"
 
 namespace fs = std::filesystem;
@@ -15,11 +15,8 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr int kDeepestFolder = 5;
-constexpr int kMostFiles = 20000;
-constexpr int kMostCompared = 100'000;  // further files with a missing sample's name, for all samples together
-constexpr size_t kSearchedLevels = 2;   // the instrument's folder and the one around it
-constexpr size_t kMostMovedFolders = 100;
-constexpr size_t kMostNames = 32;  // in the path of such a folder
+constexpr int kMostFiles = 20000;  // below a folder
+constexpr size_t kMostNames = 32;  // in the path of a folder that was moved
 
 // Names that differ in case only are the same.
 std::string comparable(const std::string& name)
@@ -46,23 +43,19 @@ std::vector<std::string> oldFolders(const CSamplerFile& sample)
     return folders;
 }
 
-struct Match {
-    fs::path path;
-    bool hasSize = false;
-    int numFolders = 0;  // number of folders whose names still match
-    // A sample can have been edited before its folders were moved.
-    bool isMeant() const { return hasSize || numFolders >= 2; }
-    bool isBetterThan(const Match& other) const
-    {
-        return hasSize != other.hasSize ? hasSize : numFolders > other.numFolders;
-    }
-};
+// How long it takes to compare a sample with a file.
+size_t stepsToCompare(const CSamplerFile& sample) { return sample.data.isDecoded ? 500 : 1; }
 
 }  // namespace
 
-SampleSearch::SampleSearch(const CFileRef& instrument, std::vector<Volume> disks)
-    : m_folder(fs::path(std::string(instrument)).parent_path()), m_disks(std::move(disks)), m_nextFolder(m_folder)
+SampleSearch::SampleSearch(const CFileRef& instrument, std::vector<Volume> disks) : m_disks(std::move(disks))
 {
+    beginInstrument(instrument);
+}
+
+void SampleSearch::beginInstrument(const CFileRef& instrument)
+{
+    m_folder = fs::path(std::string(instrument)).parent_path();
 }
 
 bool SampleSearch::hasSizeOf(const CSamplerFile& sample, const fs::path& file)
@@ -77,75 +70,32 @@ bool SampleSearch::hasSizeOf(const CSamplerFile& sample, const fs::path& file)
     return !error && std::min(size, uintmax_t(INT32_MAX)) == uintmax_t(sample.data.fileEnd);
 }
 
-void SampleSearch::read(const fs::path& folder)
-{
-    auto& files = m_levels.emplace_back();
-    std::error_code error;
-    fs::recursive_directory_iterator entry(folder, fs::directory_options::skip_permission_denied, error);
-    for (; !error && entry != fs::recursive_directory_iterator() && m_numFiles < kMostFiles; entry.increment(error)) {
-        ++m_numFiles;
-        const bool isDisk = std::ranges::count(m_disks, entry->path().native(), &Volume::root) > 0;
-        if (entry.depth() >= kDeepestFolder || (isDisk && !doesDiskAnswer(entry->path())))
-            entry.disable_recursion_pending();
-        if (std::error_code ignored; entry->is_regular_file(ignored))
-            files.emplace(comparable(entry->path().filename().string()), entry->path());
-    }
-}
-
 std::optional<CFileRef> SampleSearch::find(const CSamplerFile& sample)
-{
-    const auto name = comparable(sample.fileName());
-    const auto folders = oldFolders(sample);
-    const auto matchAt = [&](const fs::path& path) {
-        Match match {path, hasSizeOf(sample, path)};
-        auto folder = path.parent_path();
-        for (const auto& old : folders) {
-            if (comparable(folder.filename().string()) != comparable(old))
-                break;
-            ++match.numFolders;
-            folder = folder.parent_path();
-        }
-        return match;
-    };
-
-    const int effort = sample.data.isDecoded ? 100 : 1;
-    for (size_t level = 0; level < kSearchedLevels; ++level) {
-        if (level == m_levels.size()) {
-            read(m_nextFolder);
-            m_nextFolder = m_nextFolder.parent_path();
-        }
-        std::optional<Match> best;
-        const auto [first, last] = m_levels[level].equal_range(name);
-        for (auto file = first; file != last && (file == first || (m_numCompared += effort) < kMostCompared); ++file) {
-            const auto match = matchAt(file->second);
-            if (match.isMeant() && (!best || match.isBetterThan(*best)))
-                best = match;
-        }
-        if (best)
-            return CFileRef(best->path.c_str());
-    }
-    return findByEndOfPath(sample);
-}
-
-// As "/home/ann/Music/Samples" for an instrument that is now below "/media/stick/ann", or "/media/ann/Stick/Samples",
-// which is "/media/bert/Stick/Samples" for another user.
-std::optional<CFileRef> SampleSearch::findByEndOfPath(const CSamplerFile& sample)
 {
     const fs::path stored = sample.longPath().empty() ? sample.storedFolder() + '/' : sample.longPath();
     const auto old = stored.parent_path();
-    if (!old.is_absolute() || (m_movedFolders.size() >= kMostMovedFolders && !m_movedFolders.contains(old)))
+    const auto isOnDisk = [&](const Volume& disk) {
+        return disk.root != "/" && old.native().starts_with(disk.root + '/');
+    };
+    const bool isDiskAway = isBelowVolumesFolder(old.native()) && std::ranges::none_of(m_disks, isOnDisk);
+    if (!mayLook(1))
         return std::nullopt;
-    const auto [known, isNew] = m_movedFolders.try_emplace(old);
-    if (isNew)
-        known->second = foldersEndingLike(old);
-    for (const auto& folder : known->second) {
-        if (const auto file = folder / sample.fileName(); hasSizeOf(sample, file))
+    const auto [moved, isNew] = m_moved.try_emplace({m_folder, old});
+    if (isNew && old.is_absolute())
+        moved->second = foldersEndingLike(old, isDiskAway);
+    for (const auto& folder : moved->second) {
+        const auto file = folder / sample.fileName();
+        if ((folder == moved->second.front() || mayLook(stepsToCompare(sample))) && hasSizeOf(sample, file))
             return CFileRef(file.c_str());
     }
-    return std::nullopt;
+    return findByName(sample, isDiskAway);
 }
 
-std::vector<fs::path> SampleSearch::foldersEndingLike(const fs::path& old) const
+// ---- In moved folders ----------------------------------------------------------------------------------------------
+
+// As "/home/ann/Music/Samples" for an instrument that is now below "/media/stick/ann", or "/media/ann/Stick/Samples",
+// which is "/media/bert/Stick/Samples" for another user. The most similar ones come first.
+std::vector<fs::path> SampleSearch::foldersEndingLike(const fs::path& old, bool isDiskAway)
 {
     std::vector<fs::path> around;
     for (auto folder = m_folder; folder.has_relative_path(); folder = folder.parent_path())
@@ -156,17 +106,90 @@ std::vector<fs::path> SampleSearch::foldersEndingLike(const fs::path& old) const
             around.emplace_back(disk.root);
     }
     // The inner folders count. A stranger's instrument can name thousands, and each end of the path takes time.
-    std::vector<fs::path> names(old.begin(), old.end());
-    const auto mostNames = std::min(names.size(), kMostNames);
+    const std::vector<fs::path> names(old.begin(), old.end());
     std::vector<fs::path> places;
-    for (auto part = names.end() - std::ptrdiff_t(mostNames); part != names.end();) {
+    for (auto part = names.end() - std::ptrdiff_t(std::min(names.size(), kMostNames)); part != names.end();) {
         fs::path end;
         for (auto name = ++part; name != names.end(); ++name)
             end /= *name;
+        if (end.empty() && isDiskAway)
+            break;
         for (const auto& folder : around) {
-            if ((end.empty() || isThere(folder / *end.begin())) && isThere(folder / end))
-                places.push_back(folder / end);
+            if (end.empty()) {
+                places.push_back(folder);
+            } else if (m_places.likeNamed(folder / *end.begin()).isThere) {
+                if (const auto place = m_places.likeNamed(folder / end); place.isThere)
+                    places.push_back(place.path);
+            }
         }
     }
     return places;
+}
+
+// ---- By their names ------------------------------------------------------------------------------------------------
+
+const SampleSearch::FilesAround& SampleSearch::filesBelow(const fs::path& folder)
+{
+    const auto [known, isNew] = m_around.try_emplace(folder);
+    auto& [files, foldersWithInstruments] = known->second;
+    if (!isNew)
+        return known->second;
+    std::error_code error;
+    fs::recursive_directory_iterator entry(folder, fs::directory_options::skip_permission_denied, error);
+    for (int count = 0; !error && entry != fs::recursive_directory_iterator() && count < kMostFiles && mayLook(1);
+         entry.increment(error), ++count) {
+        const auto& path = entry->path();
+        const bool isDisk = std::ranges::count(m_disks, path.native(), &Volume::root) > 0;
+        if (entry.depth() >= kDeepestFolder || (isDisk && !doesDiskAnswer(path)))
+            entry.disable_recursion_pending();
+        if (std::error_code ignored; !entry->is_regular_file(ignored))
+            continue;
+        files.emplace(comparable(path.filename().string()), path);
+        if (path.extension() == kInstrumentExtension)
+            foldersWithInstruments.insert(path.parent_path());
+    }
+    return known->second;
+}
+
+// Whether there is one in a folder around the file that is not around this instrument, too.
+bool SampleSearch::isWithAnotherInstrument(const fs::path& file, const FilesAround& around) const
+{
+    const auto own = m_folder.native() + '/';
+    for (auto folder = file.parent_path(); !own.starts_with(folder.native() + '/'); folder = folder.parent_path()) {
+        if (around.foldersWithInstruments.contains(folder))
+            return true;
+    }
+    return false;
+}
+
+std::optional<CFileRef> SampleSearch::findByName(const CSamplerFile& sample, bool isDiskAway)
+{
+    const auto name = comparable(sample.fileName());
+    const auto folders = oldFolders(sample);
+    std::pair<bool, int> best;  // whether the size is right, and the number of folders whose names still match
+    std::optional<CFileRef> found;
+    for (const auto& place : {m_folder, m_folder.parent_path()}) {
+        const auto& around = filesBelow(place);
+        const auto [first, last] = around.files.equal_range(name);
+        for (auto file = first; file != last && (file == first || mayLook(stepsToCompare(sample))); ++file) {
+            const auto& path = file->second;
+            int numFolders = 0;
+            auto folder = path.parent_path();
+            for (const auto& old : folders) {
+                if (comparable(folder.filename().string()) != comparable(old))
+                    break;
+                ++numFolders;
+                folder = folder.parent_path();
+            }
+            const std::pair match {hasSizeOf(sample, path), numFolders};
+            // A sample can have been edited before its folders were moved.
+            const bool isMeant = numFolders >= 2
+                || (match.first && numFolders >= int(isDiskAway) && !isWithAnotherInstrument(path, around));
+            if (isMeant && (!found || match > best)) {
+                best = match;
+                found = CFileRef(path.c_str());
+            }
+        }
+    }
+    return found;
 }

@@ -3,47 +3,53 @@
 #pragma once
 
 #include <filesystem>
+#include <map>
 #include <optional>
+#include <set>
 #include <string>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "kxfiles/Source/CFileRef.h"
 #include "kxfiles/Source/FileSystem.h"
+#include "platform/base/LostFiles.h"
 
 class CSamplerFile;
 
-// The files around an instrument. Reads the folders for the first missing sample, and keeps their names for the others,
-// as an instrument can miss thousands. Use one object each time an instrument is loaded, or for all instruments of a
-// folder while they are copied. Blocks on the disk, but for a limited time.
+// Remembers the folders that it has read, as an instrument can miss thousands of samples. Use one object for all
+// instruments that are loaded or copied together. Blocks on the disk, but for a limited time: see mayLook().
 class SampleSearch {
 public:
     explicit SampleSearch(const CFileRef& instrument, std::vector<Volume> disks = filesystem::mountedVolumes());
+    // Goes on with the samples of another instrument.
+    void beginInstrument(const CFileRef& instrument);
 
-    // Before the samples of another instrument, as the time for each is limited.
-    void beginInstrument() { m_numCompared = 0; }
-    // Of several files with the sample's name and size near the instrument, returns the one whose path is most similar
-    // to the old one. If there is none, looks for the end of the old path in all folders around the instrument, and on
-    // disks.
+    // Returns the sample that lies to a folder around the instrument, or to a disk, as the old one did. If there is
+    // none, its folder has another name: then looks for the file's name near the instrument, and returns the one whose
+    // path is most similar to the old one.
     //
     // What is found replaces the sample in the instrument's file, and is copied into projects. Other sounds have the
-    // same name, such as "C3.wav", and a stranger's instrument can name the user's private recordings. So the size
-    // must be right, or the names of two folders.
+    // same name, such as "C3.wav", and are often equally long, and a stranger's instrument can name the user's private
+    // recordings. So the names of two folders must be right, or the size. By its size alone, no sample is taken that
+    // lies with another instrument, or while the disk with the right one is away.
     std::optional<CFileRef> find(const CSamplerFile& sample);
     static bool hasSizeOf(const CSamplerFile& sample, const std::filesystem::path& file);
 
 private:
-    using Files = std::unordered_multimap<std::string, std::filesystem::path>;  // by comparable names
+    struct FilesAround {
+        std::unordered_multimap<std::string, std::filesystem::path> files;  // by comparable names
+        std::set<std::filesystem::path> foldersWithInstruments;
+    };
+    const FilesAround& filesBelow(const std::filesystem::path& folder);
+    bool isWithAnotherInstrument(const std::filesystem::path& file, const FilesAround& around) const;
+    std::optional<CFileRef> findByName(const CSamplerFile& sample, bool isDiskAway);
+    std::vector<std::filesystem::path> foldersEndingLike(const std::filesystem::path& old, bool isDiskAway);
 
-    void read(const std::filesystem::path& folder);
-    std::optional<CFileRef> findByEndOfPath(const CSamplerFile& sample);
-    std::vector<std::filesystem::path> foldersEndingLike(const std::filesystem::path& old) const;
-
-    const std::filesystem::path m_folder;  // of the instrument
     const std::vector<Volume> m_disks;
-    std::filesystem::path m_nextFolder;    // around those that were read
-    std::vector<Files> m_levels;         // the instrument's own folder comes first
-    std::unordered_map<std::string, std::vector<std::filesystem::path>> m_movedFolders;  // where each may be now
-    int m_numFiles = 0;
-    int m_numCompared = 0;
+    std::filesystem::path m_folder;  // of the instrument
+    LostFiles m_places;
+    std::map<std::filesystem::path, FilesAround> m_around;
+    // Where the folder of missing samples may be now, for each folder with instruments.
+    std::map<std::pair<std::filesystem::path, std::filesystem::path>, std::vector<std::filesystem::path>> m_moved;
 };

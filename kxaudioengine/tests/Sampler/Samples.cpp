@@ -232,6 +232,25 @@ TEST(Samples, areNotReplacedByOthersOfTheirName)
     EXPECT_EQ(load(), "1 2 ");
 }
 
+// Recordings of one length are common. The disk may come back, or its folders may have been copied.
+TEST(Samples, areOnlyTakenFromAFolderOfThatNameWhileTheirDiskIsAway)
+{
+    const TemporaryFolder folder;
+    const auto other = folder.path() / "Upright/C3.wav", copy = folder.path() / "Grand/C3.wav";
+    CSamplerFile sample(
+        writeSound(other, samplesOf(100, 1)), AudioFileInfo {.fileSize = int64_t(fs::file_size(other))});
+    const auto find = [&] {
+        SampleSearch search(CFileRef((folder.path() / "a.ovt").c_str()));
+        return std::string(search.find(sample).value_or(CFileRef()));
+    };
+    sample.SetFileRef(CFileRef("/home/nobody/Grand/C3.wav"));
+    EXPECT_EQ(find(), other) << "renamed";
+    sample.SetFileRef(CFileRef("/media/nobody/Stick/Grand/C3.wav"));
+    EXPECT_EQ(find(), "");
+    writeSound(copy, samplesOf(100, 1));
+    EXPECT_EQ(find(), copy);
+}
+
 // As in a stranger's instrument: all others would wait until it is loaded.
 TEST(Samples, inThousandsOfFoldersAreSoonMissed)
 {

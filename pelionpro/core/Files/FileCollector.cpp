@@ -244,11 +244,13 @@ int32_t FileCollector::takeInstrument(const std::string& path)
     }
     m_hasTakenSample = m_hasNewCopy = false;
     m_shareOfCopy /= 1 + double(instrument.all<CSamplerFile>().size());
-    auto& search = m_searches.try_emplace(source->parent_path(), reference(*source)).first->second;
-    search.beginInstrument();
+    if (m_search)
+        m_search->beginInstrument(reference(*source));
+    else
+        m_search.emplace(reference(*source));
     const auto chosenFolders = isChosen ? foldersChosenWith(*source) : std::vector<fs::path>();
     for (CSamplerFile& sample : instrument.all<CSamplerFile>()) {
-        isChanged = takeSample(search, sample, chosenFolders, status) || isChanged;
+        isChanged = takeSample(sample, chosenFolders, status) || isChanged;
         if (status != kFileOk)
             return status;
     }
@@ -303,8 +305,7 @@ fs::path FileCollector::saveInstrument(
     return {};
 }
 
-bool FileCollector::takeSample(
-    SampleSearch& search, CSamplerFile& sample, const std::vector<fs::path>& chosenFolders, int32_t& status)
+bool FileCollector::takeSample(CSamplerFile& sample, const std::vector<fs::path>& chosenFolders, int32_t& status)
 {
     CFileRef stored;
     if (sample.embeddedAt != 0 || !sample.GetFileRef(stored))
@@ -317,7 +318,7 @@ bool FileCollector::takeSample(
     std::optional<CFileRef> file = stored;
     if (!stored.IsFile()) {
         const auto moved = reference(presentPath(std::string(stored)));
-        file = moved.IsFile() ? std::optional(moved) : search.find(sample);
+        file = moved.IsFile() ? std::optional(moved) : m_search->find(sample);
     }
     if (!file) {
         if (!hasCopy(std::string(stored)))

@@ -89,9 +89,7 @@ private:
     int32_t takeInstrument(const std::string& path);
     int32_t takeSound(const std::string& path);
     // Sets the sample's path to its copy, or to where the file is now. Returns true if this changes the instrument.
-    // `search` is that of the instrument's folder.
-    bool takeSample(SampleSearch& search, CSamplerFile& sample, const std::vector<std::filesystem::path>& chosenFolders,
-        int32_t& status);
+    bool takeSample(CSamplerFile& sample, const std::vector<std::filesystem::path>& chosenFolders, int32_t& status);
     std::optional<std::filesystem::path> find(const std::string& path);
     // Whether the project has a copy of a file, which may be gone by now.
     bool hasCopy(const std::string& path) const;
@@ -156,7 +154,7 @@ private:
     // before.
     bool m_hasTakenSample = false;
     bool m_hasNewCopy = false;
-    std::map<std::filesystem::path, SampleSearch> m_searches;  // of each folder with instruments
+    std::optional<SampleSearch> m_search;                       // of the current instrument
     std::map<std::filesystem::path, bool> m_canOthersExchange;  // in each folder
     std::optional<bool> m_isOpenToMore;
     std::map<std::filesystem::path, bool> m_foldersInside;  // whether each folder is inside the project's folder

@@ -9,13 +9,12 @@
 
 #include "frameworks/KxCore/core/Checksum.h"
 #include "frameworks/KxDSP/SettingsFiles.h"
-#include "kxfiles/Source/MountedDisks.h"
 #include "pelionpro/core/Files/ProjectFolder.h"
 #include "platform/base/Bytes.h"
-#include "platform/base/EquivalentFile.h"
 #include "platform/base/Folders.h"
 #include "platform/base/HangingDisks.h"
 #include "platform/base/LargestSizes.h"
+#include "platform/base/LostFiles.h"
 #include "platform/base/MovedFiles.h"
 #include "platform/base/TextEncoding.h"
 
@@ -31,8 +30,6 @@ constexpr size_t kChecksumChunkSize = 12;
 constexpr size_t kMostText = 1 << 16;
 constexpr size_t kMostStrips = 4096;
 constexpr size_t kMostParams = INT16_MAX;
-constexpr size_t kMostFiles = 1 << 14;  // that are looked for: their disks are asked for each folder
-constexpr size_t kUsualPath = 100;
 
 enum Signature : uint32_t {
     kProject = fourCC("PnPj"),
@@ -261,11 +258,15 @@ try {
     return std::nullopt;
 }
 
-// Finds the files that a project names. It does not search for more than strips can use, nor for paths that no disk
-// has.
+// Finds the files that a project or setting names, if it is to be played.
 class Places {
 public:
-    explicit Places(std::filesystem::path folder) : m_folder(std::move(folder)) {}
+    // `folder` is that of the concert; empty for settings.
+    Places(StoredPaths paths, std::filesystem::path folder) : m_folder(std::move(folder))
+    {
+        if (paths == StoredPaths::Find)
+            m_files.emplace();
+    }
 
     std::string read(ChunkReader& from)
     {
@@ -273,10 +274,9 @@ public:
         const auto known = m_known.find({path, relative});
         if (known != m_known.end())
             return known->second;
-        const size_t size = std::max(kUsualPath, path.size() + relative.size());
-        if (size > m_room || path.size() >= PATH_MAX || relative.size() >= PATH_MAX)
+        // No disk has such long paths.
+        if (!m_files || path.size() >= PATH_MAX || relative.size() >= PATH_MAX || !mayLook(1 + relative.size() / 10))
             return path;
-        m_room -= size;
         return m_known[{path, relative}] = orFactoryInstrument(find(path, relative));
     }
 
@@ -284,31 +284,23 @@ private:
     std::string find(const std::string& path, const std::string& relative);
     static std::string orFactoryInstrument(const std::string& found);
 
+    std::optional<LostFiles> m_files;
     const std::filesystem::path m_folder;
-    EquivalentFiles m_files;
     std::map<std::pair<std::string, std::string>, std::string> m_known;  // by both paths: strips share files
-    size_t m_room = kMostFiles * kUsualPath;  // for their paths, as the time to look for one grows with it
 };
 
-// Returns the file relative to the concert's folder if it exists there, otherwise the old path. Files that came with
-// the program are found in its current location. A file that is missing in a project belongs to the project's present
-// folder, which the user is told. One on a disk that somebody else has plugged in is found there.
+// A file that is missing in a project belongs to the project's present folder, which the user is told.
 std::string Places::find(const std::string& path, const std::string& relative)
 {
-    if (!m_folder.empty() && !relative.empty()) {
-        const auto moved = m_files.find((m_folder / relative).lexically_normal());
-        const auto copies = ProjectFolder(m_folder).ofCopies();
-        const auto isMissingCopy = [&](const auto& copied) { return isWithin(moved, copied) && isThere(copied); };
-        if (isThere(moved) || (!isThere(path) && std::ranges::any_of(copies, isMissingCopy)))
-            return moved.string();
-    }
-    constexpr std::string_view resources = "/share/corvina/";
-    if (const auto place = path.rfind(resources); place != std::string::npos && !isThere(path)) {
-        const auto own = resourceFolder() / path.substr(place + resources.size());
-        if (isThere(own))
-            return own.string();
-    }
-    return isThere(path) ? path : filesystem::pathOnDiskOfSameName(path).value_or(path);
+    if (auto found = m_files->find(path, relative, m_folder))
+        return *found;
+    if (m_folder.empty() || relative.empty())
+        return path;
+    const auto moved = m_files->likeNamed((m_folder / relative).lexically_normal()).path;
+    const auto copies = ProjectFolder(m_folder).ofCopies();
+    const bool isMissingCopy = std::ranges::any_of(
+        copies, [&](const auto& copied) { return isWithin(moved, copied) && m_files->likeNamed(copied).isThere; });
+    return isMissingCopy ? moved.string() : path;
 }
 
 // Projects have copies of the program's own instruments. A patch that was copied from a project outlives them. A
@@ -320,7 +312,8 @@ std::string Places::orFactoryInstrument(const std::string& found)
     const bool isOfProject =
         folder.filename() == program.filename() && folder.parent_path().filename() != program.parent_path().filename();
     const auto own = program / file.filename();
-    const bool isReplaced = isOfProject && !isThere(presentPath(found)) && isThere(own)
+    constexpr size_t kStepsToCheck = 50;
+    const bool isReplaced = isOfProject && mayLook(kStepsToCheck) && isFound(own) && !isThere(presentPath(found))
         && std::ranges::none_of(std::array {Domain::User, Domain::Machine},
             [&](Domain domain) { return isThere(instrumentLibrary(domain) / file.filename()); });
     return isReplaced ? own.string() : found;
@@ -502,11 +495,12 @@ std::vector<uint8_t> writeProject(const ProjectData& project, const std::filesys
     return to.takeData();
 }
 
-std::optional<ProjectData> readProject(std::span<const uint8_t> data, const std::filesystem::path& folder)
+std::optional<ProjectData> readProject(
+    std::span<const uint8_t> data, const std::filesystem::path& folder, StoredPaths paths)
 {
     return readWhole(data, [&](ChunkReader& from) {
         ProjectData project;
-        Places places(folder);
+        Places places(paths, folder);
         std::set<int32_t> instances;
         from.signature(kProject);
         from.chunks(project.unknown, [&](uint32_t id, ChunkReader& chunk) {
@@ -543,12 +537,12 @@ std::vector<uint8_t> writeStripSetting(const StripSettingFile& setting)
     return to.takeData();
 }
 
-std::optional<StripSettingFile> readStripSetting(std::span<const uint8_t> data)
+std::optional<StripSettingFile> readStripSetting(std::span<const uint8_t> data, StoredPaths paths)
 {
-    return readWhole(data, [](ChunkReader& from) {
+    return readWhole(data, [paths](ChunkReader& from) {
         StripSettingFile setting;
         bool hasStrip = false;
-        Places places({});
+        Places places(paths, {});
         std::vector<UnknownChunk> unknown;
         from.signature(kStripSetting);
         from.chunks(unknown, [&](uint32_t id, ChunkReader& chunk) {
@@ -600,7 +594,7 @@ std::optional<PlugInData> readPlugInSetting(std::span<const uint8_t> data)
 
         ChunkReader from(isChecked ? data.first(size) : data);
         from.signature(kPlugInSetting);
-        Places places({});
+        Places places(StoredPaths::Find, {});
         return readPlugIn(from, places);
     });
 }

@@ -10,8 +10,8 @@
 #include "pelionpro/core/PlugIns/PnPlugIn.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Project/PnProject.h"
-#include "platform/base/EquivalentFile.h"
 #include "platform/base/HangingDisks.h"
+#include "platform/base/LostFiles.h"
 #include "platform/base/MovedFiles.h"
 #include "platform/base/Notices.h"
 
@@ -19,8 +19,8 @@ namespace pelion {
 
 namespace {
 
-// Finds the samples of the instrument that this thread is loading; null on all other threads.
-thread_local SampleSearch* s_search = nullptr;
+// Finds the samples of the instruments that this thread is loading; empty on all other threads.
+thread_local std::optional<SampleSearch> s_search;
 
 bool lacksSample(const CSamplerZone& zone) { return !zone.isDeleted() && zone.file && !zone.file->audio(); }
 bool lacksSamples(const CSamplerInst& instrument)
@@ -214,6 +214,8 @@ void SamplerInstruments::run()
             return;
         auto path = m_wanted.take();
         if (!path)
+            s_search.reset();  // files can come back
+        if (!path)
             path = instrumentWhoseSamplesAreBack();
         if (path)
             m_loaded.add(load(*path));
@@ -264,9 +266,10 @@ LoadedInstrument SamplerInstruments::load(const std::string& path)
     }
     std::error_code error;
     const auto size = std::filesystem::file_size(present, error);  // before it is read, as it may grow meanwhile
-    SampleSearch search(CFileRef(present.c_str()));
-    s_search = &search;
-    CSamplerFile::ClrLastSearchPath();  // other people's instruments can name the same folder
+    if (s_search)
+        s_search->beginInstrument(CFileRef(present.c_str()));
+    else
+        s_search.emplace(CFileRef(present.c_str()));
     const CFileRef samples(ProjectFolder::samplesOf(present).c_str());
     if (loaded.instrument->Load(CFileRef(present.c_str()), samples.IsValid() ? &samples : nullptr) == 0) {
         loaded.isReady = loaded.instrument->IncRefCount(true);
@@ -275,7 +278,6 @@ LoadedInstrument SamplerInstruments::load(const std::string& path)
     } else {  // it may still be being copied
         m_missing[path] = {.files = {present}, .sizeTried = error ? 0 : size};
     }
-    s_search = nullptr;
     loaded.isLeftOut = m_isLeftOut;
     return loaded;
 }
@@ -311,8 +313,7 @@ bool SamplerInstruments::RelocateFileInFolder(CSamplerFile* file, const CFileRef
         return false;
     // The user can have folders of these names for other sounds. A copy can have been edited since.
     const bool wasCopy = stored.parent_path().filename() == samples.filename();
-    if (!wasCopy && !SampleSearch::hasSizeOf(*file, samples / name / file->fileName())
-        && isThere(stored / file->fileName()))
+    if (!wasCopy && !SampleSearch::hasSizeOf(*file, samples / name / file->fileName()))
         return false;
     return SamplerInstList::RelocateFileInFolder(file, CFileRef(folder.GetPath(), name.c_str()));
 }

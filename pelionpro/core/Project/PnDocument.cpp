@@ -16,6 +16,7 @@
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Project/PnProject.h"
 #include "platform/base/HangingDisks.h"
+#include "platform/base/LostFiles.h"
 
 using namespace pelion;
 
@@ -131,7 +132,7 @@ void useOriginalsOfLostCopies(ProjectData& project)
 // Asks all disks with files of the project at once. Those that do not answer count as missing from then on.
 void wakeDisksOf(std::span<const uint8_t> data)
 {
-    const auto project = readProject(data);
+    const auto project = readProject(data, {}, StoredPaths::Keep);
     const auto used = project ? filesOf(*project) : UsedFiles();
     std::set<std::filesystem::path> folders;
     for (const auto* files : {&used.instruments, &used.sounds, &used.others}) {
@@ -149,6 +150,7 @@ int32_t PnDocumentOpen(std::span<const uint8_t> data, const std::string& path, P
     constexpr int32_t damaged = -39;
     if (!document)
         return kParamErr;
+    lookAnew();
     wakeDisksOf(data);
     auto project = readProject(data, path);
     if (!project)

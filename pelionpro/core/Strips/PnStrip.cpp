@@ -367,7 +367,7 @@ bool PnStripReset(PNDOCUMENT document, int32_t instance)
 
 std::optional<PnStripDataInfo> PnGetStripDataInfo(std::span<const uint8_t> data)
 {
-    const auto setting = readStripSetting(data);
+    const auto setting = readStripSetting(data, StoredPaths::Keep);
     if (!setting)
         return std::nullopt;
     const auto& settings = setting->strip.settings;

@@ -1,4 +1,4 @@
-#include "platform/base/EquivalentFile.h"
+#include "platform/base/LostFiles.h"
 
 #include <gtest/gtest.h>
 
@@ -6,10 +6,10 @@
 
 #include "platform/testing/TemporaryFolder.h"
 
-TEST(EquivalentFile, isFoundInEitherFormOfItsAccents)
+TEST(LostFiles, areFoundInEitherFormOfTheirAccents)
 {
     const TemporaryFolder folder;
-    const auto findEquivalent = [](const std::filesystem::path& path) { return EquivalentFiles().find(path); };
+    const auto findEquivalent = [](const std::filesystem::path& path) { return LostFiles().likeNamed(path).path; };
     const std::string composedName = "Gr\u00F6\u00DFe \u2013 \u00C9t\u00E9",
                       decomposed = "Gro\u0308\u00DFe \u2013 E\u0301te\u0301";
     for (const auto& [stored, wanted] : {std::pair {composedName, decomposed}, {decomposed, composedName}}) {
@@ -25,32 +25,47 @@ TEST(EquivalentFile, isFoundInEitherFormOfItsAccents)
 }
 
 // As a stranger's concert can have them in a few kilobytes. They would take minutes.
-TEST(EquivalentFile, isSoonMissedThousandsOfTimesAmongThousandsOfOthers)
+TEST(LostFiles, areSoonMissedThousandsOfTimesAmongThousandsOfOthers)
 {
     constexpr int numFiles = 5000;
     const TemporaryFolder folder;
     for (int i = 0; i < numFiles; ++i)
         folder.write("Se\u0301rie " + std::to_string(i), "");
     const auto start = std::chrono::steady_clock::now();
-    EquivalentFiles files;
+    LostFiles files;
     for (int i = 0; i < 10 * numFiles; ++i)
-        files.find(folder.path() / ("\u00C9t\u00E9 " + std::to_string(i)));
+        files.likeNamed(folder.path() / ("\u00C9t\u00E9 " + std::to_string(i)));
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
     const auto last = "rie " + std::to_string(numFiles - 1);
-    EXPECT_EQ(files.find(folder.path() / ("S\u00E9" + last)), folder.path() / ("Se\u0301" + last));
+    lookAnew();
+    EXPECT_EQ(files.likeNamed(folder.path() / ("S\u00E9" + last)).path, folder.path() / ("Se\u0301" + last));
 }
 
-TEST(EquivalentFile, isSoonMissedInThousandsOfFolders)
+TEST(LostFiles, areSoonMissedInThousandsOfFolders)
 {
     const auto start = std::chrono::steady_clock::now();
-    EquivalentFiles files;
+    LostFiles files;
     for (const std::string name : {"/a", "/\u00E9"}) {
         for (int i = 0; i < 100; ++i) {
             std::string path = "/" + std::to_string(i);
             for (int depth = 0; depth < 1300; ++depth)
                 path += name;
-            EXPECT_EQ(files.find(path), path);
+            EXPECT_EQ(files.likeNamed(path).path, path);
         }
     }
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
+}
+
+TEST(LostFiles, areFoundOnADiskThatAnotherUserHasPluggedIn)
+{
+    const TemporaryFolder folder;
+    const auto song = folder.write("bert/Stick/Songs/Last Bus.wav", "la");
+    const auto find = [&](const char* path) {
+        return LostFiles({folder.path() / "bert/Stick"}).find(path, "", "").value_or("");
+    };
+    EXPECT_EQ(find("/media/ann/Stick/Songs/Last Bus.wav"), song);
+    EXPECT_EQ(find("/run/media/ann/Stick/Songs/Last Bus.wav"), song);
+    EXPECT_EQ(find("/media/ann/Stick/Songs/First Bus.wav"), "");
+    EXPECT_EQ(find("/media/ann/Other/Songs/Last Bus.wav"), "");
+    EXPECT_EQ(find("/home/ann/Stick/Songs/Last Bus.wav"), "") << "it was on no disk of its own";
 }
