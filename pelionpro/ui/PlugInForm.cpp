@@ -341,10 +341,12 @@ void PlugInForm::makeInstrument(const QStringList& audioFiles)
     const auto bar = bars.createProgressBar(ProgressBarManager::Shown::WhenItTakesLong);
     bars.setMaxValueForProgressBar(double(paths.size()), bar);
     bars.setLabelForProgressBarUpdateWindow(tr("Making the instrument..."), bar, false);
-    const auto made = PnSamplerMakeInstrument(insert->plugIn, paths, NoteFormatter::lowestOctave(), [&](size_t done) {
+    const auto goesOn = [&](size_t done) {
         bars.setProgressForProgressBarUpdateWindow(double(done), bar, true);
         return !bars.isProgressBarAborted(bar);
-    });
+    };
+    const auto made = PnSamplerMakeInstrument(
+        insert->plugIn, paths, NoteFormatter::lowestOctave(), goesOn, m_place.call(PnPlugInInstrumentPath));
     bars.removeProgressBar(bar);
     if (made.isCancelled)
         return;

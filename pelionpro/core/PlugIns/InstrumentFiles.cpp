@@ -402,7 +402,7 @@ std::vector<std::string> PnSamplerInstrumentPaths(int32_t plugIn, PNDOCUMENT doc
 }
 
 PnNewInstrument PnSamplerMakeInstrument(int32_t plugIn, const std::vector<std::string>& audioFiles, int lowestOctave,
-    const std::function<bool(size_t done)>& goesOn)
+    const std::function<bool(size_t done)>& goesOn, const std::string& present)
 {
     PnNewInstrument result;
     Sounds sounds;
@@ -450,9 +450,11 @@ PnNewInstrument PnSamplerMakeInstrument(int32_t plugIn, const std::vector<std::s
     std::error_code error;
     create_directories(folder, error);
     const auto name = instrumentNameFor(audioFiles);
-    if (const path known = folder / (name + kInstrumentExtension); takesMovedSounds(known, audioFiles)) {
-        result.path = known;
-        return result;
+    for (const path& known : {path(present), folder / (name + kInstrumentExtension)}) {
+        if (known.parent_path() == folder && takesMovedSounds(known, audioFiles)) {
+            result.path = known;
+            return result;
+        }
     }
     const path target = unusedPath(folder, name);
     instrument.setName(target.stem().string());

@@ -365,7 +365,7 @@ std::vector<std::string> PnPlugInSettingPaths(PNDOCUMENT document, int32_t insta
         for (const auto& file : filesBelow(PnPlugInSettingFolder(plugIn, isUsers), {.extension = extension}))
             paths.push_back(file);
     }
-    std::ranges::sort(paths, {}, [](const auto& path) { return std::filesystem::path(path).filename().string(); });
+    std::ranges::sort(paths, {}, [](const auto& path) { return std::filesystem::path(path).stem().string(); });
     std::ranges::move(
         found->takesInstruments() ? PnSamplerInstrumentPaths(plugIn, document) : factoryPaths(document, instance, slot),
         std::back_inserter(paths));

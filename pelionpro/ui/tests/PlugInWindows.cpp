@@ -206,9 +206,9 @@ TEST_F(PlugInWindows, savesAndStepsThroughSettingsAndRefusesBadOnes)
 {
     insertEQ(strip);
     open(1);
-    for (const char* gain : {"1", "2", "3"}) {
+    for (const auto& [name, gain] : {std::pair("Up", "1"), std::pair("Up 2", "2"), std::pair("Up 3", "3")}) {
         type("Low Peak Gain", gain);
-        window->saveSettingAs(QString("Up ") + gain);
+        window->saveSettingAs(name);
     }
     window->saveSettingAs("Up 3.pst");  // the same one
     for (const char* name : {"../Out", "a/b", "..", " "}) {
@@ -219,7 +219,7 @@ TEST_F(PlugInWindows, savesAndStepsThroughSettingsAndRefusesBadOnes)
     ASSERT_EQ(paths.size(), 3U);
     control<QPushButton>("Next").click();
     EXPECT_EQ(value(1, peakGain), 250);
-    EXPECT_EQ(control<QPushButton>("Setting").text(), "Up 1");
+    EXPECT_EQ(control<QPushButton>("Setting").text(), "Up");
 
     QFile::resize(QString::fromStdString(paths[1]), 60);
     const auto foreign = stage.folder.path() / "Sampler.pst";
@@ -425,7 +425,7 @@ TEST_F(PlugInWindows, theSamplerMakesAPlayableInstrumentOfAudioFiles)
 TEST_F(PlugInWindows, soundsThatHaveMovedGoBackToTheirInstrumentInAllChannelStrips)
 {
     const auto other = stage.addSampler(1);
-    const auto before = stage.folder.path() / "Bells", now = stage.folder.path() / "Archive" / "Bells";
+    const auto before = stage.folder.path() / "Bells", now = stage.folder.path() / "Archive" / "Old Bells";
     QStringList moved;
     for (const int key : {48, 60}) {
         std::vector<float> samples(88200);
