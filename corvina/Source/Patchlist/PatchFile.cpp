@@ -1,6 +1,8 @@
 #include "corvina/Source/Patchlist/PatchFile.h"
 
 #include <QDir>
+#include <algorithm>
+#include <utility>
 
 #include "corvina/Source/Controllers/Document/FileVersion.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
@@ -12,6 +14,7 @@
 #include "corvina/Source/Models/Archives/WsSplitKeyedUnarchiver.h"
 #include "corvina/Source/Patchlist/ImportQuestions.h"
 #include "platform/model/application/UserSettings.h"
+#include "platform/model/values/NameCollator.h"
 #include "platform/ui/Alert.h"
 
 namespace {
@@ -98,7 +101,9 @@ bool patchFile::hasExtension(const QString& path) { return path.endsWith(".patch
 QStringList patchFile::findIn(const QString& folder)
 {
     QStringList paths;
-    for (const auto& entry : QDir(folder).entryInfoList(QDir::AllEntries | QDir::NoDotAndDotDot, QDir::Name)) {
+    auto entries = QDir(folder).entryInfoList(QDir::AllEntries | QDir::NoDotAndDotDot, QDir::NoSort);
+    std::ranges::sort(entries, nameCollator(), &QFileInfo::completeBaseName);
+    for (const auto& entry : std::as_const(entries)) {
         if (hasExtension(entry.fileName()))
             paths += entry.filePath();
         else if (entry.isDir() && !entry.isSymLink())  // a link can lead in a circle

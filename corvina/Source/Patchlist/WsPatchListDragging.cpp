@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory>
 #include <optional>
+#include <utility>
 
 #include "corvina/Source/Controllers/Document/DiskWaiting.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
@@ -157,25 +158,25 @@ bool WsPatchListController::acceptFileDrop(const QStringList& paths, const Patch
     constexpr int mostAlerts = 3;  // about settings, which come one by one
     auto& node = *target.node;
     auto place = placeOf(target);
+    QStringList files;
+    for (const auto& path : paths) {
+        const bool isFolder = kindOfDroppedFile(path, node) == DroppedFile::Folder;
+        files += isFolder ? patchesIn(path, m_outlineView->window()) : QStringList(path);
+    }
     bool hasAdded = false;
     int numAlerts = 0;
     QStringList failures;
     ImportQuestions questions;
-    const auto addPatches = [&](const QStringList& files) {
-        questions.failures = paths.size() + files.size() > 2 ? &failures : nullptr;
-        std::optional<LoadingBar> bar;  // a folder can have thousands, and each costs more than the one before
-        if (files.size() > 1)
-            bar.emplace(tr("Loading Patches..."));
-        return std::ranges::all_of(files, [&, done = 0.0](const QString& file) mutable {
-            if (bar && bar->isCancelled())
-                return false;
-            if (bar)
-                bar->show(done++ / double(files.size()));
-            const auto before = failures.size();
-            const bool isAdded = !addPatchFile(file, place, false, questions).isEmpty();
-            hasAdded |= isAdded;
-            return isAdded || (failures.size() > before && failures.size() < mostFailures);
-        });
+    std::optional<LoadingBar> bar;  // there can be thousands, and each costs more than the one before
+    if (files.size() > 1) {
+        questions.failures = &failures;
+        bar.emplace(tr("Loading Patches..."));
+    }
+    const auto addPatch = [&](const QString& file) {
+        const auto before = failures.size();
+        const bool isAdded = !addPatchFile(file, place, false, questions).isEmpty();
+        hasAdded |= isAdded;
+        return isAdded || (failures.size() > before && failures.size() < mostFailures);
     };
     const auto addSetting = [&](const QString& path) {
         const auto addStrip = [&] {
@@ -187,13 +188,16 @@ bool WsPatchListController::acceptFileDrop(const QStringList& paths, const Patch
         hasAdded |= isAdded;
         return isAdded || ++numAlerts < mostAlerts;
     };
-    (void)std::ranges::all_of(paths, [&](const QString& path) {
-        switch (kindOfDroppedFile(path, node)) {
-        case DroppedFile::Setting: return addSetting(path);
-        case DroppedFile::Folder: return addPatches(patchesIn(path, m_outlineView->window()));
-        default: return addPatches({path});
-        }
-    });
+    for (double done = 0; const auto& file : std::as_const(files)) {
+        if (bar && bar->isCancelled())
+            break;
+        if (bar)
+            bar->show(done++ / double(files.size()));
+        const bool isSetting = kindOfDroppedFile(file, node) == DroppedFile::Setting;
+        if (!(isSetting ? addSetting(file) : addPatch(file)))
+            break;
+    }
+    bar.reset();
     if (!failures.isEmpty())
         Alert(Alert::Warning, tr("Can't open Patches / Sets"), shortList(failures, mostShown).join("\n\n")).runModal();
     m_moveAgainPlace = place;

@@ -1,6 +1,9 @@
 // Strips are made, copied, dragged from and deleted by the commands of the mixer.
+#include <QApplication>
 #include <QClipboard>
 #include <QDropEvent>
+#include <QFileDialog>
+#include <QLineEdit>
 #include <QMessageBox>
 #include <QMimeData>
 #include <QRadioButton>
@@ -541,6 +544,21 @@ TEST_F(ChannelCommands, importedAudioFilesBecomeStripsOrTellWhatIsWrong)
     EXPECT_TRUE(audioFileProblem(at("empty.wav")).contains("no sound"));
     EXPECT_EQ(unheardChannels({at("song.m4a"), at("long.wav")}), "");
     EXPECT_TRUE(audioFileProblem(at("gone.wav")).contains("read"));
+}
+
+TEST_F(ChannelCommands, theSongsOfAFolderStandInTheOrderOfTheirNumbers)
+{
+    const TemporaryFolder folder;
+    outputOf(
+        "cd " + folder.path().string() + " && for i in 1 2 10; do sox -n \"$i Song.wav\" synth 0.1 sine 440; done");
+    QTimer::singleShot(0, [&] {
+        auto* dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(dialog);
+        dialog->findChild<QLineEdit*>("fileNameEdit")->setText(QString::fromStdString(folder.path()));
+        static_cast<QDialog*>(dialog)->accept();
+    });
+    pane.importAudioFiles(nullptr);
+    EXPECT_EQ(names(), QStringList({"1 Song", "2 Song", "10 Song"}));
 }
 
 TEST_F(ChannelCommands, anAudioFileThatCannotBeImportedLeavesTheSelectionAndTheConcertUnchanged)

@@ -844,20 +844,40 @@ TEST_F(ArrangingPatches, aFolderOfDamagedFilesGetsOneMessage)
 }
 
 // Each costs more than the one before, so thousands would keep the window busy for hours.
-TEST_F(ArrangingPatches, theUserCanEndTheDropOfAFolderWithVeryManyPatches)
+TEST_F(ArrangingPatches, theUserCanEndTheDropOfVeryManyPatches)
 {
     const auto file = exported("C").first();
     const auto pack = QString::fromStdString(folder.path() / "Pack");
     constexpr int numFiles = 5000;
     QDir().mkpath(pack);
-    for (int i = 0; i < numFiles; ++i)
-        QFile::link(file, QString("%1/%2.patch").arg(pack).arg(i));
-    const auto user = std::async(std::launch::async, [] {
-        outputOf("timeout 60 xdotool search --sync --onlyvisible --name '^Progress$' windowfocus --sync key Escape");
-    });
+    QStringList files;
+    for (int i = 0; i < numFiles; ++i) {
+        files << QString("%1/%2.patch").arg(pack).arg(i);
+        QFile::link(file, files.last());
+    }
+    for (const auto& dropped : {QStringList(pack), files}) {
+        SCOPED_TRACE(dropped.size());
+        const auto before = document.concert()->patchCount();
+        const auto user = std::async(std::launch::async, [] {
+            outputOf(
+                "timeout 60 xdotool search --sync --onlyvisible --name '^Progress$' windowfocus --sync key Escape");
+        });
+        EXPECT_TRUE(dropFiles(dropped, {node(""), 0}));
+        EXPECT_LT(document.concert()->patchCount(), numFiles);
+        EXPECT_GT(document.concert()->patchCount(), before);
+        undo.undo();
+        EXPECT_EQ(document.concert()->patchCount(), before);
+    }
+}
+
+TEST_F(ArrangingPatches, aFolderKeepsTheOrderThatFileManagersShow)
+{
+    const auto pack = QString::fromStdString(folder.path() / "Show");
+    QDir().mkpath(pack);
+    for (const auto& [name, patch] : {std::pair("10", "A"), std::pair("2 Outro", "C"), std::pair("2", "D")})
+        ASSERT_TRUE(QFile::rename(exported(patch).first(), QString("%1/%2.patch").arg(pack, name)));
     EXPECT_TRUE(dropFiles({pack}, {node(""), 0}));
-    EXPECT_LT(document.concert()->patchCount(), numFiles);
-    EXPECT_GT(document.concert()->patchCount(), 6);
+    EXPECT_EQ(tree(), "D C A A B C D S[x y]");
 }
 
 TEST_F(ArrangingPatches, nobodyLosesASharedStripUnasked)

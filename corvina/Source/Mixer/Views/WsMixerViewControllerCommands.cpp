@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <numeric>
 #include <optional>
+#include <ranges>
 #include <utility>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
@@ -38,6 +39,7 @@
 #include "platform/model/archives/Coder.h"
 #include "platform/model/undo/AllOrNothing.h"
 #include "platform/model/values/InOneLine.h"
+#include "platform/model/values/NameCollator.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/FileDialogs.h"
 
@@ -119,7 +121,9 @@ QStringList audioFilesIn(const QStringList& paths)
         while (folder.hasNext())
             if (const auto file = folder.next(); canBePlayedBack(file) || isOtherMusic(file))
                 found.append(file);
-        found.sort();
+        // The last one first, as each strip is inserted before the one of the file before.
+        std::ranges::sort(found | std::views::reverse, nameCollator(),
+            [](const QString& file) { return file.first(file.lastIndexOf('.')); });
         files += found;
     }
     return files;
