@@ -69,9 +69,7 @@ std::filesystem::path presentPlace(const std::filesystem::path& missing, const s
 // If the user has found a missing song in another folder, the other songs of the old folder are found there, too.
 void rememberMovedFolder(const std::filesystem::path& former, const std::filesystem::path& chosen)
 {
-    std::error_code error;
-    if (former != chosen && former.has_filename() && former.filename() == chosen.filename()
-        && !std::filesystem::exists(former, error))
+    if (former != chosen && former.has_filename() && former.filename() == chosen.filename() && !isThere(former))
         rememberMovedFile(former.parent_path(), presentPlace(former, chosen).parent_path());
 }
 

@@ -134,10 +134,13 @@ void wakeDisksOf(std::span<const uint8_t> data)
 {
     const auto project = readProject(data, {}, StoredPaths::Keep);
     const auto used = project ? filesOf(*project) : UsedFiles();
+    constexpr size_t kStepsForDisk = 20;
     std::set<std::filesystem::path> folders;
     for (const auto* files : {&used.instruments, &used.sounds, &used.others}) {
-        for (const auto& file : *files)
-            folders.insert(std::filesystem::path(file).parent_path());
+        for (const auto& file : *files) {
+            if (folders.insert(std::filesystem::path(file).parent_path()).second && !mayLook(kStepsForDisk))
+                break;
+        }
     }
     filesThatHang({folders.begin(), folders.end()}, diskStart);
 }

@@ -61,6 +61,18 @@ TEST_F(HangingDisks, doNotHoldUpWhatShowsTheNamesOfTheirFiles)
     server.answer();
 }
 
+TEST_F(HangingDisks, doNotHoldUpTheChoiceOfACopyOnAnotherOne)
+{
+    const auto copy = stage.folder.path() / "copy/song.wav";
+    std::filesystem::create_directory(copy.parent_path());
+    std::filesystem::copy(song, copy);
+    server.hang();
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(PnPlugInLoadFile(stage.document, track, 0, copy), 0);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 10 * diskTimeout);
+    server.answer();
+}
+
 TEST_F(HangingDisks, areMissingFromAProjectUntilTheyAnswer)
 {
     const auto data = PnDocumentGetData(stage.document);

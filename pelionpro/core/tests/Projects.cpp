@@ -6,6 +6,8 @@
 #include <fstream>
 #include <random>
 
+#include "frameworks/KxDSP/Loops/Playback.h"
+#include "frameworks/KxDSP/SettingsFiles.h"
 #include "kxfiles/Source/FileStatus.h"
 #include "pelionpro/core/Files/ProjectFile.h"
 #include "pelionpro/core/Files/ProjectFolder.h"
@@ -231,6 +233,30 @@ TEST(Projects, ofStrangersAreNotReadForMinutes)
         project.originals["/concerts/Copy " + std::to_string(i)] = "/music/Song.wav";
     const auto start = std::chrono::steady_clock::now();
     EXPECT_TRUE(readProject(writeProject(project), "/concerts/A.concert")) << "without looking for all of these files";
+    EXPECT_LT(std::chrono::steady_clock::now() - start, patience);
+}
+
+// A limit for each project or setting does not help: a concert has any number of channel strips.
+TEST(Projects, ofStrangersSoonStopToLookForTheirFiles)
+{
+    constexpr int numStrips = 100, numFiles = 2000;
+    const Stage stage;
+    const int32_t strip = PnStripCreate(stage.document, kPnInstStrip, 0);
+    ProjectData project;
+    std::vector<Bytes> settings;
+    for (int i = 0; i < numStrips; ++i) {
+        std::vector<std::string> files;
+        for (int j = 0; j < numFiles; ++j)
+            files.push_back("/" + std::to_string(i) + "/" + std::to_string(j) + "/Song.wav");
+        auto& data = project.strips.emplace_back();
+        data.instance = PnInstance(kPnInstStrip, i);
+        data.slots[0].emplace().settings = settingsWithFiles(Playback().GetSettings(), files);
+        settings.push_back(writeStripSetting({data, ""}));
+    }
+    const auto start = std::chrono::steady_clock::now();
+    for (const auto& setting : settings)
+        EXPECT_TRUE(PnStripSetData(stage.document, strip, setting));
+    EXPECT_EQ(PnDocumentOpen(writeProject(project), "", stage.document), 0);
     EXPECT_LT(std::chrono::steady_clock::now() - start, patience);
 }
 
