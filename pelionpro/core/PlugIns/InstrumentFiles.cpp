@@ -15,6 +15,7 @@
 #include "kxfiles/Source/CAudioFileIO.h"
 #include "pelionpro/core/Files/ProjectFolder.h"
 #include "pelionpro/core/PlugIns/PnPlugInEditor.h"
+#include "pelionpro/core/PlugIns/SortByName.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Project/PnDocument.h"
 #include "pelionpro/core/Project/PnProject.h"
@@ -397,7 +398,7 @@ std::vector<std::string> PnSamplerInstrumentPaths(int32_t plugIn, PNDOCUMENT doc
         own.resize(std::min(own.size(), most));
         std::ranges::move(own, std::back_inserter(paths));
     }
-    std::ranges::stable_sort(paths, {}, [](const path& file) { return file.stem(); });
+    sortByName(paths);
     return paths;
 }
 

@@ -12,6 +12,7 @@
 #include "pelionpro/core/Engine/EngineAccess.h"
 #include "pelionpro/core/Files/ProjectFile.h"
 #include "pelionpro/core/PlugIns/PnPlugInEditor.h"
+#include "pelionpro/core/PlugIns/SortByName.h"
 #include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Project/PnProject.h"
@@ -365,7 +366,7 @@ std::vector<std::string> PnPlugInSettingPaths(PNDOCUMENT document, int32_t insta
         for (const auto& file : filesBelow(PnPlugInSettingFolder(plugIn, isUsers), {.extension = extension}))
             paths.push_back(file);
     }
-    std::ranges::sort(paths, {}, [](const auto& path) { return std::filesystem::path(path).stem().string(); });
+    sortByName(paths);
     std::ranges::move(
         found->takesInstruments() ? PnSamplerInstrumentPaths(plugIn, document) : factoryPaths(document, instance, slot),
         std::back_inserter(paths));

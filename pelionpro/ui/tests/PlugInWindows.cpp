@@ -206,11 +206,11 @@ TEST_F(PlugInWindows, savesAndStepsThroughSettingsAndRefusesBadOnes)
 {
     insertEQ(strip);
     open(1);
-    for (const auto& [name, gain] : {std::pair("Up", "1"), std::pair("Up 2", "2"), std::pair("Up 3", "3")}) {
+    for (const auto& [name, gain] : {std::pair("Up", "1"), std::pair("Up 2", "2"), std::pair("Up 10", "3")}) {
         type("Low Peak Gain", gain);
         window->saveSettingAs(name);
     }
-    window->saveSettingAs("Up 3.pst");  // the same one
+    window->saveSettingAs("Up 10.pst");  // the same one
     for (const char* name : {"../Out", "a/b", "..", " "}) {
         window->saveSettingAs(name);
         EXPECT_NE(message(), "") << name;
