@@ -51,6 +51,7 @@ struct SampleStream {
     // The limit for `position`.
     Long length() const { return isReverse ? start - end : end; }
     bool hasLoop() const { return loopEnd != kNoLoop; }
+    bool isAtEnd() const { return !hasLoop() && position >> 32 >= length() - 1; }
 
     // Wraps the position after it has passed the loop's end.
     void wrap();

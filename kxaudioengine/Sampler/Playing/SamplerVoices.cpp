@@ -313,6 +313,8 @@ void SamplerVoices::StartVoice(CSamplerVoice& voice, const Start& start)
 
     if (group && group->trigger == kTriggerKeyRelease)
         setUpReleaseEnvelopes(voice);
+    else if (start.legatoSource && start.legatoSource->stream.isAtEnd())
+        setUpEnvelopes(voice, nullptr);  // nothing is left to continue
     else
         setUpEnvelopes(voice, start.legatoSource);
 }

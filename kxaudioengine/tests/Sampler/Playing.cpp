@@ -525,6 +525,28 @@ TEST(SamplerPlaying, returnsToHeldKeysInMonoMode)
     }
 }
 
+TEST(SamplerPlaying, startsAnewWhenALegatoPhraseOutlastsTheRecording)
+{
+    SineInstrument sine;
+    auto& played = sine.played;
+    sine.zone->data.loopFlags = 0;
+    sine.begin();
+    played.set(kControlMonoMode, kLegato);
+    played.press(60);
+    played.play(1.2);
+    EXPECT_LT(played.peak(1.1), 1e-4);
+    const auto expectTone = [&](double cents) {
+        played.play(0.3);
+        EXPECT_GT(played.peak(0.1), 0.4);
+        EXPECT_NEAR(played.frequency(0.1), 441 * ratio(cents), 0.5);
+    };
+    played.press(64);
+    expectTone(400);
+    played.play(1);
+    played.release(64);
+    expectTone(0);
+}
+
 // Adds a group that sounds when a key is released.
 void addReleaseSound(SineInstrument& sine, int16_t decay)
 {
