@@ -215,6 +215,24 @@ TEST_F(ProjectsWithPlugIns, canBeSavedAgainWhenAMissingSongIsBack)
     EXPECT_FALSE(concert->canBeSaved());
 }
 
+TEST_F(ProjectsWithPlugIns, canBeSavedAfterTheUserHasRenamedASong)
+{
+    QDir().mkpath(pathOf(""));
+    addSong("Song.wav");
+    ASSERT_TRUE(save("Show.concert"));
+    reopen("Show.concert");
+    lookForUnreportedChanges(*concert, patience);
+    EXPECT_FALSE(concert->canBeSaved());
+    ASSERT_TRUE(QFile::rename(pathOf("Song.wav"), pathOf("Intro.wav")));
+    lookForUnreportedChanges(*concert, patience);
+    EXPECT_TRUE(concert->canBeSaved());
+    ASSERT_TRUE(concert->saveToURLForSaveOperation(pathOf("Show.concert"), SaveOperation::Save));
+    lookForUnreportedChanges(*concert, patience);
+    EXPECT_FALSE(concert->canBeSaved());
+    reopen("Show.concert");
+    EXPECT_EQ(song(), pathOf("Intro.wav").toStdString());
+}
+
 // Somebody else can rename the user's closed folder in a shared one, and put an open copy there.
 TEST_F(ProjectsWithPlugIns, askBeforeTheyShareAClosedSongInAnExchangedFolder)
 {

@@ -48,6 +48,8 @@ struct PnFileCheck {
     std::function<bool(PNDOCUMENT document)> hasFoundChange;
 };
 PnFileCheck PnDocumentCheckFiles(PNDOCUMENT document);
+// Whether the user has renamed or moved sounds, which the next save notes. True once for each move. May wait for disks.
+bool PnDocumentHasMovedFiles(PNDOCUMENT document);
 
 // Renames the concert on disk, its folder, or both, without interrupting the sound.
 enum PnRenameMode : int32_t { kPnRenameBoth = 1, kPnRenameConcert = 2, kPnRenameFolder = 3 };

@@ -9,7 +9,8 @@
 void lookForUnreportedChanges(WsDocument& document, std::chrono::milliseconds patience)
 {
     PnPlugInCheckOwnWindows(document.pelionDocument());
-    if (PnLoopersRecord(document.pelionDocument()))
+    const bool mayWait = patience.count() > 0;
+    if (PnLoopersRecord(document.pelionDocument()) || (mayWait && PnDocumentHasMovedFiles(document.pelionDocument())))
         document.setDirty(true);
     const auto check = PnDocumentCheckFiles(document.pelionDocument());
     if (!check.work)
@@ -19,7 +20,7 @@ void lookForUnreportedChanges(WsDocument& document, std::chrono::milliseconds pa
             document.setDirty(true);
     };
     const DiskWork work(check.work);
-    if (patience.count() == 0)
+    if (!mayWait)
         return work.then(&document, takeResult);
     work.hasEnded(patience);
     takeResult();
