@@ -1660,6 +1660,16 @@ TEST_F(MappedControllers, aPedalThatMutesTheMicrophoneDoesSoInTheNextPatchUntilI
     turn(20, 0);
     for (const auto& [node, microphone] : microphones)
         EXPECT_FALSE(isMuted(microphone)) << qPrintable(node->name());
+
+    turn(20, 127);
+    changeTo(patch);
+    deliver();
+    EXPECT_TRUE(isMuted(piano));
+    {
+        const Pass pass(reader);
+        engine->partPlayer().endPort({WsMIDIPortReference::Hardware, 1});
+    }
+    EXPECT_FALSE(isMuted(piano)) << "the pedal was unplugged";
 }
 
 TEST_F(MappedControllers, aPedalThatMovedUnderOtherMappingsIsHeardWhereItStands)

@@ -42,6 +42,15 @@ std::optional<int32_t> heldValue(const Control& control, const Record& record)
     return record.output(hardware >= 0 ? hardware : isWheel ? wheelAtRest : 0);
 }
 
+// The hardware that holds the control. If it is unplugged, it releases what it holds.
+std::optional<WsController> holderOf(const Control& control)
+{
+    auto holder = control.controller;
+    if (const auto port = control.state->port.load(); holder && port != WsMIDIPortReference::none())
+        holder->setPort(port);
+    return holder;
+}
+
 struct Source {
     std::shared_ptr<WsNodeEngine> owner;
     std::shared_ptr<WsParameterMapping> mapping;
@@ -733,14 +742,11 @@ void MappingEngine::sendRestoredMessages()
         if (isOutside && room == 0)
             continue;
         room -= isOutside ? 1 : 0;
-        auto source = control->controller;
-        // A pedal may have come up since its patch was entered. If it is still down, unplugging its port releases it.
+        // A pedal may have come up since its patch was entered.
         const auto held = heldValue(*control, *record);
-        if (const auto port = control->state->port.load(); held && port != WsMIDIPortReference::none())
-            source->setPort(port);
-        send(*record, held.value_or(value), source);
+        send(*record, held.value_or(value), held ? holderOf(*control) : control->controller);
     }
     // The MIDI thread switches them back when the button comes up, or at once if it has come up since.
     for (const auto& [control, record] : std::exchange(m_heldSwitches, {}))
-        m_player.sendSoon(record->target, record->output(control->state->held), control->controller, record->output(0));
+        m_player.sendSoon(record->target, record->output(control->state->held), holderOf(*control), record->output(0));
 }
