@@ -322,21 +322,31 @@ void PartPlayer::handOverPedals()
 {
     followPositions();
     restChangedChannels();
-    for (const auto& pedal : m_sustainPedals) {
-        if (!drivesParts(pedal.input, pedal.event))
-            continue;
-        for (const auto& part : m_performance->parts) {
-            const auto hasIt = [&](const HeldControl& held) {
-                return held.input == pedal.input && held.message == ControlChange && held.controller == Sustain
-                    && held.destination == part.destination(pedal.input.channel);
-            };
-            if (std::ranges::none_of(m_controls, hasIt))
-                controlPart(part, pedal.input, pedal.event);
-        }
+    for (const auto& pedal : m_sustainPedals)
+        handOver(pedal.input, pedal.event);
+    for (const auto& position : m_positions) {
+        if (position.event.isController(Breath) && position.event.value != 0)
+            handOver(position.input, position.event);
     }
     sendMissedMoves();
     for (auto& held : m_controls)
         held.isTold = false;
+}
+
+// Sends a held control to the parts that have not received it yet.
+void PartPlayer::handOver(const MIDIInput& input, const CEv& event)
+{
+    if (!drivesParts(input, event))
+        return;
+    for (const auto& part : m_performance->parts) {
+        const auto hasIt = [&](const HeldControl& held) {
+            return held.input == input && held.message == ControlChange && event.isController(held.controller)
+                && held.destination == part.destination(input.channel);
+        };
+        const bool isMissedMove = !canBeHeld(event) && takesPosition(event, outputOf(*part.channel, event).data1);
+        if (!isMissedMove && std::ranges::none_of(m_controls, hasIt))
+            controlPart(part, input, event);
+    }
 }
 
 // Has channels that a pedal has not moved yet follow it from now on, if it can move them.

@@ -848,6 +848,23 @@ TEST_F(Parts, aHeldNoteFollowsBreathAndBellowsIntoTheNextPatchAlsoThroughItsTran
     }
 }
 
+TEST_F(Parts, breathThatStandsStillReachesTheNewPatch)
+{
+    add(*first, 1);
+    add(*second, 2);
+    const auto transforming = add(*second, 3);
+    transforming->controllerTransformIn = midi::Breath;
+    transforming->controllerTransformOut = midi::Expression;
+    perform(*first);
+    EXPECT_EQ(play({0xB0, 2, 80}), "1:b0 2 80");
+    perform(*second);
+    EXPECT_EQ(take(), "2:b0 2 80, 3:b0 11 80");
+    EXPECT_EQ(play({0xB0, 2, 0}), "2:b0 2 0, 3:b0 11 0, 1:b0 2 0");
+    add(*first, 4);
+    perform(*first);
+    EXPECT_EQ(take(), "") << "a wind controller that rests silences no keyboard";
+}
+
 TEST_F(Parts, channelsBeginWithTheLastValueOfTheExpressionPedal)
 {
     add(*first, 1);
