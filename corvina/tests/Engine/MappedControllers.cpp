@@ -1672,6 +1672,36 @@ TEST_F(MappedControllers, aPedalThatMutesTheMicrophoneDoesSoInTheNextPatchUntilI
     EXPECT_FALSE(isMuted(piano)) << "the pedal was unplugged";
 }
 
+TEST_F(MappedControllers, aPedalThatMutesTheMicrophoneInAllPatchesLeavesItOpenIfOneAlsoHasASwitch)
+{
+    const auto pedal = addControl(20, WsController::ButtonMomentary);
+    const auto microphone = add(WsChannelType::Instrument, document.concert());
+    const auto whileDown = addMapping(*document.concert(), pedal, valueOf(microphone, kPnMute));
+    whileDown->setMomentaryType(true);
+    addMapping(*patch, addControl(21, WsController::ButtonSingle), valueOf(microphone, kPnMute));
+    const auto other = addPatch("Other");
+    const auto isMutedIn = [&](const auto& node) {
+        changeTo(node);
+        deliver();
+        return microphone->parameter(kPnMute) != 0;
+    };
+    EXPECT_FALSE(isMutedIn(patch));
+    turn(20, 127);
+    savedValues::saveAll(*patch);
+    EXPECT_EQ(whileDown->savedValue(), 0);
+    for (const auto& node : {other, patch})
+        EXPECT_TRUE(isMutedIn(node)) << "the pedal is still down";
+    turn(20, 0);
+    for (const auto& node : {other, patch})
+        EXPECT_FALSE(isMutedIn(node));
+    turn(20, 127);
+    {
+        const Pass pass(reader);
+        engine->partPlayer().endPort({WsMIDIPortReference::Hardware, 1});
+    }
+    EXPECT_FALSE(isMutedIn(other)) << "the pedal was unplugged";
+}
+
 TEST_F(MappedControllers, aPedalThatMovedUnderOtherMappingsIsHeardWhereItStands)
 {
     const auto swallowing = addPatch("Swallowing");

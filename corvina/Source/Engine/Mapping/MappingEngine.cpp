@@ -423,14 +423,16 @@ void MappingEngine::didMove(const Control* control, const Record& record, Positi
     else if (const auto message = kind == Target::Kind::Transposition ? std::nullopt : mapping->controller())
         m_deliveries.addOutputActivity(*message, message->port());
     m_deliveries.valueDidChange(mapping);
-    if (control) {  // the other patches will have it, too, even if this one changes it again
+    // The other patches will have it, too, even if this one changes it again. What a button holds is not kept.
+    if (control) {
+        const bool isHeld = record.isMomentary && control->tellsRelease();
         m_lentValues.update([&](LentValues& values) {
             const auto all = values.find(record.target);
             if (all == values.end())
                 return;
             for (auto& lent : all->second) {
                 if (lent.owner.lock() == control->owner)
-                    lent.value = record.output(position);
+                    lent.value = record.output(isHeld ? 0 : position);
             }
         });
     }

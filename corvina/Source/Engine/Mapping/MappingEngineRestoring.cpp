@@ -368,7 +368,7 @@ void MappingEngine::restoreValues(const Table& table, const Table& former, const
         auto restoring = restoringOf(*control, m_parts.expressionPedals(), *node, entered, before.empty());
         for (const auto& record : control->records) {
             const bool isHeld = isStillHeld(former, *control, record);
-            if (isHeld && contains(entered, control->owner))
+            if (isHeld)
                 m_heldSwitches.push_back({control.get(), &record});
             // A loop that was started in the verse goes on in the chorus, though both have a button for it.
             if (restoring && (isHeld || playsIn(formerStrips, record)))
@@ -383,7 +383,7 @@ void MappingEngine::restoreValues(const Table& table, const Table& former, const
                 continue;
             for (const auto& driver : drivers.of(record.target)) {
                 if (contains(staying, driver.owner))
-                    lend(driver.owner, record.target, record.parameter->longValue());
+                    lend(driver.owner, record.target, record.parameter->currentValueToSave());
             }
             lendFromStrip(record.target, drivers);
         }
@@ -457,7 +457,7 @@ void MappingEngine::lendToNewMappings(const Table& table, const Table& former, b
                 if (!isInside(control->owner, owner))
                     continue;
                 const int32_t saved = isReopened ? parameter->savedValue() : -1;
-                lend(owner, record.target, saved < 0 ? kept.value_or(parameter->longValue()) : saved);
+                lend(owner, record.target, saved < 0 ? kept.value_or(parameter->currentValueToSave()) : saved);
                 if (!isReopened)
                     break;
             }
