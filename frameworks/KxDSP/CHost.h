@@ -73,17 +73,10 @@ public:
     // Recorded loops that keep time with the clock. If it plays only for them, it stops when the last one has gone, so
     // that the next first take gives the tempo again.
     enum class Loop { Gone, Silent, Sounding };
-    void changeLoop(Loop before, Loop now)
-    {
-        m_numSoundingLoops += int(now == Loop::Sounding) - int(before == Loop::Sounding);
-        m_numLoops += int(now != Loop::Gone) - int(before != Loop::Gone);
-        if (m_numLoops == 0)
-            tempoOfLoops = 0;
-    }
-    // The tempo that the first one has given; 0 if none has.
-    std::atomic<double> tempoOfLoops = 0;
+    virtual void changeLoop(Loop before, Loop now) = 0;
+    // Starts the clock for a first take that has ended at `position` and gives the tempo.
+    virtual void startWithLoop(int32_t position, double bpm) = 0;
 
-    virtual void setTempo(double bpm) = 0;
     // Call it before a song starts to lead: it begins in the tempo of its patch, whatever was set meanwhile.
     virtual void returnToTempoOfPatch() = 0;
     virtual bool isMetronomeOn() const = 0;
@@ -111,10 +104,6 @@ public:
     }
     // Whether that has switched the metronome off since the last call.
     bool takeSwitchedOff() { return m_hasSwitchedOff.exchange(false); }
-
-protected:
-    std::atomic<int32_t> m_numLoops = 0;
-    std::atomic<int32_t> m_numSoundingLoops = 0;
 
 private:
     std::atomic<int32_t> m_numSongsWithMetronome = 0;

@@ -240,20 +240,12 @@ void WsCorvinaConfiguration::updateTime(const WsNodeEngine& node, UpdateMode mod
         m_tempoSource = source;
     const bool hasOwnTempo = source && source != m_engine.concertNode() && !followsMIDITempo();
     PnTransportSetTempoOfSongs(pelionDocument(), hasOwnTempo ? double(source->tempo()) : 0);
-    if (m_didSetNewTempo.exchange(false) || hasNewSource || followsMIDITempo())
+    if (hasNewSource || followsMIDITempo())
         m_isTempoDue = true;
-    if (m_isTempoDue && !followsMIDITempo()) {
-        m_isTempoDue = false;
+    if (!followsMIDITempo() && m_isTempoDue.exchange(false)) {
         if (float tempo = node.tempo(); PnIsTempo(tempo)) {
-            // The patches of a song keep the tempo that its first loop has given. Those of another song do not, even if
-            // the loop is still there.
-            const auto ofLoops = float(PnTransportGetTempoOfLoops(pelionDocument()));
-            if (m_songWithLoops.tempoOfLoops != ofLoops)
-                m_songWithLoops = {ofLoops, m_tempoOfPatch};
-            if (hasOwnTempo)
-                m_tempoOfPatch = tempo;
-            if (hasOwnTempo && mode == PatchChange && ofLoops > 0 && tempo == m_songWithLoops.tempoOfPatches)
-                tempo = ofLoops;
+            if (hasOwnTempo && mode == PatchChange)
+                tempo = float(PnTransportGetTempoInSong(pelionDocument(), double(tempo)));
             PnTransportSetPatchTempo(pelionDocument(), &node, tempo, hasNewSource);
             announceTempo(tempo);
         }

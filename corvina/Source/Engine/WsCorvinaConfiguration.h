@@ -90,8 +90,8 @@ public:
     void tempoChanged();
     // The concert takes its tempo from MIDI clock.
     bool followsMIDITempo() const;
-    // With true, the next update applies the current node's tempo. Other updates leave the tempo alone.
-    void setDidSetNewTempo(bool didSet) { m_didSetNewTempo = didSet; }
+    // The next update applies the current node's tempo. Other updates leave the tempo alone.
+    void didSetNewTempo() { m_isTempoDue = true; }
 
     // The current transposition of a keyboard, in semitones. Real-time safe.
     int32_t getTransposeOffsetForKeyboardIndex(int32_t index) const;
@@ -124,15 +124,8 @@ private:
     std::atomic<PNDOCUMENT> m_pelionDocument = nullptr;
     std::atomic<float> m_tempo = 120;
     std::atomic<WsTimeSignature> m_timeSignature;
-    std::atomic<bool> m_didSetNewTempo = false;
-    // Process thread only.
-    bool m_isTempoDue = true;                   // the current node's tempo is still to be set
-    std::weak_ptr<WsNodeEngine> m_tempoSource;  // see WsNodeEngine::nodeWithTempo()
-    float m_tempoOfPatch = 0;                   // of the last patch with a tempo of its own or its set
-    struct {
-        float tempoOfLoops = 0;    // that its first loop has given
-        float tempoOfPatches = 0;  // their own
-    } m_songWithLoops;
+    std::atomic<bool> m_isTempoDue = true;      // the current node's tempo is still to be set
+    std::weak_ptr<WsNodeEngine> m_tempoSource;  // see WsNodeEngine::nodeWithTempo(). Process thread only.
     std::atomic<bool> m_isPlaying = false;
     std::atomic<bool> m_areSongsPlaying = false;
     std::atomic<bool> m_isRecording = false;

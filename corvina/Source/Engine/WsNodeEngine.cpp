@@ -237,7 +237,7 @@ void WsNodeEngine::updateConfiguration() const
 void WsNodeEngine::announceNewTempo() const
 {
     if (const auto engine = corvinaEngine())
-        engine->corvinaConfiguration().setDidSetNewTempo(true);
+        engine->corvinaConfiguration().didSetNewTempo();
 }
 
 bool WsNodeEngine::isCurrentNode() const

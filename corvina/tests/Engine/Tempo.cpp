@@ -126,8 +126,7 @@ TEST_F(Tempo, thatTheFirstLoopHasGivenStaysInTheNextPatchOfTheSong)
         return transport.tempo.load();
     };
     EXPECT_EQ(tempoAt(patch), 100);
-    transport.setTempo(97.5);
-    transport.tempoOfLoops = 97.5;
+    transport.startWithLoop(0, 97.5);
     EXPECT_EQ(tempoAt(chorus), 97.5);
     EXPECT_EQ(configuration.tempo(), 97.5F);
     (void)tempoAt(document.concert());
@@ -136,8 +135,7 @@ TEST_F(Tempo, thatTheFirstLoopHasGivenStaysInTheNextPatchOfTheSong)
     EXPECT_EQ(tempoAt(bridge), 84) << "the loops are those of the song before";
     EXPECT_EQ(tempoAt(patch), 97.5) << "the other song was chosen by mistake";
     EXPECT_EQ(tempoAt(chorus), 97.5);
-    transport.setTempo(97.5);
-    transport.tempoOfLoops = 0;
+    transport.changeLoop(KxDSPSongClock::Loop::Sounding, KxDSPSongClock::Loop::Gone);
     EXPECT_EQ(tempoAt(request), 84) << "the loops are cleared";
 }
 

@@ -606,11 +606,8 @@ void Loopback::takeTempo(int32_t position, int64_t length)
     const bool isFar = std::abs(nearest - std::log2(bars)) > far;
     const double number = std::exp2(std::clamp(isFar ? usual : nearest, fewest, most));
     moveControl(Tempo, controls()[Tempo].valueOf(now.tempo * number / bars));
-    if (KxDSPSongClock* clock = songClock()) {
-        clock->setTempo(quantity(Tempo));
-        clock->tempoOfLoops = quantity(Tempo);
-        clock->lead(nullptr, position, 0);
-    }
+    if (KxDSPSongClock* clock = songClock())
+        clock->startWithLoop(position, quantity(Tempo));
     request(HostRequest::TakeTempo);
 }
 

@@ -73,9 +73,9 @@ double PnTransportGetTempoOfSongs(PNDOCUMENT document)
     return document ? document->transport.tempoOfSongs.load() : 0;
 }
 
-double PnTransportGetTempoOfLoops(PNDOCUMENT document)
+double PnTransportGetTempoInSong(PNDOCUMENT document, double bpm)
 {
-    return document ? document->transport.tempoOfLoops.load() : 0;
+    return document ? document->transport.tempoInSong(bpm) : bpm;
 }
 
 double PnTransportGetTempo(PNDOCUMENT document) { return document ? document->transport.latestTempo() : 0; }

@@ -30,8 +30,9 @@ void PnTransportSetPatchMeter(PNDOCUMENT document, const void* patch, PnMeter me
 // Songs with Sync start in this tempo, whatever was set meanwhile. 0: they start in the latest one.
 void PnTransportSetTempoOfSongs(PNDOCUMENT document, double bpm);
 double PnTransportGetTempoOfSongs(PNDOCUMENT document);
-// Returns the tempo that the first of the recorded loops has given; 0 without such loops.
-double PnTransportGetTempoOfLoops(PNDOCUMENT document);
+// Returns the tempo that the first recorded loop of a song has given, if that song's patches ask for `bpm`; otherwise
+// `bpm`.
+double PnTransportGetTempoInSong(PNDOCUMENT document, double bpm);
 // The latest tempo, set here or for the song; 0 without a document.
 double PnTransportGetTempo(PNDOCUMENT document);
 // The tempo of the counter and its MIDI clock: another one while a song with Sync keeps its own.

@@ -96,6 +96,12 @@ void Transport::returnToTempoOfPatch()
         setTempoAfterSong(bpm);
 }
 
+double Transport::tempoInSong(double bpm) const
+{
+    const double ofLoops = m_tempoOfLoops;
+    return ofLoops > 0 && bpm == m_tempoBeforeLoops ? ofLoops : bpm;
+}
+
 double Transport::latestTempo() const
 {
     const double later = m_tempoAfterSong;
@@ -135,6 +141,22 @@ void Transport::endLead(const void* leader, std::optional<int32_t> position)
 void Transport::countIn(const void* leader, int32_t position, double beats)
 {
     ask({Request::CountIn, leader, position, beats, false});
+}
+
+void Transport::changeLoop(Loop before, Loop now)
+{
+    m_numSoundingLoops += int(now == Loop::Sounding) - int(before == Loop::Sounding);
+    m_numLoops += int(now != Loop::Gone) - int(before != Loop::Gone);
+    if (m_numLoops == 0)
+        m_tempoOfLoops = 0;
+}
+
+void Transport::startWithLoop(int32_t position, double bpm)
+{
+    m_tempoBeforeLoops = tempoOfSongs > 0 ? tempoOfSongs.load() : latestTempo();
+    m_tempoOfLoops = bpm;
+    setTempo(bpm);
+    lead(nullptr, position, 0);
 }
 
 void Transport::followOutside(int32_t frame, double quarters, bool begins)

@@ -36,8 +36,11 @@ public:
     // Returns false then.
     bool setTempoFromOutside(double bpm);
     // Sets the tempo at once, also if a song leads.
-    void setTempo(double bpm) override;
+    void setTempo(double bpm);
     void returnToTempoOfPatch() override;
+    // The patches of a song keep the tempo that its first recorded loop has given. Returns that if they ask for `bpm`,
+    // and otherwise `bpm`.
+    double tempoInSong(double bpm) const;
     // The latest tempo and meter that were set, even if they have to wait.
     double latestTempo() const;
     PnMeter latestMeter() const;
@@ -63,6 +66,8 @@ public:
     void leadNext(const void* leader) override;
     void endLead(const void* leader, std::optional<int32_t> position) override;
     void countIn(const void* leader, int32_t position, double beats) override;
+    void changeLoop(Loop before, Loop now) override;
+    void startWithLoop(int32_t position, double bpm) override;
     bool isMetronomeOn() const override { return m_isMetronomeOn; }
     void setMetronomeOn(bool isOn) override { m_isMetronomeOn = isOn; }
     // Call these while nobody calls advance(). The engine's timeline may begin anew, and other plug-ins go on with the
@@ -146,6 +151,11 @@ private:
     std::atomic<uint32_t> m_followedWish = 0;
     std::atomic<bool> m_isMetronomeOn = false;
     std::atomic<bool> m_isOfLoops = false;     // it plays only for recorded loops
+    std::atomic<int32_t> m_numLoops = 0;
+    std::atomic<int32_t> m_numSoundingLoops = 0;
+    // That the first loop has given, and the patch's own before. 0: none.
+    std::atomic<double> m_tempoOfLoops = 0;
+    std::atomic<double> m_tempoBeforeLoops = 0;
     std::atomic<double> m_tempoAfterSong = 0;  // 0: none
     static constexpr PnMeter kNoMeter {0, 0};
     std::atomic<PnMeter> m_meterAfterSong = kNoMeter;

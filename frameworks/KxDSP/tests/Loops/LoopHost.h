@@ -98,7 +98,12 @@ struct LoopHost : CHost, KxDSPSongClock {
         leads.push_back({position.value_or(-1), -1});
     }
     void countIn(const void*, int32_t position, double beats) override { countIns.push_back({position, beats}); }
-    void setTempo(double bpm) override { tempo = bpm; }
+    void changeLoop(Loop, Loop) override {}
+    void startWithLoop(int32_t position, double bpm) override
+    {
+        tempo = bpm;
+        lead(nullptr, position, 0);
+    }
     void returnToTempoOfPatch() override {}
     bool isMetronomeOn() const override { return isClicking; }
     void setMetronomeOn(bool isOn) override { isClicking = isOn; }

@@ -1,0 +1,391 @@
+// Plays songs and loops with Sync at random, and records others, while patches change, the tempo is tapped, and the
+// tool bar's Play and Stop or another machine start and stop the clock. What plays must stay in time, and the clock
+// must stop when nobody needs it any more. The plug-ins run as in the engine, but without its threads.
+//
+// To look for faults, play more than the usual rounds. Round N begins with the seed CORVINA_SEED + N:
+//
+//     CORVINA_ROUNDS=2000 CORVINA_SEED=7000 corvina_source_tests --file=tests/Engine/RandomTime.cpp
+#include <random>
+
+#include "corvina/Source/Engine/Time/MIDIClock.h"
+#include "corvina/Source/Engine/WsFolderEngine.h"
+#include "corvina/tests/Controllers/FewestSteps.h"
+#include "corvina/tests/Engine/MappedConcert.h"
+#include "frameworks/KxDSP/Loops/Loopback.h"
+#include "frameworks/KxDSP/Loops/Playback.h"
+#include "frameworks/KxDSP/tests/Loops/LoopHost.h"
+
+// The engine framework's own headers use Qt's keyword as a name.
+#pragma push_macro("slots")
+#undef slots
+#include "pelionpro/core/Project/PnProject.h"
+#pragma pop_macro("slots")
+
+namespace {
+
+constexpr double rate = 8000;  // few samples, to be quick
+constexpr int32_t frames = 64;
+
+template <typename PlugIn>
+struct Player : LoopHost {
+    explicit Player(KxDSPSongClock& ownClock) : clock(ownClock)
+    {
+        plugIn.SetHost(this);
+        plugIn.SelectConfiguration(plugIn.GetNumConfigurations() - 1);
+        plugIn.SetSampleRate(float(rate));
+        EXPECT_EQ(plugIn.Start(), 0);
+        plugIn.SetControlValue(LoopPlugIn::Sync, 1);
+    }
+    KxDSPSongClock* GetSongClock() override { return &clock; }
+    bool isOn(int32_t control) const { return plugIn.GetControlValue(control) > 0; }
+    void toggle(int32_t control) { plugIn.SetControlValue(control, !isOn(control)); }
+
+    KxDSPSongClock& clock;
+    PlugIn plugIn;
+};
+
+struct Song : Player<Playback> {
+    Song(KxDSPSongClock& ownClock, double ownTempo, double beats, bool isLoop) : Player(ownClock), tempoOfFile(ownTempo)
+    {
+        files["song"] = {Samples(size_t(std::llround(beats * 60 * rate / ownTempo)))};
+        EXPECT_EQ(plugIn.SetUsedFiles({"song"}), 0);
+        plugIn.SetControlValue(Playback::Cycle, isLoop);
+    }
+    const double tempoOfFile;
+};
+
+struct Looper : Player<Loopback> {
+    using Player::Player;
+    double tempoOfLoop() const { return 40 + 200.0 * plugIn.GetControlValue(Loopback::Tempo) / 2'000'000; }
+    double beats() const { return double(source->length()); }
+
+    const std::unique_ptr<KxDSPWaveformDataSource> source {
+        dynamic_cast<KxDSPWaveformDataSource*>(plugIn.MakeViewDataSource(int(KxDSPDataSourceType::Waveform)))};
+};
+
+// The numbers that decide what the user does, so that it can be done again without the other steps.
+struct Step {
+    explicit Step(std::mt19937& random) : action(random()), which(random()), length(random()) {}
+    size_t action, which, length;
+};
+
+class Gig : MappedConcert {
+public:
+    explicit Gig(bool followsMIDI) : m_followsMIDI(followsMIDI), m_machineSends(followsMIDI)
+    {
+        for (const auto& [node, tempo] : {std::pair(verse, ownTempo), {chorus, ownTempo}, {request, otherTempo}}) {
+            m_patches[node]->engineNode()->setHasTempo(true);
+            m_patches[node]->engineNode()->setTempo(float(tempo));
+        }
+        for (const auto& node : m_patches)
+            node->engineNode()->setHasTimeSignature(true);
+        m_patches[request]->engineNode()->setTimeSignature({3, 2});
+        engine->concertNode()->setFollowMIDITempo(followsMIDI);
+        goTo(verse);
+    }
+
+    // Returns how a law is broken, or "".
+    std::string breachBy(const std::vector<Step>& steps)
+    {
+        for (const auto& step : steps) {
+            act(step.action, step.which);
+            const bool isLong = step.length % 3 == 0;
+            play(isLong ? 8 : double(step.length / 3 % 1000) / 400);
+            if (auto breach = isLong ? breachNow() : ""; !breach.empty())
+                return breach;
+        }
+        return breachAtTheEnd();
+    }
+
+    QString log;
+
+private:
+    enum Patch : size_t { verse, chorus, request, noTempo };
+    static constexpr double ownTempo = 200, otherTempo = 160;
+
+    pelion::Transport& transport() const { return document.pelionDocument()->transport; }
+    void note(const QString& what) { log += QString("%1: %2\n").arg(double(m_now) / rate, 0, 'f', 2).arg(what); }
+
+    // ---- What the user does
+
+    void act(size_t action, size_t which)
+    {
+        Looper& looper = *m_loopers[which % m_loopers.size()];
+        Song& song = *m_songs[which % m_songs.size()];
+        const auto name = QString(" %1").arg(which % m_loopers.size());
+        switch (action % (m_followsMIDI ? 17 : 14)) {
+        case 0: return goTo(which % m_patches.size());
+        case 1:
+            note("Play");
+            m_wasStopped = false;
+            m_userPlays = true;
+            return transport().start(false);
+        case 2: return stop();
+        case 3: return tap(std::array {150.0F, 180.0F, 200.0F}[which % 3]);
+        case 4: return startOrStop(m_patch == request ? 1 : 0);
+        case 5: return startOrStop(m_patch == request ? 3 : 2);
+        case 6:
+        case 7: note("Record" + name); return looper.toggle(Loopback::Record);
+        case 8: note("Clear" + name); return looper.plugIn.SetControlValue(Loopback::Clear, 1);
+        case 9: note("Play" + name); return looper.toggle(Loopback::Play);
+        case 10:
+            note("a setting without a loop" + name);
+            EXPECT_EQ(looper.plugIn.SetUsedFiles({}), 0);
+            return;
+        case 11:
+            note("Return to Start");
+            if (const auto state = song.plugIn.playing(); state.isOn == state.isSounding)  // it is not counted in
+                song.plugIn.SetControlValue(Playback::ReturnToStart, 1);
+            return;
+        case 12: note("Count In"); return song.toggle(Playback::CountIn);
+        case 13: note("Metronome"); return transport().setMetronomeOn(!transport().isMetronomeOn());
+        case 14: return sendFromMachine(std::array {midi::Start, midi::Continue, midi::Stop}[which % 3]);
+        case 15:
+            m_tempoOfMachine = which % 2 ? ownTempo : otherTempo;
+            return note(QString("the machine plays at %1").arg(m_tempoOfMachine));
+        default:
+            m_machineSends = !m_machineSends;
+            m_isMachineKnown = false;
+            return note("the machine's cable");
+        }
+    }
+
+    void goTo(size_t patch)
+    {
+        note(QString("patch %1").arg(patch));
+        m_patch = patch;
+        changeTo(m_patches[patch]);
+    }
+    void stop()
+    {
+        note("Stop");
+        for (const auto& song : m_songs)
+            song->plugIn.SetControlValue(Playback::Play, 0);
+        transport().stop();
+        m_userPlays = false;
+        m_wasStopped = true;
+    }
+    void tap(float tempo)
+    {
+        if (m_followsMIDI && !m_machineSends)
+            return;  // the tempo tells where the machine is
+        note(QString("tap %1").arg(double(tempo)));
+        configuration.setTempo(tempo);
+    }
+    // Songs are started in their own tempo.
+    void startOrStop(size_t number)
+    {
+        Song& song = *m_songs[number];
+        const bool isInTempo =
+            m_followsMIDI ? std::abs(transport().tempo - song.tempoOfFile) < 0.01 : m_patch != noTempo;
+        if (!song.isOn(Playback::Play) && !isInTempo)
+            return;
+        if (!song.isOn(Playback::Play))
+            m_latestSong = &song;
+        note(QString("song %1").arg(number));
+        song.toggle(Playback::Play);
+    }
+
+    // ---- Another machine, whose clock the concert may follow
+
+    void sendFromMachine(int status)
+    {
+        constexpr double longestEcho = 0.2;
+        if (m_now < m_lastMessage + int64_t(longestEcho * rate))
+            return;
+        note(QString("the machine sends %1").arg(status, 0, 16));
+        m_lastMessage = m_now;
+        if (status == midi::Start)
+            m_clocks = 0;
+        if (status == midi::Start || !m_machineSends)
+            m_isMachineKnown = m_machineSends;
+        m_machinePlays = status != midi::Stop;
+        if (m_machinePlays)
+            m_wasStopped = false;
+        receiveFromMachine(uint8_t(status), 0);
+    }
+    void receiveFromMachine(uint8_t status, int32_t frame)
+    {
+        const auto time = uint64_t(1e6 + double(m_now + frame) / rate * 1e6);
+        if (m_machineSends)
+            m_follower.follow({.clockPort = WsMIDIPortReference::all()}, document.pelionDocument(),
+                {WsMIDIPortReference::Hardware, 1}, status, {time, time, frame});
+    }
+    void runMachine()
+    {
+        for (; m_nextClock < double(m_now + frames); m_nextClock += 60 * rate / m_tempoOfMachine / 24) {
+            m_clocks += m_machinePlays;
+            receiveFromMachine(midi::Clock, std::max(int32_t(int64_t(m_nextClock) - m_now), 0));
+        }
+    }
+
+    // ---- The sound
+
+    void play(double seconds)
+    {
+        for (const int64_t end = m_now + int64_t(seconds * rate); m_now < end; m_now += frames) {
+            if (m_followsMIDI)
+                runMachine();
+            for (const auto& song : m_songs)
+                process(song->plugIn);
+            for (const auto& looper : m_loopers) {
+                process(looper->plugIn);
+                EXPECT_TRUE(eventually([&] { return looper->plugIn.isReadAhead(); }));
+                if (std::ranges::count(std::exchange(looper->requests, {}), HostRequest::TakeTempo) > 0)
+                    configuration.setTempo(float(looper->tempoOfLoop()));
+            }
+            transport().advance(frames, rate, int32_t(m_now));
+            while (const auto pulse = transport().takePulse())
+                sendToInstruments(pulse->status);
+            m_userPlays = m_userPlays && transport().isPlaying();
+            configuration.followOutsideTempo();
+        }
+    }
+    void process(auto& plugIn) const
+    {
+        std::array<float, frames> left {}, right {};
+        float* pointers[] = {left.data(), right.data()};
+        plugIn.Process({int32_t(m_now), frames, pointers, pointers});
+    }
+    // Start also begins anew what plays already.
+    void sendToInstruments(int status)
+    {
+        if (status == midi::Clock)
+            return;
+        m_isWronglyTold |= status != midi::Start && m_instrumentsPlay == (status == midi::Continue);
+        m_instrumentsPlay = status != midi::Stop;
+    }
+
+    // ---- The laws
+
+    std::string breachNow() const
+    {
+        const auto now = transport().songPosition(int32_t(m_now));
+        const auto offBar = [&](double seconds, double tempo) {
+            return std::abs(std::remainder(seconds * tempo / 60 - now.beats, now.beatsPerBar));
+        };
+        bool isNeeded = m_followsMIDI || m_userPlays || transport().isMetronomeOn();
+        for (const auto& song : m_songs) {
+            const auto state = song->plugIn.playing();
+            isNeeded |= state.isOn;
+            if (!state.isSounding || m_followsMIDI)
+                continue;
+            const bool isInTempo = std::abs(now.tempo - song->tempoOfFile) < 0.01;
+            const bool isOffBar = !now.isPlaying || offBar(state.seconds, song->tempoOfFile) > 0.02;
+            if (isOffBar && (song.get() == m_latestSong || (isInTempo && song->isOn(Playback::Cycle))))
+                return "a song is out of time";
+            if (song.get() == m_latestSong && !isInTempo)
+                return "the song does not keep its tempo";
+        }
+        for (const auto& looper : m_loopers) {
+            const double beats = looper->beats();
+            isNeeded |= beats > 0;
+            const bool isInTempo = std::abs(now.tempo / looper->tempoOfLoop() - 1) < 0.002;
+            const bool hasBars = beats > 1 && std::abs(std::remainder(beats, now.beatsPerBar)) < 0.05;
+            // Long ones come back to the beat at their end only.
+            const bool isShort = beats < 7 * now.beatsPerSecond();
+            const auto state = looper->plugIn.playing();
+            if (!state.isSounding || looper->source->isRecording() || !isInTempo || !hasBars || !isShort)
+                continue;
+            if (!now.isPlaying && !m_wasStopped && !m_followsMIDI)
+                return "a recorded loop has lost the clock";
+            if (now.isPlaying && offBar(state.seconds, looper->tempoOfLoop()) > 0.05)
+                return "a recorded loop is out of time";
+        }
+        if (now.isPlaying && !isNeeded)
+            return "nobody needs the clock";
+        if (m_isWronglyTold || now.isPlaying != m_instrumentsPlay)
+            return "outside instruments are wrongly started or stopped";
+        if (std::abs(double(configuration.tempo()) - now.nextTempo) > 0.02)
+            return "another tempo is shown";
+        const double offBeat = std::remainder(double(m_clocks) / 24 - now.beats, 1);
+        const bool follows =
+            now.followsOutside && std::abs(offBeat) < 0.1 && std::abs(now.tempo - m_tempoOfMachine) < 0.2;
+        if (m_machineSends && m_machinePlays && m_isMachineKnown && !m_wasStopped && !follows)
+            return "the concert does not follow the other machine";
+        return "";
+    }
+
+    // When all has ended, the next song finds everything as in a new concert.
+    std::string breachAtTheEnd()
+    {
+        m_machineSends = false;
+        for (const auto& looper : m_loopers)
+            looper->plugIn.SetControlValue(Loopback::Clear, 1);
+        stop();
+        transport().setMetronomeOn(false);
+        play(1);
+        if (!transport().isAtRest())
+            return "the clock does not end";
+        engine->concertNode()->setFollowMIDITempo(false);
+        for (const auto& [patch, tempo] : {std::pair(verse, ownTempo), {request, otherTempo}, {verse, ownTempo}}) {
+            goTo(patch);
+            play(0.1);
+            if (transport().tempo != tempo)
+                return "a patch does not have its tempo";
+        }
+        constexpr double tempoOfLoop = 190;
+        m_loopers[0]->plugIn.SetControlValue(Loopback::Record, 1);
+        play(8 * 60 / tempoOfLoop);
+        m_loopers[0]->plugIn.SetControlValue(Loopback::Record, 0);
+        play(0.1);
+        for (const auto& [patch, tempo] :
+            {std::pair(verse, tempoOfLoop), {request, otherTempo}, {chorus, tempoOfLoop}}) {
+            goTo(patch);
+            play(0.1);
+            if (std::abs(transport().tempo - tempo) > 1)
+                return "the first loop of a song does not give its tempo";
+        }
+        m_loopers[0]->plugIn.SetControlValue(Loopback::Clear, 1);
+        play(0.1);
+        return transport().isPlaying() ? "the clock does not end with the loop" : "";
+    }
+
+    const bool m_followsMIDI;
+    const std::array<std::shared_ptr<WsAbstractNode>, 4> m_patches {
+        patch, addPatch("Chorus"), addPatch("Request"), addPatch("Without a tempo")};
+    size_t m_patch = verse;
+    const std::array<std::unique_ptr<Song>, 4> m_songs {std::make_unique<Song>(transport(), ownTempo, 69, false),
+        std::make_unique<Song>(transport(), otherTempo, 69, false),
+        std::make_unique<Song>(transport(), ownTempo, 8, true),
+        std::make_unique<Song>(transport(), otherTempo, 3, true)};
+    const std::array<std::unique_ptr<Looper>, 2> m_loopers {
+        std::make_unique<Looper>(transport()), std::make_unique<Looper>(transport())};
+    int64_t m_now = 0;  // in frames
+    const Song* m_latestSong = nullptr;
+    bool m_userPlays = false;   // by Play in the tool bar
+    bool m_wasStopped = false;  // by Stop
+    bool m_instrumentsPlay = false;
+    bool m_isWronglyTold = false;
+
+    ClockFollower m_follower;
+    bool m_machineSends;
+    bool m_machinePlays = false;
+    bool m_isMachineKnown = false;  // it was started while its cable was in
+    double m_tempoOfMachine = ownTempo;
+    double m_nextClock = 0;  // in frames
+    int m_clocks = 0;        // since its start
+    int64_t m_lastMessage = -int64_t(rate);
+};
+
+}  // namespace
+
+TEST(RandomTime, isOneForSongsAndLoops)
+{
+    const int rounds = qEnvironmentVariable("CORVINA_ROUNDS", "60").toInt();
+    const auto firstSeed = qEnvironmentVariable("CORVINA_SEED", "1").toUInt();
+    for (auto seed = firstSeed; seed < firstSeed + unsigned(rounds); ++seed) {
+        std::mt19937 random(seed);
+        std::vector<Step> steps;
+        for (int i = 0; i < 25; ++i)
+            steps.emplace_back(random);
+        const bool followsMIDI = seed % 2 == 0;
+        const auto breachBy = [&](const auto& tried) { return Gig(followsMIDI).breachBy(tried); };
+        if (breachBy(steps).empty())
+            continue;
+        steps = fewestSteps<Step>(steps, [&](const auto& fewer) { return !breachBy(fewer).empty(); });
+        Gig gig(followsMIDI);
+        const auto breach = gig.breachBy(steps);
+        FAIL() << "seed " << seed << ": " << breach << '\n' << gig.log.toStdString();
+    }
+}
