@@ -66,6 +66,8 @@ public:
         EXPECT_TRUE(run("kill -STOP $(cat " + m_pidFile + ")"));
         setDiskHangs(true);
     }
+    // As when it is unplugged: all later calls fail.
+    void end() const { EXPECT_TRUE(run("kill -KILL $(cat " + m_pidFile + ")")); }
     void answer() const
     {
         EXPECT_TRUE(run("kill -CONT $(cat " + m_pidFile + ")"));

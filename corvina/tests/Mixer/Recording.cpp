@@ -5,6 +5,7 @@
 #include <csignal>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 
 #include <fcntl.h>
 #include <sched.h>
@@ -42,15 +43,51 @@ protected:
     {
         for (const char* key : {"recordingsFolder", "recordingsFolderAsChosen"})
             UserSettings::standard().remove(key);
+        ::umount2(folder.toUtf8(), MNT_DETACH);
     }
 
     QStringList files() const { return QDir(folder).entryList(QDir::Files); }
 
-    // Returns false if the user is not the administrator, who alone can mount one.
+    // These return false if the user is not the administrator, who alone can mount disks.
+    static bool makePrivateMounts()
+    {
+        return ::unshare(CLONE_NEWNS) == 0 && ::mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0;
+    }
     bool mountSmallDisk() const
     {
-        return ::unshare(CLONE_NEWNS) == 0 && ::mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0
-            && ::mount("tmpfs", folder.toUtf8(), "tmpfs", 0, "size=48m") == 0;
+        return makePrivateMounts() && ::mount("tmpfs", folder.toUtf8(), "tmpfs", 0, "size=48m") == 0;
+    }
+    // A real one, in a file.
+    bool mountDisk(const fs::path& image, QStringList options = {}) const
+    {
+        std::ofstream(image).close();
+        fs::resize_file(image, 1 << 30);
+        const auto path = QString::fromStdString(image);
+        return QProcess::execute("mkfs.ext4", options << "-q" << path) == 0
+            && QProcess::execute("mount", {"-o", "loop", path, folder}) == 0;
+    }
+
+    static double numFramesIn(const QString& folder)
+    {
+        const auto file = QDir(folder).entryList({"*.aif"}, QDir::Files).value(0);
+        return measureSound((folder + '/' + file).toStdString()).frames;
+    }
+    void expectToContinueAtHomeAfter(const std::function<void()>& failure)
+    {
+        const EnvironmentVariable otherHome("HOME", Stage::folder.path() / "home");
+        DocumentError error;
+        ASSERT_TRUE(controller.startRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
+        pass(1);
+        failure();
+        ASSERT_TRUE(eventually([&] { return !problems.isEmpty(); }, [&] { pass(1); }));
+        EXPECT_TRUE(controller.isRecording());
+        pass(1);
+        EXPECT_TRUE(controller.stopRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
+        QDir music(QDir::homePath() + "/Music/Corvina");
+        EXPECT_EQ(music.entryList(QDir::Files).size(), 1);
+        EXPECT_GT(numFramesIn(music.path()), kRate / 2);
+        music.removeRecursively();
+        problems.clear();
     }
 
     // Returns once the recording waits for room.
@@ -65,6 +102,7 @@ protected:
 
     WsMixerModelController& controller = *document.mixerModelController();
     const QString folder = QString::fromStdString((Stage::folder.path() / "Recordings").string());
+    const EnvironmentVariable home {"HOME", (folder + "/home").toStdString()};  // on the same disk
     QStringList problems;
 };
 
@@ -243,40 +281,42 @@ TEST_F(Recording, continuesInAnotherFileWhenAFullDiskHasRoomAgain)
     EXPECT_EQ(::umount(folder.toUtf8()), 0) << "its disk can be removed";
 }
 
+TEST_F(Recording, continuesAtHomeWhenItsDiskIsFull)
+{
+    if (!mountSmallDisk())
+        GTEST_SKIP();
+    expectToContinueAtHomeAfter(
+        [this] { std::ofstream((folder + "/others").toStdString()) << std::string(48 << 20, 'x'); });
+}
+
 TEST_F(Recording, continuesAtHomeWhenItsDiskComesLoose)
 {
-    if (::unshare(CLONE_NEWNS) != 0 || ::mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0)
+    if (!makePrivateMounts())
         GTEST_SKIP();
-    const QDir music(Stage::folder.path() / "home/Music/Corvina");
-    const EnvironmentVariable home("HOME", Stage::folder.path() / "home");
     for (const bool isReadOnly : {false, true}) {  // as the kernel makes some of them
         SCOPED_TRACE(isReadOnly);
-        const fs::path image = Stage::folder.path() / "disk";
-        std::ofstream(image).close();
-        fs::resize_file(image, 16 << 20);
-        if (QProcess::execute("mkfs.ext4", {"-q", QString::fromStdString(image)}) != 0
-            || QProcess::execute("mount", {"-o", "loop", QString::fromStdString(image), folder}) != 0)
+        if (!mountDisk(Stage::folder.path() / "disk"))
             GTEST_SKIP();
-        DocumentError error;
-        ASSERT_TRUE(controller.startRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
-        pass(1);
-        uint32_t withoutWriting = 2;
-        const Descriptor disk(::open(folder.toUtf8(), O_RDONLY | O_CLOEXEC));
-        if (isReadOnly)
-            QProcess::execute("mount", {"-o", "remount,abort", folder});
-        else
-            ASSERT_EQ(::ioctl(disk.get(), EXT4_IOC_SHUTDOWN, &withoutWriting), 0);
-        ASSERT_TRUE(eventually([&] { return !problems.isEmpty(); }, [&] { pass(1); }));
-        EXPECT_TRUE(controller.isRecording());
-        pass(1);
-        EXPECT_TRUE(controller.stopRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
-        const auto files = music.entryList(QDir::Files);
-        ASSERT_EQ(files.size(), 1);
-        EXPECT_GT(measureSound(music.filePath(files.first()).toStdString()).frames, kRate / 2);
-        QFile::remove(music.filePath(files.first()));
-        problems.clear();
+        expectToContinueAtHomeAfter([&] {
+            uint32_t withoutWriting = 2;
+            const Descriptor disk(::open(folder.toUtf8(), O_RDONLY | O_CLOEXEC));
+            if (isReadOnly)
+                QProcess::execute("mount", {"-o", "remount,abort", folder});
+            else
+                EXPECT_EQ(::ioctl(disk.get(), EXT4_IOC_SHUTDOWN, &withoutWriting), 0);
+        });
         ::umount2(folder.toUtf8(), MNT_DETACH);
     }
+}
+
+// Without a journal, the kernel goes on taking what is written.
+TEST_F(Recording, continuesAtHomeWhenAStickIsPulled)
+{
+    const bool canMount = makePrivateMounts();
+    const HangingServer server(Stage::folder);
+    if (!canMount || !server.isThere || !mountDisk(fs::path(server.path) / "stick", {"-O", "^has_journal"}))
+        GTEST_SKIP() << "nothing can be mounted here";
+    expectToContinueAtHomeAfter([&] { server.end(); });
 }
 
 TEST_F(Recording, continuesAtHomeWhenItsDiskHangs)
@@ -284,26 +324,14 @@ TEST_F(Recording, continuesAtHomeWhenItsDiskHangs)
     const HangingServer server(Stage::folder);
     if (!server.isThere)
         GTEST_SKIP() << "nothing can be mounted here";
-    const EnvironmentVariable home("HOME", Stage::folder.path() / "home");
     WsPreferences::setAudioRecordingsFolder(QString::fromStdString(server.path));
-    DocumentError error;
-    ASSERT_TRUE(controller.startRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
-    pass(1);
-    server.hang();
-    ASSERT_TRUE(eventually([&] { return !problems.isEmpty(); }, [&] { pass(1); }));
-    EXPECT_TRUE(controller.isRecording());
-    pass(1);
-    EXPECT_TRUE(controller.stopRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
-    const QDir music(QDir::homePath() + "/Music/Corvina"), disk(QString::fromStdString(server.path));
-    const auto numFrames = [](const QDir& folder) {
-        const auto file = folder.entryList({"*.aif"}, QDir::Files).value(0);
-        return measureSound(folder.filePath(file).toStdString()).frames;
-    };
-    EXPECT_GT(numFrames(music), kRate / 2);
+    expectToContinueAtHomeAfter([&] { server.hang(); });
 
+    DocumentError error;
     EXPECT_FALSE(controller.startRecordingOutErrorFromMapping(&error, nullptr)) << "the window does not wait for it";
     server.answer();
-    EXPECT_TRUE(eventually([&] { return numFrames(disk) > 20 * kRate; })) << "what waited for it is there";
+    EXPECT_TRUE(eventually([&] { return numFramesIn(QString::fromStdString(server.path)) > 20 * kRate; }))
+        << "what waited for it is there";
 }
 
 TEST_F(Recording, leavesRoomToSaveTheConcertOnItsDisk)

@@ -2,18 +2,23 @@
 
 #include <algorithm>
 #include <array>
+#include <cerrno>
 #include <utility>
+
+#include <unistd.h>
 
 #include "frameworks/KxCore/core/SampleConverters.h"
 #include "kxaudioengine/Engine/Disk/LockWithTimeout.h"
 #include "kxfiles/Source/AudioFileHeader.h"
+#include "platform/base/Clock.h"
 #include "platform/base/DiskRoom.h"
 #include "platform/base/OpenFile.h"
 
 namespace {
 
-// The header is updated at this interval, so a crash during a recording loses no more than this.
-constexpr Long kSecondsBetweenHeaders = 5;
+// A crash during a recording, or unplugging its disk, loses no more than this. In microseconds, and not in frames: a
+// slow disk catches up between two flushes.
+constexpr uint64_t kFlushInterval = 2'000'000;
 
 Long frameBytes(const AudioFileInfo& info) { return info.numChannels * ((info.bitDepth + 7) / 8); }
 
@@ -194,7 +199,18 @@ Long MDFile::write(const float* samples, Long start, Long frames)
     else if (m_overview)
         m_overview->Add(m_packed.data(), start, frames, m_info.numChannels, converterWidth(m_info), m_info.swapped);
     m_numFrames = std::max(m_numFrames.load(), start + frames);
-    return m_numFrames - m_framesInHeader > kSecondsBetweenHeaders * m_info.sampleRate ? writeHeader() : kNoErr;
+    return microsecondsNow() < m_nextFlush ? Long(kNoErr) : flush();
+}
+
+// Some disks that have been unplugged report it only here: until then, what is written stays in memory.
+Long MDFile::flush()
+{
+    if (const Long error = writeHeader())
+        return error;
+    if (::fdatasync(m_target.descriptor()) != 0)
+        return fileStatusFromErrno(errno);
+    m_nextFlush = microsecondsNow() + kFlushInterval;
+    return kNoErr;
 }
 
 Long MDFile::SetEOF(Long frames)

@@ -82,6 +82,7 @@ private:
     Long openForPlaying();
     bool isDeleted() const { return m_isLinked && m_target.numLinks() == 0; }
     Long writeHeader();
+    Long flush();
     Elastic loadElastic(const UserFileInfo* userInfo) const;
     void setElastic(Elastic elastic);
 
@@ -99,6 +100,7 @@ private:
     CFileIO m_target;      // open for recording
     std::vector<char> m_packed;
     Long m_framesInHeader = 0;
+    uint64_t m_nextFlush = 0;  // in microseconds
     bool m_isLinked = false;  // the file system counted the links of m_target when it was opened
     std::unique_ptr<MDOverview> m_overview;
 };

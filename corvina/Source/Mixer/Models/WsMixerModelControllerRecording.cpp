@@ -62,6 +62,7 @@ DocumentError describeEnd(PnRecordError error, const QString& folder)
 }
 
 constexpr const char* nextAttempt = "continueRecording";
+constexpr uintmax_t leastRoom = 32 << 20;  // for a minute or two
 
 QString defaultFolder() { return QDir::homePath() + "/Music/Corvina"; }
 
@@ -160,11 +161,12 @@ PnRecordError WsMixerModelController::beginFileInFolder()
         [this](PnRecordError reason) { recordingHasEnded(reason); }, newPath);
 }
 
-// A disk that has come loose, or does not answer, ends no recording.
+// A disk that is full, has come loose or does not answer ends no recording.
 bool WsMixerModelController::continuesOnOtherDisk()
 {
     const QString lost = m_recordingsPath;
-    if (lost == defaultFolder() || !openFolder(defaultFolder()) || beginFileInFolder() != PnRecordError::None) {
+    if (lost == defaultFolder() || !openFolder(defaultFolder())
+        || !leavesRoomToSave(m_recordingsFolder.path(), leastRoom) || beginFileInFolder() != PnRecordError::None) {
         m_recordingsPath = lost;
         return false;
     }
@@ -176,9 +178,9 @@ bool WsMixerModelController::continuesOnOtherDisk()
 void WsMixerModelController::recordingHasEnded(PnRecordError reason)
 {
     // The kernel makes some disks read-only when they come loose, which is NoFolder.
-    const bool isDiskLost =
-        reason == PnRecordError::NotWritten || reason == PnRecordError::TooSlow || reason == PnRecordError::NoFolder;
-    if (isDiskLost && continuesOnOtherDisk())
+    const bool mustMove = reason == PnRecordError::DiskFull || reason == PnRecordError::NotWritten
+        || reason == PnRecordError::TooSlow || reason == PnRecordError::NoFolder;
+    if (mustMove && continuesOnOtherDisk())
         return;
     if (reason == PnRecordError::DiskFull) {
         continueWhenThereIsRoom();
@@ -203,8 +205,7 @@ void WsMixerModelController::recordingHasEnded(PnRecordError reason)
 
 void WsMixerModelController::continueWhenThereIsRoom()
 {
-    constexpr double interval = 1;             // in seconds
-    constexpr uintmax_t leastRoom = 32 << 20;  // for a minute or two
+    constexpr double interval = 1;  // in seconds
     m_waitsForRoom = true;
     m_recordingsFolder = {};  // the user may want to remove its disk, and choose another folder
     m_delayed.perform(nextAttempt, interval, [this] {
