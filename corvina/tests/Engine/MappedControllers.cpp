@@ -897,9 +897,10 @@ TEST_F(MappedControllers, aPatchThatOverridesAFaderLeavesTheLevelsOfItsSetAndCon
     undo.endAction();
     rain->setLongVolume(30 << 24);
     undo.endAction();
-    EXPECT_EQ(levelIn(sibling), 30);
-    EXPECT_EQ(levelIn(patch), 80);
-    EXPECT_EQ(levelIn(sibling), 30);
+    for (const auto& first : {sibling, panned}) {
+        EXPECT_EQ(levelIn(first), 30);
+        EXPECT_EQ(levelIn(patch), 80);
+    }
 }
 
 TEST_F(MappedControllers, aLevelThatAPatchGetsWhileItIsPlayedIsItsOwnAtOnce)

@@ -25,6 +25,7 @@ public:
 
     // One for each node that has any, the innermost first.
     const std::vector<Driver>& of(const Target& target) const;
+    const auto& all() const { return m_drivers; }
 
 private:
     std::unordered_map<Target, std::vector<Driver>, Target::Hash> m_drivers;

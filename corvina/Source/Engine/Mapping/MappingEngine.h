@@ -123,6 +123,8 @@ private:
     LentValue lentBy(const WsParameterMapping& mapping);
     void lend(const std::shared_ptr<WsNodeEngine>& owner, const mapping::Target& target, int32_t value);
     void returnLentValues(const mapping::Drivers& drivers, const Nodes& staying);
+    // A patch that uses a control of its set for something else still has the set's value.
+    void restoreOverridden(const mapping::Table& table, const mapping::Drivers& drivers, const Nodes& entered);
     // Lends also for a patch that gets such a control while it is played. `isReopened`: the patch goes on after a crash
     // as it was heard last, so the other patches get the set's saved value.
     void lendToNewMappings(const mapping::Table& table, const mapping::Table& former, bool isReopened);

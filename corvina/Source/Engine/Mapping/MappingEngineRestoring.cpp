@@ -1,6 +1,7 @@
 // The values that a patch change restores, and those that it must not lose.
 #include <algorithm>
 #include <map>
+#include <ranges>
 
 #include "corvina/Source/Engine/Mapping/Drivers.h"
 #include "corvina/Source/Engine/Mapping/MappingEngine.h"
@@ -151,6 +152,15 @@ std::pair<PatchChangeBehavior, std::shared_ptr<WsNodeEngine>> behaviorOf(
     if (isMovedPedal)
         return {PatchChangeBehavior::MatchHardware, nullptr};
     return {PatchChangeBehavior(UserSettings::standard().intForKey("PatchChangeBehavior")), nullptr};
+}
+
+// Whether what the node's control has moved returns to the saved value when the node is left. So does the expression
+// after a moved pedal: the next patch may use the pedal for something else. A patch in which it drives the expression
+// sets that to the pedal's position again.
+bool returnsToSaved(WsNodeEngine& node, const Key& identity)
+{
+    const auto behavior = behaviorOf(node, identity, false).first;
+    return behavior != PatchChangeBehavior::Keep && behavior != PatchChangeBehavior::MatchHardware;
 }
 
 // Whether the control is an expression pedal that stands at this value and reaches the parts without a mapping.
@@ -401,6 +411,7 @@ void MappingEngine::restoreValues(const Table& table, const Table& former, const
         else
             restoreSavedValues(*control, savedIn);
     }
+    restoreOverridden(table, drivers, entered);
     for (const auto& control : table.controls()) {
         if (!contains(entered, control->owner) && wasMovedElsewhere(*control, former)
             && behaviorOf(*node, control->identity, isMovedPedal(*control, m_parts.expressionPedals())).first
@@ -409,6 +420,23 @@ void MappingEngine::restoreValues(const Table& table, const Table& former, const
     }
     for (const auto& [control, record] : m_heldSwitches)
         send(*record, record->output(control->state->held), control->controller, record->output(0));
+}
+
+void MappingEngine::restoreOverridden(const Table& table, const Drivers& drivers, const Nodes& entered)
+{
+    for (const auto& [target, all] : drivers.all()) {
+        const auto& [owner, identity, parameter] = all.front();
+        const Record record {{owner, parameter, identity, 0, 0}, parameter, target};
+        const auto* control = table.controlWithIdentity(identity);
+        const bool isOverridden = control && control->owner != owner;
+        if (!isOverridden || !contains(entered, owner) || !canBeRestored(record) || isButtonOfLoop(record)
+            || parameter->savedValue() < 0 || !returnsToSaved(*owner, identity))
+            continue;
+        for (const auto& around : all | std::views::drop(1))
+            lend(around.owner, target, around.parameter->currentValueToSave());
+        lendFromStrip(target, drivers);
+        giveBack(target, [&] { send(record, record.parameter->savedValue(), std::nullopt); });
+    }
 }
 
 void MappingEngine::lend(const std::shared_ptr<WsNodeEngine>& owner, const Target& target, int32_t value)
@@ -562,11 +590,7 @@ void MappingEngine::leaveMovedValues(WsNodeEngine& left) const
         return;
     const auto mappings = left.parameterMappingMap();
     const auto returns = [&](const Key& identity) {
-        // The expression returns also after a moved pedal: the next patch may use the pedal for something else. A patch
-        // in which it drives the expression sets that to the pedal's position again.
-        const auto behavior = behaviorOf(left, identity, false).first;
-        return behavior != PatchChangeBehavior::Keep && behavior != PatchChangeBehavior::MatchHardware
-            && mappings->ownerForEffectiveObjectForKey(identity).get() == &left;
+        return returnsToSaved(left, identity) && mappings->ownerForEffectiveObjectForKey(identity).get() == &left;
     };
     for (const auto& identity : mappings->allKeys()) {
         std::optional<bool> isReturned;  // found out only for a control that has moved a value
