@@ -1634,6 +1634,13 @@ TEST_F(MappedControllers, aButtonThatWasReleasedInAnotherPatchIsShownReleased)
     EXPECT_EQ(message->controller()->value(), 0);
     for (const auto& mapping : {message, mute, level})
         EXPECT_EQ(mapping->inputFloatValue(), 0) << qPrintable(mapping->name());
+
+    turn(21, 127);
+    changeTo(other);
+    changeTo(patch);
+    engine->mappingEngine().lookForChanges();
+    EXPECT_EQ(piano->parameter(kPnMute), 0);
+    EXPECT_EQ(mute->inputFloatValue(), 0) << "it is still down, but the strip has its saved value";
 }
 
 TEST_F(MappedControllers, aPedalThatMutesTheMicrophoneDoesSoInTheNextPatchUntilItComesUp)

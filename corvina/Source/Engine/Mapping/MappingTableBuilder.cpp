@@ -120,6 +120,7 @@ std::shared_ptr<const Control> TableBuilder::makeControl(
     findTypeFurther(*control);
     control->leader = leaderOf(*control);
     control->shownValues = std::vector<std::atomic<int32_t>>(control->records.size());
+    std::ranges::fill(control->shownValues, -1);  // each value is shown at the next tick
 
     if (controller && control->records.empty())
         control->passesWithoutMappings = WsMIDIControllerPassesThrough(controller->port(), *controller);
