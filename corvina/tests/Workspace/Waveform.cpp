@@ -94,6 +94,23 @@ TEST(TapeMachine, showsMarkersAtTheirOwnPlacesOnBothSidesOfTheSeam)
     EXPECT_NEAR(regionBegins(15), 0.7, 0.002) << "behind the seam";
 }
 
+TEST(TapeMachine, showsASectionBehindThousandsOfMarkersWithoutWaitingForTheirNames)
+{
+    WsPLTapeMachine machine;
+    machine.setColor(QColor(0, 80, 160));
+    const Sound sound(20);
+    constexpr int count = 65'536;
+    std::vector<KxDSPMarker> markers;
+    for (int i = 0; i < count; ++i)
+        markers.push_back({std::string(1000, 'a'), 0, double(i) / count});
+    markers.push_back({"Chorus", 0, 5});
+    machine.setMarkerLookup(std::make_shared<WsMarkerLookup>(markers, false, 20.0F));
+    machine.setWaveFormData({}, &sound);
+    QImage page;
+    EXPECT_LT(timeOf([&] { page = machine.textureFromBeatToBeatOfSize(0, 10, {1000, 100}); }), std::chrono::seconds(5));
+    EXPECT_EQ(page.pixelColor(500, 10), QColor(Qt::white));
+}
+
 TEST(TapeMachine, drawsALongTickWhereABarBegins)
 {
     WsPLTapeMachine machine;

@@ -113,6 +113,8 @@ void WsPLRuler::drawMarkers(QPainter& painter, double startTime, double endTime)
         return;
     const double perTime = m_size.width() / (endTime - startTime);
     const QRectF band(0, m_timelineHeight, m_size.width(), m_markerHeight);
+    constexpr double margin = 10;
+    double lastRight = -1e9;
     painter.save();
     painter.setFont(fontOfSize(0.75 * m_markerHeight));
     forEachRound(m_length, startTime, endTime, [&](double round) {
@@ -121,13 +123,17 @@ void WsPLRuler::drawMarkers(QPainter& painter, double startTime, double endTime)
         for (const auto& region : regions) {
             const double left = (round + region.position - startTime) * perTime;
             const QRectF place(left, band.top(), region.length * perTime, band.height());
+            if (place.right() < lastRight + 1)
+                continue;  // a song of a stranger can have thousands of markers in a second
+            lastRight = place.right();
             QLinearGradient gradient(place.topLeft(), place.topRight());
             gradient.setColorAt(0, brightened(m_markerColor));
             gradient.setColorAt(1, m_markerColor);
             painter.setClipRect(place & band);
             painter.fillRect(place, gradient);
             painter.setPen(Qt::white);
-            painter.drawText(QPointF(left + 10, band.bottom() - 0.25 * band.height()), region.name);
+            if (place.width() > margin)
+                painter.drawText(QPointF(left + margin, band.bottom() - 0.25 * band.height()), region.name);
             painter.setClipping(false);
             if (region.position != 0)
                 painter.fillRect(QRectF(std::floor(left), band.top(), 1, m_size.height() - band.top()), Qt::white);
