@@ -34,19 +34,14 @@ bool tellsOf(const QStringList& sentences, const QString& thing)
 
 }  // namespace
 
-ConnectionWatch::ConnectionWatch(std::function<bool()> isServerThere) : m_isServerThere(std::move(isServerThere))
+ConnectionWatch::ConnectionWatch(std::function<bool()> isServerReady) : m_isServerReady(std::move(isServerReady))
 {
-    constexpr double calm = 3;  // devices return one after the other
     auto& center = NotificationCenter::defaultCenter();
-    const auto checkSoon = [this] {
-        m_delayed.cancel("check");
-        m_delayed.perform("check", calm, [this] { check(); });
-    };
-    m_observations.push_back(center.addObserver(MIDIConfChangedNotification, checkSoon));
-    m_observations.push_back(center.addObserver(WsMixerModel::outputsChangedNotification, checkSoon));
+    m_observations.push_back(center.addObserver(MIDIConfChangedNotification, [this] { checkSoon(); }));
+    m_observations.push_back(center.addObserver(WsMixerModel::outputsChangedNotification, [this] { checkSoon(); }));
     // Patches and strips that are pasted or imported can need a keyboard that their former concert has.
     m_observations.push_back(
-        center.addObserver(WsMixerModel::channelAddedNotification, [checkSoon](const auto&) { checkSoon(); }));
+        center.addObserver(WsMixerModel::channelAddedNotification, [this](const auto&) { checkSoon(); }));
     m_observations.push_back(
         center.addObserver(WsDocument::didBecomeMainNotification, [this](const auto&) { remember(); }));
 }
@@ -54,7 +49,7 @@ ConnectionWatch::ConnectionWatch(std::function<bool()> isServerThere) : m_isServ
 void ConnectionWatch::remember()
 {
     const auto before = std::exchange(m_told, missing());
-    if (!m_isServerThere()) {  // what was missing may still be
+    if (!m_isServerReady()) {  // what was missing may still be
         m_told += before;
         m_told.removeDuplicates();
         return;
@@ -64,10 +59,17 @@ void ConnectionWatch::remember()
     });
 }
 
+void ConnectionWatch::checkSoon()
+{
+    constexpr double calm = 3;  // devices return one after the other
+    m_delayed.cancel("check");
+    m_delayed.perform("check", calm, [this] { check(); });
+}
+
 void ConnectionWatch::check()
 {
-    if (!m_isServerThere())
-        return;
+    if (!m_isServerReady())
+        return checkSoon();
     const auto before = m_told;
     remember();
     for (const auto& sentence : std::as_const(m_told))

@@ -12,16 +12,17 @@
 
 class ConnectionWatch {
 public:
-    // `isServerThere`: whether there is a sound server; without one, nothing is known.
-    explicit ConnectionWatch(std::function<bool()> isServerThere);
+    // `isServerReady`: whether there is a sound server that has found its devices. Until then, nothing is known.
+    explicit ConnectionWatch(std::function<bool()> isServerReady);
 
     // Call when something else tells what is missing now.
     void remember();
 
 private:
+    void checkSoon();
     void check();
 
-    const std::function<bool()> m_isServerThere;
+    const std::function<bool()> m_isServerReady;
     QStringList m_told;  // sentences of missingThings::connectionsOf()
     std::vector<Observation> m_observations;
     DelayedCalls m_delayed;

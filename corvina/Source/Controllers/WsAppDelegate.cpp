@@ -151,7 +151,7 @@ bool WsAppDelegate::applicationWillFinishLaunching()
             alert, [end](auto) { end(); }, InFullScreen::EndsIt);
     };
     // From the start: a modal message about the first concert holds up the rest of the launch.
-    m_connectionWatch.emplace([this] { return m_jack && m_jack->isOnline(); });
+    m_connectionWatch.emplace([this] { return m_jack && m_jack->isOnline() && !m_jack->isServerNew(); });
     PnAlertCollector::sharedInstance().patchesThatUse = [](const std::string& subject) {
         const auto* document = WsApplication::currentDocument();
         return document && document->concert() ? missingThings::patchesThatUse(*document, subject) : QString();

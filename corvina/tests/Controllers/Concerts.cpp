@@ -1288,8 +1288,8 @@ TEST_F(Concerts, nameWhatGoesMissingUnderThem)
     MidiPorts ports(jack);
     WsMIDISetPorts(&ports);
     const auto end = qScopeGuard([] { WsMIDISetPorts(nullptr); });
-    bool isServerThere = false;
-    const ConnectionWatch watch([&] { return isServerThere; });
+    bool isServerReady = false;
+    const ConnectionWatch watch([&] { return isServerReady; });
     auto& setup = *newConcert().hardwareSetup();
     const AlertAnswer answer("OK");
     const auto change = [] { NotificationCenter::defaultCenter().post(MIDIConfChangedNotification); };
@@ -1299,8 +1299,7 @@ TEST_F(Concerts, nameWhatGoesMissingUnderThem)
         setup.setPluginIdentityForController(keyboard, WsController(keys, 1, 0, WsController::KeyboardRange));
     change();
     EXPECT_TRUE(staysTrue([&] { return answer.messages().isEmpty(); }, std::chrono::seconds(4)));
-    isServerThere = true;
-    change();
+    isServerReady = true;
     EXPECT_TRUE(eventually([&] { return !answer.messages().isEmpty(); }));
     EXPECT_TRUE(answer.messages().value(0).startsWith("The keyboard \"Keys\" is not connected: Electric Piano"));
     change();
@@ -1349,8 +1348,8 @@ TEST_F(Concerts, saySoAsLongAsSomethingIsMissing)
     stage.show();
     messages.show = [&](Alert alert, const auto& close) { alert.showBeside(&stage, [close](auto) { close(); }); };
     const auto isTold = [&] { return stage.findChild<QMessageBox*>() != nullptr; };
-    bool isServerThere = true;
-    const ConnectionWatch watch([&] { return isServerThere; });
+    bool isServerReady = true;
+    const ConnectionWatch watch([&] { return isServerReady; });
     auto& setup = *newConcert().hardwareSetup();
     const auto keys = WsMIDIFindOrCreatePort(WsMIDIPortReference::Hardware, true, 0, "Keys");
     const auto playFrom = [&](WsMIDIPortReference port) {
@@ -1360,10 +1359,10 @@ TEST_F(Concerts, saySoAsLongAsSomethingIsMissing)
     };
     playFrom(keys);
     ASSERT_TRUE(eventually(isTold));
-    isServerThere = false;
+    isServerReady = false;
     playFrom(WsMIDIPortReference::all());
     EXPECT_TRUE(staysTrue(isTold, std::chrono::seconds(4))) << "without a server, nothing is known";
-    isServerThere = true;
+    isServerReady = true;
     playFrom(WsMIDIPortReference::all());
     EXPECT_TRUE(eventually([&] { return !isTold(); }));
     playFrom(keys);
