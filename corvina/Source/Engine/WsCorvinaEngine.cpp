@@ -60,6 +60,12 @@ WsCorvinaEngine::WsCorvinaEngine()
       m_mappingEngine(std::make_unique<MappingEngine>(*this, *m_deliveries, *m_partPlayer,
           MappingPlayer::Outputs {
               .send = [this](auto... message) { sendTo(m_configuration.pelionDocument(), message...); },
+              .isHeld =
+                  [this](const mapping::Target& parameter) {
+                      return PnHeldValueReturnsTo(m_configuration.pelionDocument(), parameter.destination.strip,
+                          parameter.slot, parameter.index)
+                          .has_value();
+                  },
               .report = [this] { wakeProcessThread(); },
           })),
       m_configuration(*this)

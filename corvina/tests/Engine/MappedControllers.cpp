@@ -1710,6 +1710,22 @@ TEST_F(MappedControllers, aPedalThatMutesTheMicrophoneInAllPatchesLeavesItOpenIf
     EXPECT_FALSE(isMutedIn(other)) << "the pedal was unplugged";
 }
 
+TEST_F(MappedControllers, aPedalThatComesUpInTheNextPatchLeavesTheMicrophoneMutedThere)
+{
+    const auto next = addPatch("Next");
+    const auto alias = WsChannelAlias::aliasOfChannel(piano);
+    next->addChannelInteractively(alias, false);
+    addMapping(*patch, addControl(20, WsController::ButtonMomentary), valueOf(piano, kPnMute))->setMomentaryType(true);
+    addMapping(*next, addControl(21, WsController::ButtonSingle), valueOf(alias, kPnMute))->setSavedValue(1);
+    changeTo(patch);
+    turn(20, 127);
+    changeTo(next);
+    turn(20, 0);
+    EXPECT_EQ(piano->parameter(kPnMute), 1);
+    changeTo(patch);
+    EXPECT_EQ(piano->parameter(kPnMute), 0);
+}
+
 TEST_F(MappedControllers, aPedalThatMovedUnderOtherMappingsIsHeardWhereItStands)
 {
     const auto swallowing = addPatch("Swallowing");

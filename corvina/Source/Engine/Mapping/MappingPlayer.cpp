@@ -391,7 +391,9 @@ void MappingPlayer::endWhere(Which which)
     std::erase_if(m_held, [&](const Held& held) {
         if (!which(held))
             return false;
-        send({held.target, held.rest, held.source});
+        // The next patch may have set the parameter since.
+        if (held.target.kind != Target::Kind::Parameter || m_outputs.isHeld(held.target))
+            send({held.target, held.rest, held.source});
         return true;
     });
 }

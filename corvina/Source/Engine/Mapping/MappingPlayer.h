@@ -42,6 +42,8 @@ public:
         std::function<void(
             const PartDestination& destination, const CEv& event, int32_t slot, std::optional<int32_t> returnsTo)>
             send;
+        // Whether the parameter still has a value that was sent with `returnsTo`.
+        std::function<bool(const mapping::Target& parameter)> isHeld;
         // Wakes the process thread.
         std::function<void()> report;
     };
