@@ -113,7 +113,7 @@ private:
         Looper& looper = *m_loopers[which % m_loopers.size()];
         Song& song = *m_songs[which % m_songs.size()];
         const auto name = QString(" %1").arg(which % m_loopers.size());
-        switch (action % (m_followsMIDI ? 17 : 14)) {
+        switch (action % (m_followsMIDI ? 18 : 15)) {
         case 0: return goTo(which % m_patches.size());
         case 1:
             note("Play");
@@ -137,10 +137,13 @@ private:
             if (const auto state = song.plugIn.playing(); state.isOn == state.isSounding)  // it is not counted in
                 song.plugIn.SetControlValue(Playback::ReturnToStart, 1);
             return;
-        case 12: note("Count In"); return song.toggle(Playback::CountIn);
-        case 13: note("Metronome"); return transport().setMetronomeOn(!transport().isMetronomeOn());
-        case 14: return sendFromMachine(std::array {midi::Start, midi::Continue, midi::Stop}[which % 3]);
-        case 15:
+        case 12:
+            note(QString("Count In of song %1").arg(which % m_songs.size()));
+            return song.toggle(Playback::CountIn);
+        case 13: note("Count In" + name); return looper.toggle(Loopback::CountIn);
+        case 14: note("Metronome"); return transport().setMetronomeOn(!transport().isMetronomeOn());
+        case 15: return sendFromMachine(std::array {midi::Start, midi::Continue, midi::Stop}[which % 3]);
+        case 16:
             m_tempoOfMachine = which % 2 ? ownTempo : otherTempo;
             return note(QString("the machine plays at %1").arg(m_tempoOfMachine));
         default:
@@ -236,7 +239,7 @@ private:
             }
             transport().advance(frames, rate, int32_t(m_now));
             while (const auto pulse = transport().takePulse())
-                sendToInstruments(pulse->status);
+                sendToInstruments(*pulse);
             m_userPlays = m_userPlays && transport().isPlaying();
             configuration.followOutsideTempo();
         }
@@ -248,10 +251,16 @@ private:
         plugIn.Process({int32_t(m_now), frames, pointers, pointers});
     }
     // Start also begins anew what plays already.
-    void sendToInstruments(int status)
+    void sendToInstruments(const PnClockPulse& pulse)
     {
+        const int status = pulse.status;
+        m_clocksOfInstruments += m_instrumentsPlay && status == midi::Clock;
         if (status == midi::Clock)
             return;
+        if (status == midi::Start)
+            m_clocksOfInstruments = 0;
+        else if (pulse.sixteenth != PnClockPulse::kNoJump)
+            m_clocksOfInstruments = 6 * pulse.sixteenth;
         m_isWronglyTold |= status != midi::Start && m_instrumentsPlay == (status == midi::Continue);
         m_instrumentsPlay = status != midi::Stop;
     }
@@ -294,6 +303,9 @@ private:
         }
         if (now.isPlaying && !isNeeded)
             return "nobody needs the clock";
+        const double quarters = now.beats * 4 / now.beatUnit;
+        if (m_instrumentsPlay && std::abs(std::remainder(quarters - m_clocksOfInstruments / 24.0, 1)) > 0.1)
+            return "outside instruments are off the beat";
         if (m_isWronglyTold || now.isPlaying != m_instrumentsPlay)
             return "outside instruments are wrongly started or stopped";
         if (std::abs(double(configuration.tempo()) - now.nextTempo) > 0.02)
@@ -325,6 +337,7 @@ private:
                 return "a patch does not have its tempo";
         }
         constexpr double tempoOfLoop = 190;
+        m_loopers[0]->plugIn.SetControlValue(Loopback::CountIn, 0);
         m_loopers[0]->plugIn.SetControlValue(Loopback::Record, 1);
         play(8 * 60 / tempoOfLoop);
         m_loopers[0]->plugIn.SetControlValue(Loopback::Record, 0);
@@ -356,6 +369,7 @@ private:
     bool m_userPlays = false;   // by Play in the tool bar
     bool m_wasStopped = false;  // by Stop
     bool m_instrumentsPlay = false;
+    int m_clocksOfInstruments = 0;
     bool m_isWronglyTold = false;
 
     ClockFollower m_follower;

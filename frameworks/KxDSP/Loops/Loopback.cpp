@@ -471,9 +471,12 @@ void Loopback::recordLatest(int64_t frames)
 // The song that was started for the count-in goes on, whatever becomes of this plug-in.
 void Loopback::keepSongPlaying(int32_t position)
 {
-    const auto now = song(position);
-    if (now.leader == host() && songClock())
-        songClock()->lead(nullptr, position, now.beats);
+    KxDSPSongClock* clock = songClock();
+    if (!clock)
+        return;
+    if (const auto now = clock->songPosition(position); now.leader == host())
+        clock->lead(nullptr, position, now.beats);
+    clock->endLead(host(), position);
 }
 
 void Loopback::beginTake(int32_t position)

@@ -116,31 +116,31 @@ PnMeter Transport::latestMeter() const
 
 // ---- For plug-ins
 
-void Transport::ask(const Request& request)
+void Transport::ask(Request::Kind kind, const void* leader, int32_t position, double beats, bool isInNextBlock)
 {
-    if (m_requests.tryAdd(request))
+    if (m_requests.tryAdd({kind, leader, position, beats, isInNextBlock, latestTempo(), latestMeter()}))
         ++m_numRequests;
 }
 
 void Transport::lead(const void* leader, int32_t position, double beats)
 {
-    ask({Request::Lead, leader, position, beats, false});
+    ask(Request::Lead, leader, position, beats);
 }
 
 void Transport::leadNext(const void* leader)
 {
     // Ahead of what ends in the same block: one press may replace a loop by another one.
-    ask({Request::LeadNext, leader, -1, 0, true});
+    ask(Request::LeadNext, leader, -1, 0, true);
 }
 
 void Transport::endLead(const void* leader, std::optional<int32_t> position)
 {
-    ask({Request::EndLead, leader, position.value_or(0), 0, !position});
+    ask(Request::EndLead, leader, position.value_or(0), 0, !position);
 }
 
 void Transport::countIn(const void* leader, int32_t position, double beats)
 {
-    ask({Request::CountIn, leader, position, beats, false});
+    ask(Request::CountIn, leader, position, beats);
 }
 
 void Transport::changeLoop(Loop before, Loop now)
@@ -161,7 +161,7 @@ void Transport::startWithLoop(int32_t position, double bpm)
 
 void Transport::followOutside(int32_t frame, double quarters, bool begins)
 {
-    ask({begins ? Request::StartOutside : Request::Follow, nullptr, frame, quarters, true});
+    ask(begins ? Request::StartOutside : Request::Follow, nullptr, frame, quarters, true);
 }
 
 KxDSPSongPosition Transport::songPosition(int32_t position) const
@@ -278,10 +278,7 @@ bool Transport::returnToOvertaken()
         std::find_if(m_overtaken.rbegin(), m_overtaken.rend(), [](const auto& song) { return song.leader.load(); });
     if (last == m_overtaken.rend())
         return false;
-    m_tempoAfterSong = latestTempo();
-    tempo = last->tempo;
-    m_meterAfterSong = latestMeter();
-    meter = last->meter;
+    takeTimeOfSong(last->tempo, last->meter);
     m_leader = last->leader.exchange(nullptr);
     return true;
 }
@@ -317,7 +314,7 @@ void Transport::obey(const Request& request, int32_t frame, int32_t late)
             forgetOvertaken(request.leader);
             if (before)
                 overtake(before);
-            takeTimeAfterSong();
+            takeTimeOfSong(request.tempo, request.meter);
         }
         moveTo(ticksOf(), late, frame, kInaudible * m_rate * ticksPerFrame());
         break;
@@ -377,6 +374,17 @@ void Transport::follow(double ticks, int32_t frame, bool begins)
         moveTo(isClose ? m_ticks + share * off : ticks, 0, frame, small);
 }
 
+// What was set meanwhile waits until the song has ended.
+void Transport::takeTimeOfSong(double bpm, PnMeter bar)
+{
+    const double nextTempo = latestTempo();
+    m_tempoAfterSong = nextTempo == bpm ? 0 : nextTempo;
+    tempo = bpm;
+    const PnMeter nextMeter = latestMeter();
+    m_meterAfterSong = nextMeter == bar ? kNoMeter : nextMeter;
+    meter = bar;
+}
+
 void Transport::takeTimeAfterSong()
 {
     if (const double next = m_tempoAfterSong.exchange(0); next > 0)
@@ -422,8 +430,7 @@ void Transport::goOnAt(double ticks, int32_t frame)
     setPlaying(true);
     m_ticks = ticks;
     ++m_jumps;
-    if (!std::exchange(m_hasStarted, true))
-        pulse(midi::Continue, frame);
+    continueOutside(frame);
 }
 
 // Plays from `ticks` on. A correction of up to `small` ticks repeats and skips no click or clock.
@@ -450,7 +457,13 @@ void Transport::stopOutside(int32_t frame)
 {
     if (std::exchange(m_hasStarted, false))
         pulse(midi::Stop, frame);
-    m_owesStart = false;
+}
+
+// If the clock has jumped since they were stopped, they get its new place at the next sixteenth instead.
+void Transport::continueOutside(int32_t frame)
+{
+    if (!m_owesStart && !std::exchange(m_hasStarted, true))
+        pulse(midi::Continue, frame);
 }
 
 void Transport::followWish()
@@ -473,8 +486,8 @@ void Transport::followWish()
         m_followsOutside = false;
     } else if (m_nextStep <= 0) {
         m_owesStart = true;
-    } else if (!std::exchange(m_hasStarted, true)) {
-        pulse(midi::Continue, 0);
+    } else {
+        continueOutside(0);
     }
 }
 

@@ -98,6 +98,8 @@ private:
         int32_t position;
         double beats;        // quarters for the last two
         bool isInNextBlock;  // the position is a frame of the next block
+        double tempo;        // this and the meter were the latest when it was made
+        PnMeter meter;
     };
     struct Pulse {
         uint8_t status;
@@ -105,10 +107,11 @@ private:
         int32_t sixteenth;
     };
 
-    void ask(const Request& request);
+    void ask(Request::Kind kind, const void* leader, int32_t position, double beats, bool isInNextBlock = false);
     void collectRequests(int32_t position);
     void obey(const Request& request, int32_t frame, int32_t late);
     void dropRequests(size_t first, size_t count, const void* leader);
+    void takeTimeOfSong(double bpm, PnMeter bar);
     void takeTimeAfterSong();
     void beginBarOfNewMeter();
     void followWish();
@@ -122,6 +125,7 @@ private:
     void goOnAt(double ticks, int32_t frame);
     void moveTo(double ticks, int32_t late, int32_t frame, double small);
     void stopOutside(int32_t frame);
+    void continueOutside(int32_t frame);
     void run(int32_t from, int32_t to, std::optional<Beat>& beat);
     void show(int32_t position);
     double ticksPerFrame() const { return tempo * kPnTicksPerQuarter / (60 * m_rate); }

@@ -737,8 +737,8 @@ TEST(RecordedLoops, theMetronomeStaysWithTheLoopForTenMinutes)
 
     pelion::Transport transport;
     int32_t position = take;
-    transport.setTempo(exact);
-    transport.lead(nullptr, position, 0);
+    transport.changeLoop(KxDSPSongClock::Loop::Gone, KxDSPSongClock::Loop::Sounding);
+    transport.startWithLoop(position, exact);
     for (; position < take + 1920; position += frames)
         transport.advance(frames, rate, position);
     transport.setTempo(double(value * 200.0F + 40.0F));

@@ -261,6 +261,8 @@ TEST(SongTime, isThatOfItsPatchWhateverWasTappedBefore)
             band.play(1.3);
             band.songs[0]->set(Playback::CountIn, isCountedIn);
             band.songs[0]->set(Playback::Play, 1);
+            band.play(0.01);
+            band.transport.setTempoAfterSong(99);  // as the next patch does
             if (isCountedIn)
                 band.play((isClockPlaying ? 2 : 1) * 240 / 128.0 + 0.1);
             band.expectOneTime(4, "played");
