@@ -459,14 +459,14 @@ InputUse useOfInput(const WsDocument& document, WsMIDIPortReference port)
 }
 
 // Whether the performer has to know at once. A guest's keyboard may go when its keys are released, as long as there is
-// another one that has played.
+// another one whose keys have played.
 bool isMissedOnStage(const WsDocument& document, WsMIDIPortReference port)
 {
     if (useOfInput(document, port) == InputUse::Chosen || WsMIDIUseOfInput(port) == MIDIInputUse::Held)
         return true;
     WsMIDIPortReference other;
     for (int32_t slot = 1; WsMIDIGetPortAtIndex(slot, &other); ++slot)
-        if (!WsMIDIPortIsOffline(other) && WsMIDIUseOfInput(other) != MIDIInputUse::None)
+        if (!WsMIDIPortIsOffline(other) && WsMIDIUseOfInput(other) >= MIDIInputUse::Keys)
             return false;
     return true;
 }

@@ -74,9 +74,9 @@ void WsMIDIInjectEventOfControl(WsMIDIPortReference port, uint8_t status, uint8_
 // real-time safe.
 void WsMIDISetPortInputSuspended(WsMIDIPortReference port, bool isOnline);
 
-// Whether anybody has played at an input since the program was started, and whether keys or pedals were still held when
-// it went offline. Not real-time safe.
-enum class MIDIInputUse { None, Played, Held };
+// What has been used of an input since the program was started: nothing, only pedals and knobs, or its keys. Held: keys
+// or pedals were still held when it went offline. Not real-time safe.
+enum class MIDIInputUse { None, Controls, Keys, Held };
 MIDIInputUse WsMIDIUseOfInput(WsMIDIPortReference port);
 
 // Sends an event to a port: on the MIDI thread at the time of the event that is being processed, on other threads at

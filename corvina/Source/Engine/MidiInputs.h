@@ -10,6 +10,7 @@
 #include <optional>
 #include <vector>
 
+#include "corvina/Source/Engine/LiveMIDI.h"
 #include "corvina/Source/Engine/LoopWatch.h"
 #include "platform/base/Published.h"
 #include "platform/midi/MidiMessage.h"
@@ -25,8 +26,7 @@ struct MidiInput {
     std::atomic<uint64_t> wentAt = 0;           // when it last went offline, in microseconds
     std::atomic<bool> wentWithServer = false;   // together with the JACK server
     std::atomic<bool> mayReplace = false;       // a device that has just come, until it plays its first key
-    std::atomic<bool> hasPlayed = false;        // keys, pedals or knobs
-    std::atomic<bool> wasHeld = false;          // something was held when the port ended; until it plays again
+    std::atomic<MIDIInputUse> use = MIDIInputUse::None;
     std::atomic<ScriptRoute*> route = nullptr;  // leads through the port's script; null without a script
     MidiParser parser;
 

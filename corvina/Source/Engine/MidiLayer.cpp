@@ -111,9 +111,7 @@ void MidiLayer::suspend(int32_t slot, bool isSuspended)
 MIDIInputUse MidiLayer::useOfInput(int32_t slot) const
 {
     const auto source = m_inputs.at(slot);
-    if (!source || !source->hasPlayed)
-        return MIDIInputUse::None;
-    return source->wasHeld ? MIDIInputUse::Held : MIDIInputUse::Played;
+    return source ? source->use.load() : MIDIInputUse::None;
 }
 
 void MidiLayer::panic()
@@ -320,7 +318,7 @@ void MidiLayer::endIfAsked(int32_t slot, MidiInput& source)
     if (!playedEngine() || !source.hasEnded || !source.hasEnded.exchange(false))
         return;
     if (endPort(MidiInputs::portInSlot(slot)))
-        source.wasHeld = true;
+        source.use = MIDIInputUse::Held;
     auto* route = source.route.load();
     if (route && !route->addEnd(labelNow()))
         source.hasEnded = true;
@@ -346,8 +344,10 @@ bool MidiLayer::endPort(WsMIDIPortReference port)
 void MidiLayer::arrive(WsMIDIPortReference port, MidiInput& source, const CEv& event)
 {
     if (event.isChannelMessage()) {
-        source.hasPlayed = true;
-        source.wasHeld = false;
+        if (event.isNoteOn() || source.use == MIDIInputUse::Held)
+            source.use = MIDIInputUse::Keys;
+        else if (source.use == MIDIInputUse::None)
+            source.use = MIDIInputUse::Controls;
         if (event.isNoteOn() && source.mayReplace && source.mayReplace.exchange(false))
             forgetDevicesReplacedBy(source);
     }

@@ -257,6 +257,8 @@ TEST_F(LiveInput, fullScreenMakesWayForAnUnpluggedKeyboardUntilItIsBack)
 {
     auto* window = concert->mainWindowController();
     const auto changesTo = [&](WsWindowMode mode) { return eventually([&] { return window->windowMode() == mode; }); };
+    TimedDesk pedals(server.name(), "Pedals");  // nobody can play on with these alone
+    ASSERT_TRUE(isHeard(pedals, *piano, [] {}));
     window->setWindowMode(WsWindowMode::FullScreen);
     desk.reset();
     ASSERT_TRUE(changesTo(WsWindowMode::Perform));
@@ -290,6 +292,7 @@ TEST_F(LiveInput, theDrummerIsToldOnceTheClicksOutputIsGone)
 TEST_F(LiveInput, aGuestsKeyboardMayGoInFullScreen)
 {
     const auto& window = *concert->mainWindowController();
+    desk->play({{0, {0x90, 60, 100}}, {0, {0x80, 60, 0}}});
     concert->mainWindowController()->setWindowMode(WsWindowMode::FullScreen);
     ASSERT_EQ(window.windowMode(), WsWindowMode::FullScreen);
     const AlertAnswer answer("OK");
