@@ -17,6 +17,7 @@
 #include "corvina/Source/Mixer/Commands/NewChannelSheet.h"
 #include "corvina/Source/Mixer/Commands/WsNewChannelController.h"
 #include "corvina/Source/Mixer/Views/Strip/PlugInDragData.h"
+#include "corvina/Source/Models/Dictionaries/WsReversingHierarchicalDictionary.h"
 #include "corvina/tests/Mixer/SavedConcert.h"
 #include "corvina/tests/Mixer/ShownMixer.h"
 #include "pelionpro/ui/AudioFileProblem.h"
@@ -516,6 +517,41 @@ TEST_F(ChannelCommands, cutAndDuplicateAreStepsOfTheirOwnName)
     undo.undo();
     EXPECT_FALSE(undo.canUndo());
     EXPECT_EQ(names(), QStringList({"Piano", "Bass"}));
+}
+
+TEST_F(ChannelCommands, aStripThatMovesToTheConcertLeavesTheButtonsThereTheirTask)
+{
+    setSetting("dontWarnAgain_CreateChannelStrip", true);
+    setSetting("dontWarnAgain_deleteChannelMappings", true);
+    const auto concert = document.concert();
+    const auto map = [](const std::shared_ptr<WsAbstractNode>& node, const char* control, const Channel& channel) {
+        node->setParameterMappingsForPluginIdentity(
+            {WsBaseplateParameterMapping::mappingWithChannelParameterIndex(channel, kPnVolume)}, control);
+    };
+    const auto mapped = [](const std::shared_ptr<WsAbstractNode>& node) {
+        QStringList found;
+        for (const char* control : {"Tap", "Free"})
+            for (const auto& mapping : node->parameterMappingsForPluginIdentity(control))
+                found.append(control + (": " + mapping->parameterMapping()->targetName()));
+        return found.join(", ").toStdString();
+    };
+    const auto song = addNamed("Song", patch);
+    map(concert, "Tap", addNamed("Click", concert));
+    patch->engineNode()->parameterMappingMap()->setOverrideForKey(true, "Tap");
+    map(patch, "Tap", song);
+    map(patch, "Free", song);
+    show(patch);
+    const auto move = [&](const std::shared_ptr<WsAbstractNode>& node) {
+        selectStrips({patch->channels().last()});
+        pane.cut();
+        show(node);
+        pane.paste();
+        settle();
+    };
+    move(patch);
+    EXPECT_EQ(mapped(patch), "Tap: Song, Free: Song");
+    move(concert);
+    EXPECT_EQ(mapped(concert), "Tap: Click, Free: Song");
 }
 
 TEST_F(ChannelCommands, importedAudioFilesBecomeStripsOrTellWhatIsWrong)

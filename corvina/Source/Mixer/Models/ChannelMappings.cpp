@@ -24,7 +24,8 @@ void convertFormer(const std::shared_ptr<WsMapping>& mapping, const WsAbstractCh
 
 }  // namespace
 
-// Each entry is a list: the screen control, the index among its mappings, and the mapping.
+// Each entry is a list: the screen control, the index among its mappings, the mapping, and whether the node overrides
+// its parent's for this control.
 void encode(const WsAbstractChannel& channel, Coder& coder)
 {
     QVariantList list;
@@ -32,7 +33,8 @@ void encode(const WsAbstractChannel& channel, Coder& coder)
     const auto found = node ? node->parameterMappingsByIndexForChannel(channel) : WsMappingsByIndex();
     for (const auto& [identity, byIndex] : found.asKeyValueRange())
         for (const auto& [index, mapping] : byIndex.asKeyValueRange())
-            list.append(QVariant(QVariantList {identity.toVariant(), index, variantOf(mapping)}));
+            list.append(QVariant(QVariantList {
+                identity.toVariant(), index, variantOf(mapping), node->overrideParentMappingForIdentity(identity)}));
     if (!list.isEmpty())
         coder.encodeObjectForKey(list, mappingsKey);
 }
@@ -57,10 +59,13 @@ void bringBack(WsAbstractNode& node, const WsChannels& channels, Order order)
             if (!mapping)
                 continue;
             const auto identity = Key::fromVariant(entry[0]);
+            const auto others =
+                order == Order::BehindOthers ? node.parameterMappingsForPluginIdentity(identity).size() : 0;
+            const bool didOverride = entry.value(3).toBool();
+            if (others > 0 && didOverride && !node.overrideParentMappingForIdentity(identity))
+                continue;
             auto& byIndex = arriving[identity];
-            auto index = std::max<qsizetype>(entry[1].toLongLong(), 0);
-            if (order == Order::BehindOthers)
-                index += node.parameterMappingsForPluginIdentity(identity).size();
+            auto index = std::max<qsizetype>(entry[1].toLongLong(), 0) + others;
             while (byIndex.contains(index))  // the index is taken by a channel from another node
                 ++index;
             byIndex.insert(index, ofChannel ? ofChannel->copyForChannel(channel) : mapping);
