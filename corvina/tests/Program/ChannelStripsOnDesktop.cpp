@@ -136,7 +136,7 @@ TEST(ChannelStripsOnDesktop, playSoundFilesThatAreDroppedOrImported)
     program.click("Backing");
     program.click("Import");
     const QString problem = ": It is damaged, or not a WAV, AIFF, CAF, MP3, AAC, M4A or MP4 file.";
-    EXPECT_TRUE(program.shows("Broken.wav" + problem + "\nWind.flac" + problem));
+    EXPECT_TRUE(program.shows("Wind.flac" + problem + "\nBroken.wav" + problem));
     program.click("OK");
     EXPECT_TRUE(program.shows({"mixer", "Rain"}));
     EXPECT_TRUE(program.showsNo({"mixer", "Broken"}));
