@@ -1538,23 +1538,26 @@ TEST_F(MappedControllers, whatHasGoneDownComesUpUnderOtherMappings)
     const auto swallowing = addPatch("Swallowing");
     const auto key = addControl(60 - 256, WsController::Note);
     const auto pedal = addControl(midi::Sustain);
-    const auto button = addControl(20, WsController::ButtonMomentary);
-    for (const auto& control : {key, pedal, button})
+    const auto button = addControl(20, WsController::ButtonMomentary), reversedPedal = addControl(21);
+    for (const auto& control : {key, pedal, button, reversedPedal})
         addMapping(*swallowing, control, WsNoParameterMapping::emptyMapping());
     addMapping(*patch, key, make<WsAutoAssociateParameterMapping>(WsController::controllerWithNote({}, 0, 60, 0)));
     addMapping(*patch, pedal, make<WsAutoAssociateParameterMapping>(WsController::sustainPedalForMainController({})));
-    addMapping(*patch, button,
-        WsTranslatingMIDIParameterMapping::midiMappingWithIndexAndController(
-            0, WsController::sustainPedalForMainController({})));
+    for (const auto& control : {button, reversedPedal})
+        addMapping(*patch, control,
+            WsTranslatingMIDIParameterMapping::midiMappingWithIndexAndController(
+                0, WsController::sustainPedalForMainController({})))
+            ->setRangeIsFlipped(control == reversedPedal);
     add(WsChannelType::Instrument, swallowing);
-    for (const auto& [status, number] : {std::pair {0x90, 60}, {0xB0, 64}, {0xB0, 20}}) {
+    for (const auto& [status, number, down, up] :
+        {std::array {0x90, 60, 127, 0}, {0xB0, 64, 127, 0}, {0xB0, 20, 127, 0}, {0xB0, 21, 0, 127}}) {
         changeTo(patch);
-        play(uint8_t(status), number, 127);
+        play(uint8_t(status), number, down);
         EXPECT_TRUE(engine->partPlayer().isHolding()) << number;
         changeTo(swallowing);
-        play(uint8_t(status), number, 0);
+        play(uint8_t(status), number, up);
         EXPECT_FALSE(engine->partPlayer().isHolding()) << number;
-        play(uint8_t(status), number, 127);
+        play(uint8_t(status), number, down);
         EXPECT_FALSE(engine->partPlayer().isHolding()) << number << " is swallowed";
     }
 }

@@ -286,10 +286,14 @@ void MappingPlayer::endWhatIsMappedNoMore(const Table& table, const WsController
             return hears(*control->controller, message) && std::ranges::any_of(control->records, leadsThere);
         });
     };
-    const bool isLetGo =
-        message.type() == WsController::Note ? message.value() == 0 : message.value() <= (message.maxValue() + 1) / 2;
-    if (isLetGo)
-        endWhere([&](const Held& held) { return held.source && hears(*held.source, message) && !isStillMapped(held); });
+    const auto isLow = [](const WsController& at) {
+        return at.type() == WsController::Note ? at.value() == 0 : at.value() <= (at.maxValue() + 1) / 2;
+    };
+    // A pedal that works the other way round holds with its low value.
+    endWhere([&](const Held& held) {
+        return held.source && (isLow(message) || isLow(*held.source)) && hears(*held.source, message)
+            && !isStillMapped(held);
+    });
 }
 
 void MappingPlayer::end(std::optional<WsMIDIPortReference> port, bool resetsStrips)
