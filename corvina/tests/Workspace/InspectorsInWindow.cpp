@@ -769,6 +769,11 @@ TEST_F(InspectorsInWindow, tellsInWhichPatchesAMappingWorks)
     select(document.concert());
     inspect(*knob);
     EXPECT_EQ(told(), "");
+    map(*knob, {kPnVolume}, patch);
+    inspect(*keyboard);
+    inspect(*knob);
+    pane().selectTabAtIndexPerformAction(2, true);
+    EXPECT_THAT(told(), testing::StartsWith("“Organ” uses this control for “"));
 }
 
 TEST_F(InspectorsInWindow, aButtonForTheTransportTellsWhatStartsASong)

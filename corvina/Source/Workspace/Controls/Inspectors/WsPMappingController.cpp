@@ -22,6 +22,31 @@
 #include "platform/ui/Form.h"
 #include "platform/ui/literalTitle.h"
 
+namespace {
+
+// What the mapping drives, such as "Organ: Volume".
+QString textOf(const WsParameterMapping& mapping)
+{
+    const auto target = mapping.targetName();
+    return target.isEmpty() || target == mapping.name() ? mapping.name() : target + ": " + mapping.name();
+}
+
+// A mapping of the concert replaces those of patches that do not override it.
+QString noteOnPatches(WsConcert& concert, const Key& identity)
+{
+    for (const auto& patch : concert.patches()) {
+        const auto mapping = patch->mappingForPluginIdentityAtIndex(identity, 0);
+        const auto driving = mapping ? mapping->parameterMapping() : nullptr;
+        if (driving && driving->kind() != WsMapping::Kind::None && !patch->overrideParentMappingForIdentity(identity))
+            return WsPMappingController::tr(
+                "“%1” uses this control for “%2”. What you choose here replaces that in all patches.")
+                .arg(titleOf(*patch->engineNode()), textOf(*driving));
+    }
+    return {};
+}
+
+}  // namespace
+
 std::shared_ptr<WsAbstractNode> WsPMappingController::node() const
 {
     return document() ? document()->currentNode() : nullptr;
@@ -107,16 +132,17 @@ QString WsPMappingController::mappingText() const
             mapping, identity, currentMappingIndex(), *document());
         return path.isEmpty() ? QString() : path.last().text;
     }
-    const auto target = driving->targetName();
-    return target.isEmpty() || target == driving->name() ? driving->name() : target + ": " + driving->name();
+    return textOf(*driving);
 }
 
 QString WsPMappingController::reachNote() const
 {
     const auto current = node();
     const auto concert = document() ? document()->concert() : nullptr;
-    if (!current || !concert || current->isConcert() || concert->patchCount() < 2)
+    if (!current || !concert || concert->patchCount() < 2)
         return {};
+    if (current->isConcert())
+        return noteOnPatches(*concert, plugin()->identity());
     const auto inherited = parametersActive() ? nullptr : overriddenNode();
     if (inherited && inherited->isConcert())
         return tr("It is mapped to “%2” in all patches. To change that, first click “%1”, the top row, and then this "

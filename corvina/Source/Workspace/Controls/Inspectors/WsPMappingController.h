@@ -68,7 +68,8 @@ public:
 
     // Texts that say what the current mapping drives, and whose mappings the node would override.
     QString mappingText() const;
-    // Tells in which patches the mapping works, and how to change it for all. Empty if there is no choice.
+    // Tells in which patches the mapping works, and how to change it for all, or what the concert's replaces. Empty if
+    // there is no choice.
     QString reachNote() const;
     // For actions that start the transport, tells what starts a song. Otherwise empty.
     QString songNote() const;
