@@ -508,6 +508,14 @@ TEST_F(ProjectsWithPlugIns, areSavedUnderTheNameThatTheyWereGivenMeanwhile)
     EXPECT_EQ(concert->displayName(), "Tour.concert") << "the backup stays as it is";
 }
 
+TEST_F(ProjectsOnDisk, areSavedInAFolderThatWasRenamedWithAllAroundThem)
+{
+    ASSERT_TRUE(save("May/Berlin/Show.concert"));
+    ASSERT_TRUE(QDir().rename(pathOf("May"), pathOf("June")));
+    ASSERT_TRUE(concert->saveToURLForSaveOperation(concert->filePath(), SaveOperation::Save));
+    EXPECT_EQ(concert->filePath(), pathOf("June/Berlin/Show.concert"));
+}
+
 TEST_F(ProjectsOnDisk, areNotMovedBeforeTheirFilesAreCopied)
 {
     ASSERT_TRUE(save("Show.concert"));
