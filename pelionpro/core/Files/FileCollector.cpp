@@ -215,6 +215,8 @@ bool FileCollector::isShared(const fs::path& file, const fs::path& source) const
 int32_t FileCollector::takeSound(const std::string& path)
 {
     const auto source = m_kinds.sounds ? find(path) : std::nullopt;
+    if (source && isInside(*source))
+        copies.erase(path);  // its former place in the project may be another file's now
     if (!source || isInside(*source) || isClosed(*source, chosen && chosen->contains(path)))
         return kFileOk;
     int32_t status = kFileOk;

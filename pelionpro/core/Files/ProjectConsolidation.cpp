@@ -105,6 +105,20 @@ bool flush(const fs::path& folder)
     return place.isOpen() && ::syncfs(place.get()) == 0;
 }
 
+// Otherwise Playbacks would keep the deleted originals open, and not follow copies that the user renames.
+void openSongsAgain(const PnProject& project)
+{
+    for (const auto& [instance, strip] : project.strips()) {
+        for (const auto& slot : strip->slots) {
+            std::vector<CFileRef> songs;
+            if (slot && slot->takesAudioFiles())
+                slot->plugIn()->GetUsedFiles(songs);
+            if (!songs.empty())
+                slot->plugIn()->SetUsedFiles(songs);
+        }
+    }
+}
+
 }  // namespace
 
 int32_t PnDocumentConsolidateProject(
@@ -181,6 +195,7 @@ int32_t PnDocumentConsolidateProject(
             && std::ranges::find(consolidation.keptFolders, parent) == consolidation.keptFolders.end())
             CFileUtilDeleteDirIfEmpty(CFileRef(parent.c_str()), false);
     }
+    openSongsAgain(*document);
     if (!kept.empty())
         showAlertAtOnce(
             "Others cannot read or delete these files where they are. So they were copied into the project, "

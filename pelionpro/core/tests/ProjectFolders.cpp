@@ -1380,6 +1380,22 @@ TEST_F(ProjectFolders, takeTheOriginalsOnlyWhenTheConcertNamesTheCopies)
     EXPECT_NEAR(listen(piano).frequency, kSquareFrequency, 0.2);
 }
 
+TEST_F(ProjectFolders, keepASongThatIsRenamedAfterItWasMovedThere)
+{
+    addSong(makeSound(stage.folder, "library/Intro.wav", "synth 2 sine 330 gain -6"));
+    const int32_t track = stage.document->strips().begin()->first;
+    ASSERT_TRUE(save(concert));
+    const PnConsolidation move {.loops = kPnMoveFiles};
+    ASSERT_EQ(PnDocumentConsolidateProject(stage.document, move, [&] { return save(concert); }), 1);
+    ASSERT_FALSE(fs::exists(library / "Intro.wav"));
+    const auto song = show / "Audio Files/Solo.wav";
+    fs::rename(show / "Audio Files/Intro.wav", song);
+    addSong(makeSound(stage.folder, "Intro.wav", "synth 2 sine 440 gain -6"));  // gets the former place
+    ASSERT_TRUE(save(concert));
+    open(concert);
+    EXPECT_EQ(PnPlugInUsedFiles(stage.document, track, 0), std::vector<std::string> {song});
+}
+
 // Mates save into the project meanwhile, and a program that synchronises folders brings new versions.
 TEST_F(ProjectFolders, takeNoOriginalWhoseCopyIsAnotherOne)
 {
