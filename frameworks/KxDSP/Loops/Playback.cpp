@@ -69,7 +69,8 @@ std::filesystem::path presentPlace(const std::filesystem::path& missing, const s
 // If the user has found a missing song in another folder, the other songs of the old folder are found there, too.
 void rememberMovedFolder(const std::filesystem::path& former, const std::filesystem::path& chosen)
 {
-    if (former != chosen && former.has_filename() && former.filename() == chosen.filename() && !isThere(former))
+    if (former != chosen && former.has_filename() && former.filename() == chosen.filename()
+        && !isThere(presentPath(former)))
         rememberMovedFile(former.parent_path(), presentPlace(former, chosen).parent_path());
 }
 

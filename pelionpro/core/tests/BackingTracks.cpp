@@ -14,14 +14,15 @@
 #include "kxaudioengine/Engine/PlugIns/AutosavedSounds.h"
 #include "pelionpro/core/Engine/PnAudio.h"
 #include "pelionpro/core/Files/PnProjectFiles.h"
+#include "pelionpro/core/PlugIns/PnPlugInEditor.h"
 #include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnCallbacks.h"
-#include "pelionpro/core/PlugIns/PnPlugInEditor.h"
 #include "pelionpro/core/Project/PnProject.h"
 #include "pelionpro/core/Time/PnTransport.h"
 #include "pelionpro/core/Time/Transport.h"
 #include "pelionpro/core/tests/Playing.h"
 #include "platform/base/Folders.h"
+#include "platform/base/MovedFiles.h"
 #include "platform/base/ReadFile.h"
 #include "platform/base/ReplaceFile.h"
 #include "platform/testing/Benchmark.h"
@@ -457,6 +458,21 @@ TEST_F(BackingTracks, areFoundInTheMovedFolderOfTheirOwnPiece)
             stage.play(0.1);
         }
     }
+}
+
+TEST_F(BackingTracks, areNotTakenFromTheFolderOfAnotherSongThatHasTheFormerNameOfARenamedOne)
+{
+    const auto kyrie = stage.folder.path() / "Kyrie", sanctus = stage.folder.path() / "Sanctus";
+    const auto sound = makeSound(stage.folder, "stem.wav", "synth 1 sine 440");
+    for (const auto& piece : {kyrie, sanctus}) {
+        std::filesystem::create_directory(piece);
+        std::filesystem::copy_file(sound, piece / "Strings.wav");
+    }
+    std::filesystem::copy_file(sound, sanctus / "Click.wav");
+    ASSERT_EQ(PnPlugInLoadFile(stage.document, strip, 0, kyrie / "Strings.wav"), 0);
+    std::filesystem::rename(kyrie / "Strings.wav", kyrie / "Violins.wav");
+    ASSERT_EQ(PnPlugInLoadFile(stage.document, strip, 0, sanctus / "Strings.wav"), 0);
+    EXPECT_EQ(presentPath(kyrie / "Click.wav"), kyrie / "Click.wav") << "it is missing";
 }
 
 TEST_F(BackingTracks, aSongThatIsRemovedEndsItsClick)
