@@ -97,6 +97,22 @@ void WsPatchListOutlineView::selectAll()
         selectionModel()->select(rows, QItemSelectionModel::ClearAndSelect);
 }
 
+// With Shift, Qt would select from the row that was clicked last, although a pedal has chosen another one since.
+void WsPatchListOutlineView::setSelection(const QRect& rect, QItemSelectionModel::SelectionFlags command)
+{
+    if (m_selectionStart.isValid() && command.testFlags(QItemSelectionModel::SelectCurrent))
+        return QTreeView::setSelection({visualRect(m_selectionStart).center(), rect.bottomRight()}, command);
+    QTreeView::setSelection(rect, command);
+    m_selectionStart = indexAt(rect.topLeft());
+}
+
+void WsPatchListOutlineView::selectionChanged(const QItemSelection& selected, const QItemSelection& deselected)
+{
+    QTreeView::selectionChanged(selected, deselected);
+    if (!selectionModel()->isSelected(m_selectionStart))
+        m_selectionStart = selectionModel()->selectedIndexes().value(0);
+}
+
 // ---- Heights ----
 
 void WsPatchListOutlineView::doItemsLayout()

@@ -43,6 +43,8 @@ signals:
     void becameFirstResponder();
 
 protected:
+    void setSelection(const QRect& rect, QItemSelectionModel::SelectionFlags command) override;
+    void selectionChanged(const QItemSelection& selected, const QItemSelection& deselected) override;
     void doItemsLayout() override;
     void resizeEvent(QResizeEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
@@ -79,6 +81,7 @@ private:
 
     QPointer<WsPatchListController> m_controller;
     int m_cellHeight = 22;
+    QPersistentModelIndex m_selectionStart;  // Shift selects from here
     // What was selected by the last press. A program change can select another patch before the drag begins.
     QList<std::weak_ptr<WsAbstractNode>> m_pressedNodes;
     std::optional<Finger> m_finger;  // on the list, but has not pressed yet

@@ -101,6 +101,34 @@ TEST_F(PatchList, playsWhatIsSelectedAndFollowsWhatIsPlayed)
     EXPECT_TRUE(isUpToDate(pane));
 }
 
+TEST_F(PatchList, shiftSelectsFromThePatchThatAPedalHasChosen)
+{
+    const auto flute = addPatch("Flute", *set);
+    const auto harp = addPatch("Harp", *set);
+    const auto choose = [&](const auto& patch) {
+        document.setCurrentNode(patch);
+        turn();
+    };
+    click(piano);
+    choose(strings);
+    click(harp, Qt::ShiftModifier);
+    EXPECT_EQ(selected(), "Strings Flute Harp");
+    click(piano);
+    choose(strings);
+    const auto press = [&](Qt::Key key) {
+        QTest::keyClick(&list, key, Qt::ShiftModifier);
+        return selected();
+    };
+    EXPECT_EQ(press(Qt::Key_Up), "Organ Strings");
+    EXPECT_EQ(press(Qt::Key_Down), "Strings");
+    EXPECT_EQ(press(Qt::Key_Down), "Strings Flute");
+
+    click(organ);
+    click(flute, Qt::ControlModifier);
+    click(harp, Qt::ShiftModifier);
+    EXPECT_EQ(selected(), "Organ Flute Harp") << "from the last clicked one";
+}
+
 TEST_F(PatchList, thePlusButtonWithAltOrShiftWaitsForAChannelStrip)
 {
     auto& header = *pane.findChild<SegmentedProjectHeader*>();
