@@ -177,24 +177,19 @@ TEST_F(Assignment, whatPassesThroughFollowsTheControllerUntilTheUserChooses)
     EXPECT_EQ(inspector().passThroughObject(), DoNotPass);
 }
 
-TEST_F(Assignment, aPadTakesEachNoteThatComesInWhileItLearns)
+TEST_F(Assignment, aPadLearnsOnlyNotes)
 {
     const auto pad = add("Drum Pad", {40, 40, 12, 17});
     auto& ofPad = dynamic_cast<WsPMSDrumPadController&>(*pad->controller());
     const auto padView = ofPad.layoutInspectorView();
     const auto note = [&] { return *manager.hardwareSetup()->uncheckedControllerForPluginIdentity(pad->identity()); };
-    const auto play = [&](uint8_t status, uint8_t data) {
-        ofPad.notificationCallback({.port = upper, .mb0 = status, .mb1 = data, .mb2 = 90});
-    };
     EXPECT_EQ(ofPad.canEnableLearnMode(), WsLearnSupport::InspectorLearns);
-    play(0x99, 36);
+    ofPad.handleLearnedEventNotification(WsController::controllerWithNote(upper, 10, 36, 90));
     EXPECT_EQ(note(), WsController::controllerWithNote(upper, 10, 36, 0));
-    play(0xB9, 38);
+    ofPad.handleLearnedEventNotification(WsController(upper, 10, 38));
     EXPECT_EQ(note().noteNumber(), 36);
-    play(0x89, 40);
-    EXPECT_EQ(note().noteNumber(), 40);
     ofPad.setMidiChannel(2);
-    EXPECT_EQ(note(), WsController::controllerWithNote(upper, 2, 40, 0));
+    EXPECT_EQ(note(), WsController::controllerWithNote(upper, 2, 36, 0));
     ofPad.destroyViews();
 }
 

@@ -1,12 +1,9 @@
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMSDrumPadController.h"
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
-#include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/WsPassThroughParameterMapping.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"
-#include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
-#include "platform/midi/CEv.h"
 
 // ---- The pad's note ----
 
@@ -29,22 +26,10 @@ WsLearnSupport WsPMSDrumPadController::canEnableLearnMode() const
     return mappingIsSelected() ? WsPMixerController::canEnableLearnMode() : WsLearnSupport::None;
 }
 
-void WsPMSDrumPadController::notificationCallback(const MIDIActivity& activity)
+void WsPMSDrumPadController::handleLearnedEventNotification(const WsController& learned)
 {
-    const CEv event {.status = activity.mb0, .data1 = activity.mb1};
-    if (!plugin() || (event.kind() != midi::NoteOn && event.kind() != midi::NoteOff))
-        return;
-    const auto assign = [&] { setDrumPadPortChannelAndValue(activity.port, event.channel(), activity.mb1); };
-    if (auto* learn = learnController())
-        learn->learn(assign);
-    else
-        assign();
-}
-
-void WsPMSDrumPadController::listenForNotes()
-{
-    m_activityObservation = NotificationCenter::defaultCenter().addObserver(WsCorvinaEngine::MIDIActivityNotification,
-        document()->corvinaEngine(), [this](const auto& activity) { notificationCallback(activity); });
+    if (learned.type() == WsController::Note)
+        setDrumPadPortChannelAndValue(learned.port(), learned.channelID(), learned.noteNumber());
 }
 
 // ---- Mappings ----
@@ -65,24 +50,4 @@ int WsPMSDrumPadController::rangeHigh() const
 {
     const auto note = isMappedToNote() ? currentParameterMapping()->controller() : std::nullopt;
     return note ? note->noteNumber() : WsPMixerController::rangeHigh();
-}
-
-// ---- The layout's inspector ----
-
-void WsPMSDrumPadController::awakeLayoutInspector()
-{
-    WsPMixerController::awakeLayoutInspector();
-    auto& center = NotificationCenter::defaultCenter();
-    observeWhileAwake(
-        center.addObserver(WsDocument::learnEnabledNotification, document(), [this] { listenForNotes(); }));
-    observeWhileAwake(
-        center.addObserver(WsDocument::learnDisabledNotification, document(), [this] { m_activityObservation = {}; }));
-    if (isLearning())
-        listenForNotes();
-}
-
-void WsPMSDrumPadController::destroyLayoutInspector()
-{
-    m_activityObservation = {};
-    WsPMixerController::destroyLayoutInspector();
 }

@@ -4,8 +4,6 @@
 
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerController.h"
 
-struct MIDIActivity;
-
 class WsPMSDrumPadController : public WsPMixerController {
     Q_GADGET
 public:
@@ -23,10 +21,9 @@ public:
     void setMidiValue(int note) override { setDrumPadPortChannelAndValue(midiPort(), padChannel(), note); }
     void setDrumPadPortChannelAndValue(WsMIDIPortReference port, int channel, int note);
 
-    // In layout mode every incoming note is assigned, until learning ends; in edit mode a mapping learns.
+    // In layout mode the pad learns its note, in edit mode a mapping learns.
     WsLearnSupport canEnableLearnMode() const override;
-    void notificationCallback(const MIDIActivity& activity);
-    void handleLearnedEventNotification(const WsController& /*learned*/) override {}
+    void handleLearnedEventNotification(const WsController& learned) override;
 
     // ---- Mappings --------------------------------------------------------------------------------------------------
 
@@ -37,14 +34,9 @@ public:
     int rangeHigh() const override;
 
 protected:
-    void awakeLayoutInspector() override;
-    void destroyLayoutInspector() override;
     int firstChannel() const override { return 0; }
 
 private:
     // 0 (all channels) for a pad without a note.
     int padChannel() const { return std::max(midiChannel(), 0); }
-    void listenForNotes();
-
-    Observation m_activityObservation;
 };
