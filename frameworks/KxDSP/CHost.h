@@ -66,9 +66,8 @@ public:
     // Stops the clock at `position`, or now, unless another song leads it by then, or recorded loops sound. Also
     // cancels what this leader has requested for later.
     virtual void endLead(const void* leader, std::optional<int32_t> position) = 0;
-    // The metronome clicks from `position` until the song is at `beats`, even if it is off. MIDI Start waits until
-    // then.
-    virtual void countIn(const void* leader, int32_t position, double beats) = 0;
+    // The metronome clicks for a bar from `position` on, even if it is off. MIDI Start waits until then.
+    virtual void countIn(const void* leader, int32_t position) = 0;
 
     // Recorded loops that keep time with the clock. If it plays only for them, it stops when the last one has gone, so
     // that the next first take gives the tempo again.

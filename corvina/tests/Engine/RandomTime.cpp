@@ -237,7 +237,11 @@ private:
                 if (std::ranges::count(std::exchange(looper->requests, {}), HostRequest::TakeTempo) > 0)
                     configuration.setTempo(float(looper->tempoOfLoop()));
             }
-            transport().advance(frames, rate, int32_t(m_now));
+            const auto click = transport().advance(frames, rate, int32_t(m_now));
+            if (transport().tempo != m_click.tempo)
+                m_click = {};
+            if (click)
+                hear(*click);
             while (const auto pulse = transport().takePulse())
                 sendToInstruments(*pulse);
             m_userPlays = m_userPlays && transport().isPlaying();
@@ -249,6 +253,19 @@ private:
         std::array<float, frames> left {}, right {};
         float* pointers[] = {left.data(), right.data()};
         plugIn.Process({int32_t(m_now), frames, pointers, pointers});
+    }
+    // While nothing jumps, the clicks come at even times, and the loud one once in a bar.
+    void hear(const pelion::Transport::Beat& beat)
+    {
+        constexpr int unknown = -1000;
+        const auto now = transport().songPosition(int32_t(m_now));
+        const double seconds = double(m_now + beat.frame) / rate;
+        const bool goesOn = now.jumps == m_click.jumps && m_click.tempo > 0 && now.beatsPerBar == m_click.bar;
+        const int number = beat.isFirst ? 0 : goesOn ? m_click.number + 1 : unknown;
+        const bool isEven = std::abs(seconds - m_click.seconds - 1 / now.beatsPerSecond()) < 0.02;
+        const bool isInBar = m_click.number < 0 || number == (m_click.number + 1) % now.beatsPerBar;
+        m_hasStumbled |= !m_followsMIDI && goesOn && !(isEven && isInBar);
+        m_click = {now.jumps, now.tempo, now.beatsPerBar, number, seconds};
     }
     // Start also begins anew what plays already.
     void sendToInstruments(const PnClockPulse& pulse)
@@ -303,6 +320,8 @@ private:
         }
         if (now.isPlaying && !isNeeded)
             return "nobody needs the clock";
+        if (m_hasStumbled)
+            return "the click stumbles";
         const double quarters = now.beats * 4 / now.beatUnit;
         if (m_instrumentsPlay && std::abs(std::remainder(quarters - m_clocksOfInstruments / 24.0, 1)) > 0.1)
             return "outside instruments are off the beat";
@@ -368,6 +387,14 @@ private:
     const Song* m_latestSong = nullptr;
     bool m_userPlays = false;   // by Play in the tool bar
     bool m_wasStopped = false;  // by Stop
+    struct {
+        uint32_t jumps = 0;
+        double tempo = 0;
+        int bar = 0;
+        int number = 0;  // in its bar
+        double seconds = 0;
+    } m_click;
+    bool m_hasStumbled = false;
     bool m_instrumentsPlay = false;
     int m_clocksOfInstruments = 0;
     bool m_isWronglyTold = false;

@@ -13,9 +13,6 @@ using Scale = KxDSPControl::Scale;
 
 constexpr double kLowestLevel = -60;  // in dB; below is silence
 
-// The next bar of the song. A position that is a bar but for rounding counts as that bar.
-double nextBar(const KxDSPSongPosition& song) { return std::ceil(song.beats / song.beatsPerBar - 1e-6); }
-
 }  // namespace
 
 LoopPlugIn::LoopPlugIn(uint32_t plugInID, std::span<const KxDSPControl> controls)
@@ -120,8 +117,9 @@ double LoopPlugIn::framesPerBar(const KxDSPSongPosition& song, double sampleRate
 
 int64_t LoopPlugIn::framesToBar(const KxDSPSongPosition& song, double sampleRate)
 {
-    const double bars = nextBar(song) - song.beats / song.beatsPerBar;
-    return std::max(std::llround(bars * framesPerBar(song, sampleRate)), 0LL);
+    const double bars = song.beats / song.beatsPerBar;
+    const double next = std::ceil(bars - 1e-6);  // a position that is a bar but for rounding counts as that bar
+    return std::max(std::llround((next - bars) * framesPerBar(song, sampleRate)), 0LL);
 }
 
 int64_t LoopPlugIn::placeOnGrid(int64_t frame, const KxDSPSongPosition& song, double beats) const
@@ -168,14 +166,12 @@ void LoopPlugIn::beginCountIn(int32_t position, bool leads, double beats)
     leads = leads || !now.isPlaying;
     if (leads)
         now = asLeader(now);
-    else
-        beats = (nextBar(now) + 1) * now.beatsPerBar;
     m_framesOfCountIn = wait + std::llround(framesPerBar(now, m_sampleRate));
     KxDSPSongClock* clock = songClock();
     if (clock && leads)
         clock->lead(host(), begin, beats - now.beatsPerBar);
     if (clock)
-        clock->countIn(host(), begin, beats);
+        clock->countIn(host(), begin);
 }
 
 void LoopPlugIn::cancelCountIn()

@@ -495,9 +495,10 @@ void Playback::start(int32_t position)
     if (clock && isOn(Sync)) {
         const auto now = clock->songPosition(position);
         const bool joins = follows(now);
-        if (joins || (now.isPlaying && now.leader == host()))
+        const bool leads = now.isPlaying && now.leader == host();
+        if (joins || leads)
             countFrom(now, m_rest);
-        if (joins)
+        if (joins || (m_joins && now.isPlaying && !leads))  // another song may have begun while it waited
             clock->leadNext(host());
         else
             clock->lead(host(), position, beatAt(m_rest, asLeader(now)));

@@ -138,10 +138,7 @@ void Transport::endLead(const void* leader, std::optional<int32_t> position)
     ask(Request::EndLead, leader, position.value_or(0), 0, !position);
 }
 
-void Transport::countIn(const void* leader, int32_t position, double beats)
-{
-    ask(Request::CountIn, leader, position, beats);
-}
+void Transport::countIn(const void* leader, int32_t position) { ask(Request::CountIn, leader, position, 0); }
 
 void Transport::changeLoop(Loop before, Loop now)
 {
@@ -283,6 +280,11 @@ bool Transport::returnToOvertaken()
     return true;
 }
 
+bool Transport::isOvertaken(const void* leader) const
+{
+    return std::ranges::any_of(m_overtaken, [&](const auto& song) { return song.leader == leader; });
+}
+
 bool Transport::hasSong() const
 {
     return m_leader || std::ranges::any_of(m_overtaken, [](const auto& song) { return song.leader.load(); });
@@ -302,7 +304,6 @@ void Transport::stopAfterLoops()
 // Does what is due at the next frame that is played. `late`: how many frames ago it was due.
 void Transport::obey(const Request& request, int32_t frame, int32_t late)
 {
-    const auto ticksOf = [&] { return request.beats * double(ticksPerBeat(meter)); };
     const bool plays = m_followedWish & kPlays;
     late = late < kLatestRequest * m_rate ? late : 0;
     switch (request.kind) {
@@ -316,13 +317,11 @@ void Transport::obey(const Request& request, int32_t frame, int32_t late)
                 overtake(before);
             takeTimeOfSong(request.tempo, request.meter);
         }
-        moveTo(ticksOf(), late, frame, kInaudible * m_rate * ticksPerFrame());
+        moveTo(request.beats * double(ticksPerBeat(meter)), late, frame, kInaudible * m_rate * ticksPerFrame());
         break;
     case Request::LeadNext:
-        if (m_leader != request.leader) {
-            forgetOvertaken(request.leader);
+        if (m_leader != request.leader && !isOvertaken(request.leader))
             overtake(request.leader);
-        }
         break;
     case Request::EndLead:
         if (m_countedIn == request.leader)
@@ -340,7 +339,8 @@ void Transport::obey(const Request& request, int32_t frame, int32_t late)
         break;
     case Request::CountIn:
         m_countedIn = request.leader;
-        m_endOfCountIn = std::llround(ticksOf());
+        m_endOfCountIn =
+            std::llround((m_ticks - late * ticksPerFrame()) / kTicksPerStep) * kTicksPerStep + ticksPerBar(meter);
         break;
     case Request::Follow:
     case Request::StartOutside:

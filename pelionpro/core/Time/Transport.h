@@ -65,7 +65,7 @@ public:
     void lead(const void* leader, int32_t position, double beats) override;
     void leadNext(const void* leader) override;
     void endLead(const void* leader, std::optional<int32_t> position) override;
-    void countIn(const void* leader, int32_t position, double beats) override;
+    void countIn(const void* leader, int32_t position) override;
     void changeLoop(Loop before, Loop now) override;
     void startWithLoop(int32_t position, double bpm) override;
     bool isMetronomeOn() const override { return m_isMetronomeOn; }
@@ -119,6 +119,7 @@ private:
     void overtake(const void* leader);
     void forgetOvertaken(const void* leader);
     bool returnToOvertaken();
+    bool isOvertaken(const void* leader) const;
     bool hasSong() const;
     void stopAfterLoops();
     void follow(double ticks, int32_t frame, bool begins);

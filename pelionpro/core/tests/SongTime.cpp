@@ -297,6 +297,46 @@ TEST(SongTime, isAgainThatOfTheFirstSongAfterAFalseStartOfTheNext)
     EXPECT_EQ(band.transport.tempo, 125);
 }
 
+TEST(SongTime, isThatOfASongThatBeginsWhileALoopWaitsForItsBar)
+{
+    Band band;
+    band.transport.setMetronomeOn(true);
+    for (const double tempo : {100.0, 125.0})
+        band.songs.push_back(std::make_unique<Song>(band.transport, tempo));
+    band.songs[0]->becomeLoop(1);
+    band.transport.setTempo(100);
+    band.transport.start(true);
+    band.play(1.3);
+    band.songs[0]->set(Playback::Play, 1);
+    band.play(0.1);
+    band.transport.setTempoAfterSong(125);  // as the next patch does
+    band.songs[1]->set(Playback::Play, 1);
+    band.play(3);
+    EXPECT_EQ(band.transport.tempo, 125);
+    band.songs[1]->set(Playback::Play, 0);
+    band.play(0.1);
+    band.expectOneTime(5, "the loop goes on");
+}
+
+TEST(SongTime, beginsAfterOneBarForASongAndALoopThatAreCountedInTogether)
+{
+    Band band;
+    band.transport.start(true);
+    band.play(5);  // 2.5 bars
+    for (int i = 0; i < 2; ++i)
+        band.songs.push_back(std::make_unique<Song>(band.transport, 120));
+    band.songs[1]->becomeLoop(1);
+    for (const auto& song : band.songs) {
+        song->set(Playback::CountIn, 1);
+        song->set(Playback::Play, 1);
+    }
+    band.play(3.1);
+    EXPECT_EQ(band.clicks.size(), 4U);
+    EXPECT_EQ(band.messages, std::vector<int>({midi::Start, midi::Stop, midi::Start}));
+    band.play(5);
+    EXPECT_EQ(band.clicks.size(), 4U);
+}
+
 TEST(SongTime, isAlsoThatOfLoops)
 {
     Band band;

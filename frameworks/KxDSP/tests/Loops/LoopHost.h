@@ -68,7 +68,7 @@ struct LoopHost : CHost, KxDSPSongClock {
         friend bool operator==(const Lead&, const Lead&) = default;
     };
     std::vector<Lead> leads;
-    std::vector<Lead> countIns;
+    std::vector<int32_t> countIns;
     bool isClicking = false;
 
     std::vector<int32_t> requests;
@@ -97,7 +97,7 @@ struct LoopHost : CHost, KxDSPSongClock {
     {
         leads.push_back({position.value_or(-1), -1});
     }
-    void countIn(const void*, int32_t position, double beats) override { countIns.push_back({position, beats}); }
+    void countIn(const void*, int32_t position) override { countIns.push_back(position); }
     void changeLoop(Loop, Loop) override {}
     void startWithLoop(int32_t position, double bpm) override
     {

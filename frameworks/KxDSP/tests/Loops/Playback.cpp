@@ -366,7 +366,7 @@ TEST_F(PlaybackPlugIn, countsOneBarInAndStartsTheSong)
     set(Playback::Play);
     const auto begin = int32_t(position);
     const auto sound = play(2.5);
-    EXPECT_EQ(host.countIns, std::vector<LoopHost::Lead>({{begin, 0}}));
+    EXPECT_EQ(host.countIns, std::vector<int32_t>({begin}));
     const auto heard = std::ranges::find_if(sound, [](float sample) { return sample != 0; }) - sound.begin();
     EXPECT_EQ(heard - 1, int64_t(2 * kRate)) << "the file's first sample is 0";
     EXPECT_EQ(host.leads, std::vector<LoopHost::Lead>({{begin, -4}, {begin + int32_t(2 * kRate), 0}}));
