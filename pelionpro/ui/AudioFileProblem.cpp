@@ -66,8 +66,34 @@ QString unheardChannels(const QStringList& paths)
         .arg(names.join(", "));
 }
 
-void tellOfUnheardChannels(const QStringList& paths, QWidget* window)
+QString neededDisks(const QStringList& paths, const std::vector<kxfiles::Volume>& disks)
+{
+    constexpr qsizetype mostNames = 3;
+    QStringList files, names;
+    for (const auto& disk : disks) {
+        const auto root = QString::fromStdString(disk.root);
+        for (const auto& path : paths) {
+            if (root == "/" || !path.startsWith(root + '/'))
+                continue;
+            files.append('"' + fileNameInText(path) + '"');
+            names.append('"' + nameInText(QString::fromStdString(disk.name)) + '"');
+        }
+    }
+    if (files.isEmpty())
+        return {};
+    names.removeDuplicates();
+    return AudioFileProblem::tr("Corvina plays %1 from the disk %2. If you want to unplug it, copy the music to this "
+                                "computer first, and use the copy.")
+        .arg(shortList(files, mostNames).join(", "), names.join(", "));
+}
+
+void warnOfPlayback(const QStringList& paths, QWidget* window)
 {
     if (const auto text = unheardChannels(paths); !text.isEmpty())
         Alert(Alert::Warning, AudioFileProblem::tr("Some channels do not play."), text).openFor(window, [](auto) {});
+    if (const auto text = neededDisks(paths); !text.isEmpty()) {
+        Alert alert(Alert::Warning, AudioFileProblem::tr("The music is on a disk that can be unplugged."), text);
+        alert.setDontWarnDefaultsKey("dontWarnAgain_musicOnDisk", Alert::Default);
+        alert.openFor(window, [](auto) {});
+    }
 }

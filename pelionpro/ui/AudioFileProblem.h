@@ -2,6 +2,9 @@
 #pragma once
 
 #include <QStringList>
+#include <vector>
+
+#include "kxfiles/Source/FileSystem.h"
 
 class QWidget;
 
@@ -17,5 +20,8 @@ QString audioFileProblem(const QString& path, AudioFilePlayer player = AudioFile
 // A warning for files with more than two channels, of which the Playback plug-in only plays two. Empty if there are
 // none.
 QString unheardChannels(const QStringList& paths);
-// Shows that warning in front of the window, if there is one. Returns at once.
-void tellOfUnheardChannels(const QStringList& paths, QWidget* window);
+// A warning for files on disks that can be unplugged, such as a USB stick, from which they are played. Empty if there
+// are none.
+QString neededDisks(const QStringList& paths, const std::vector<kxfiles::Volume>& disks = filesystem::mountedVolumes());
+// Shows these warnings in front of the window, if there are any. Returns at once.
+void warnOfPlayback(const QStringList& paths, QWidget* window);

@@ -233,7 +233,8 @@ void CPnPluginWindow::addForm()
         const bool isPlayedBack = index < std::ssize(files) && files[size_t(index)].isPlayedBack;
         if (isTaken) {
             PnDocumentDidChooseFile(m_place.document, path.toStdString());
-            return showMessage(isPlayedBack ? unheardChannels({path}) : QString());
+            const auto warnings = unheardChannels({path}) + ' ' + neededDisks({path});
+            return showMessage(isPlayedBack ? warnings.trimmed() : QString());
         }
         showMessage(tr("The plug-in could not take \"%1\".").arg(fileNameInText(path))
             + (isPlayedBack ? ' ' + audioFileProblem(path) : QString()));

@@ -30,6 +30,7 @@ namespace {
 
 constexpr size_t mostControlsAtOnce = 32;
 constexpr int groupsInARow = 3;
+constexpr const char* lastSoundFolderKey = "LastPlugInFileFolder";
 
 // For a button, which would take "&" for the mark of a key.
 QString nameOfFile(const std::string& path)
@@ -44,9 +45,8 @@ QString folderOfFile(const PlugInPlace& place, size_t index)
 {
     const auto files = place.call(PnPlugInFiles);
     const auto file = index < files.size() ? files[index].path : std::string();
-    return !file.empty() && !isOfInstallation(file) && isThere(file)
-        ? QFileInfo(QString::fromStdString(file)).path()
-        : UserSettings::standard().stringForKey(lastSoundFolderKey);
+    return !file.empty() && !isOfInstallation(file) && isThere(file) ? QFileInfo(QString::fromStdString(file)).path()
+                                                                     : lastSoundFolder();
 }
 
 // As high as its contents. If the screen has no room for them, it scrolls.
@@ -108,6 +108,17 @@ private:
 };
 
 }  // namespace
+
+QString lastSoundFolder()
+{
+    const auto folder = UserSettings::standard().stringForKey(lastSoundFolderKey);
+    return isThere(folder.toStdString()) ? folder : QString();
+}
+
+void rememberFolderOfSound(const QString& path)
+{
+    UserSettings::standard().setValue(QFileInfo(path).path(), lastSoundFolderKey);
+}
 
 PlugInForm::PlugInForm(const PlugInPlace& place, QWidget* parent) : QWidget(parent), m_place(place)
 {
@@ -242,7 +253,7 @@ QLayout* PlugInForm::makeFileChoosers(const std::vector<PnPlugInFile>& files)
                 file.isPlayedBack ? audioFileFilter() : QString());
             dialog->setFileMode(QFileDialog::ExistingFile);
             connect(dialog, &QFileDialog::fileSelected, button, [=, this](const QString& path) {
-                UserSettings::standard().setValue(QFileInfo(path).path(), lastSoundFolderKey);
+                rememberFolderOfSound(path);
                 emit fileChosen(index, path);
                 button->setText(nameOfFile(path.toStdString()));
                 refresh();

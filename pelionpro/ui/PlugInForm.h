@@ -6,8 +6,10 @@
 
 #include "pelionpro/ui/PlugInPlace.h"
 
-// The setting with the folder of the sound that was last chosen for a plug-in or imported.
-inline constexpr const char* lastSoundFolderKey = "LastPlugInFileFolder";
+// The folder of the sound that was last chosen for a plug-in or imported. Empty if it is not there, as after a disk was
+// unplugged.
+QString lastSoundFolder();
+void rememberFolderOfSound(const QString& path);
 
 class PlugInControlRow;
 class PlugInCurveView;

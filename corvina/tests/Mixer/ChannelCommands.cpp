@@ -21,6 +21,7 @@
 #include "corvina/tests/Mixer/SavedConcert.h"
 #include "corvina/tests/Mixer/ShownMixer.h"
 #include "pelionpro/ui/AudioFileProblem.h"
+#include "pelionpro/ui/PlugInForm.h"
 #include "platform/testing/Command.h"
 #include "platform/testing/TemporaryFolder.h"
 
@@ -579,6 +580,11 @@ TEST_F(ChannelCommands, importedAudioFilesBecomeStripsOrTellWhatIsWrong)
         EXPECT_TRUE(audioFileProblem(at(name)).contains("Convert it")) << name;
     EXPECT_TRUE(audioFileProblem(at("empty.wav")).contains("no sound"));
     EXPECT_EQ(unheardChannels({at("song.m4a"), at("long.wav")}), "");
+    const std::vector<kxfiles::Volume> disks {
+        {.name = "System", .root = "/"}, {.name = "Stick", .root = folder.path() / "Stick"}};
+    EXPECT_EQ(neededDisks({at("song.m4a"), at("Stick 2/song.m4a")}, disks), "");
+    EXPECT_TRUE(neededDisks({at("song.m4a"), at("Stick/First Dance.mp3")}, disks)
+                    .startsWith("Corvina plays \"First Dance.mp3\" from the disk \"Stick\"."));
     EXPECT_TRUE(audioFileProblem(at("gone.wav")).contains("read"));
 }
 
@@ -595,6 +601,16 @@ TEST_F(ChannelCommands, theSongsOfAFolderStandInTheOrderOfTheirNumbers)
     });
     pane.importAudioFiles(nullptr);
     EXPECT_EQ(names(), QStringList({"1 Song", "2 Song", "10 Song"}));
+}
+
+TEST_F(ChannelCommands, theNextSongIsNotLookedForOnADiskThatWasUnplugged)
+{
+    const TemporaryFolder folder;
+    const QFileInfo song(QString::fromStdString(folder.write("Stick/song.wav", "la")));
+    rememberFolderOfSound(song.filePath());
+    EXPECT_EQ(lastSoundFolder(), song.path());
+    song.dir().removeRecursively();
+    EXPECT_EQ(lastSoundFolder(), "");
 }
 
 TEST_F(ChannelCommands, anAudioFileThatCannotBeImportedLeavesTheSelectionAndTheConcertUnchanged)

@@ -49,7 +49,7 @@ const QMimeData* clipboard() { return QGuiApplication::clipboard()->mimeData(); 
 
 QString lastFolder()
 {
-    const auto last = UserSettings::standard().stringForKey(lastSoundFolderKey);
+    const auto last = lastSoundFolder();
     return last.isEmpty() ? QDir::homePath() : last;
 }
 
@@ -295,7 +295,7 @@ void WsMixerViewController::importAudioFiles(QObject* /*sender*/)
     }
     if (panel->exec() != QDialog::Accepted)
         return;
-    UserSettings::standard().setValue(QFileInfo(panel->chosen().first()).path(), lastSoundFolderKey);
+    rememberFolderOfSound(panel->chosen().first());
     importAudioFilePathsAtIndexInNode(audioFilesIn(panel->chosen()), insertionIndex(*node), node);
 }
 
@@ -352,7 +352,7 @@ bool WsMixerViewController::importAudioFilePathsAtIndexInNode(
     bar.reset();
     if (!failed.isEmpty())
         Alert(Alert::Warning, tr("Some audio files could not be imported."), textOf(failed)).runModal();
-    tellOfUnheardChannels(imported, window());
+    warnOfPlayback(imported, window());
     return !imported.isEmpty();
 }
 

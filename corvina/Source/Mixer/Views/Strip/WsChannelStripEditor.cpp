@@ -178,7 +178,7 @@ bool WsChannelStripEditor::loadAudioFileAtPath(const QString& path)
 {
     const bool isLoaded = m_currentChannel->loadAudioFileAtPath(path);
     if (isLoaded)
-        tellOfUnheardChannels({path}, m_mixerController.window());
+        warnOfPlayback({path}, m_mixerController.window());
     else
         settingFolders::tellNotLoaded(
             QFileInfo(path).fileName(), audioFileProblem(path), m_mixerController.window());
