@@ -66,6 +66,8 @@ std::shared_ptr<AudioDevice> AudioDevices::defaultDevice(AudioSide side) const
 
 NullDevice& AudioDevices::nullDevice() const { return *m_null; }
 
+bool AudioDevices::isServerThere() const { return m_jack && m_jack->isOnline(); }
+
 bool AudioDevices::isServerHanging() const { return m_jack && m_jack->isServerHanging(); }
 
 std::shared_ptr<void> AudioDevices::listen(std::function<void(const AudioEvent&)> hear)

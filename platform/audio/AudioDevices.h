@@ -33,6 +33,7 @@ public:
     // The system's default device, or the null device if there is no other.
     std::shared_ptr<AudioDevice> defaultDevice(AudioSide side) const;
     NullDevice& nullDevice() const;
+    bool isServerThere() const;
     // See JackClient. Streams can then be neither opened nor closed.
     bool isServerHanging() const;
 

@@ -24,6 +24,7 @@ bool isAudible(const std::shared_ptr<AudioDevice>& device)
 
 QString noDevice() { return SoundOutputLabel::tr("No sound: no audio\ndevice is chosen"); }
 QString noServer() { return SoundOutputLabel::tr("No sound: no sound\nserver was found"); }
+QString noOutput() { return SoundOutputLabel::tr("No sound: no audio\noutput was found"); }
 QString notConnected() { return SoundOutputLabel::tr("No sound: the outputs\nare not connected"); }
 
 }  // namespace
@@ -37,7 +38,7 @@ SoundOutputLabel::SoundOutputLabel(QWidget* parent) : QLabel(parent)
     setAlignment(Qt::AlignRight | Qt::AlignVCenter);
     setContentsMargins(8, 0, 8, 0);
     setFont(theme::font(12));
-    for (const auto& warning : {noDevice(), noServer(), notConnected()}) {
+    for (const auto& warning : {noDevice(), noServer(), noOutput(), notConnected()}) {
         setText(warning);
         setMinimumWidth(sizeHint().width());
     }
@@ -62,6 +63,11 @@ void SoundOutputLabel::updateText()
         && isAudible(AudioDevices::current()->defaultDevice(AudioSide::Output))) {
         setText(noDevice());
         setToolTip(tr("Choose an output in Corvina's preferences, under Audio."));
+        return;
+    }
+    if (!canBeHeard && AudioDevices::current() && AudioDevices::current()->isServerThere()) {
+        setText(noOutput());
+        setToolTip(tr("Connect an audio interface, or switch on an output in the system's sound settings."));
         return;
     }
     if (!canBeHeard) {

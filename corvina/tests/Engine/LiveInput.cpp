@@ -195,6 +195,14 @@ TEST_F(LiveInput, theLabelSaysWhereTheSoundGoes)
     server.stop();
     server.start(44100, 1024);
     EXPECT_TRUE(eventually([&] { return label.text() == "Sound goes to\nJACK, 44.1 kHz"; }));
+    server.stop();
+    EXPECT_TRUE(eventually([&] { return label.text() == "No sound: no sound\nserver was found"; }));
+    {
+        const auto withoutOutputs = server.launch("jackd --no-realtime -n " + server.name() + " -d dummy -C 0 -P 0");
+        EXPECT_TRUE(eventually([&] { return label.text() == "No sound: no audio\noutput was found"; }));
+    }
+    server.start();
+    EXPECT_TRUE(eventually([&] { return label.text().startsWith("Sound goes to"); }));
     PnAudioSetActiveDrivers(kPnDriverAsBefore, PnAudioGetNumDrivers(AudioSide::Output) - 1);
     EXPECT_EQ(label.text(), "No sound: no audio\ndevice is chosen");
 }
