@@ -1446,8 +1446,11 @@ TEST_F(Concerts, stayOpenWhenWhatWasSavedIsDamagedOrHasGone)
 {
     auto& concert = savedConcert();
     concert.concert()->getPatchAtIndex(0)->setName("Lead");
-    for (const QString& lost : {path + "/Nodes", path}) {
-        ASSERT_TRUE(QDir(lost).removeRecursively());
+    const auto cut = [&] { QFile::resize(path + "/mixer.plist", 100); };
+    const auto remove = [](const QString& folder) { ASSERT_TRUE(QDir(folder).removeRecursively()); };
+    const std::function<void()> damages[] = {cut, [&] { remove(path + "/Nodes"); }, [&] { remove(path); }};
+    for (const auto& damage : damages) {
+        damage();
         const AlertAnswer answer("OK");
         documents.revertDocument(&concert);
         EXPECT_EQ(answer.messages(), QStringList("“Live.concert” cannot be reverted."));

@@ -2,7 +2,6 @@
 
 #include <QApplication>
 #include <QDir>
-#include <QEventLoopLocker>
 #include <QFileInfo>
 #include <QScopedValueRollback>
 #include <algorithm>
@@ -150,7 +149,7 @@ WsDocument* WsDocumentController::openDocumentWithContentsOfURLDisplay(
             if (open->offerOtherVersion())
                 revertDocument(open);
         }
-        return open;
+        return documentAt(path);
     }
     if (!waitForDiskOf(path, nullptr, DiskUse::Reads))
         return nullptr;
@@ -201,19 +200,16 @@ void WsDocumentController::revertDocument(WsDocument* document)
     const auto path = document->filePath();
     if (!waitForDiskOf(path, nullptr, DiskUse::Reads))
         return;
-    if (!concertPackage::mayOpen(path)) {
-        return presentError({tr("“%1” cannot be reverted.").arg(nameInText(document->displayName())),
-            QFileInfo::exists(path) ? tr("What was saved is damaged. Save the concert again to keep it.")
-                                    : tr("What was saved is no longer there. Save the concert again to keep it.")});
+    // What was saved can be damaged, so this concert is closed last.
+    DocumentError error;
+    if (read(path, Purpose::Open, true, &error)) {
+        document->close();
+    } else if (error) {
+        const bool isThere = QFileInfo::exists(path);
+        presentError({tr("“%1” cannot be reverted.").arg(nameInText(document->displayName())),
+            isThere ? tr("What was saved is damaged. Save the concert again to keep it.")
+                    : tr("What was saved is no longer there. Save the concert again to keep it.")});
     }
-    const QEventLoopLocker keepsRunning;  // without a window, the program would quit
-    document->close();
-    // After the old document has been deleted.
-    m_delayed.perform("revertDocument", 0.1, [this, path] {
-        DocumentError error;
-        if (!openDocumentWithContentsOfURLDisplay(path, true, &error))
-            presentError(error);
-    });
 }
 
 bool WsDocumentController::closeAllDocuments()

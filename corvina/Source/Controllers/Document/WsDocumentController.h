@@ -50,8 +50,8 @@ public:
     QString templatePath() const;
     void setTemplatePath(const QString& path) { m_templatePath = path; }
 
-    // Closes the concert and opens it again from disk, at the next turn of the event loop. If the file no longer
-    // exists, the concert stays open and the user gets a message.
+    // Opens the concert again from disk, and closes this one. If what was saved is damaged or gone, this one stays open
+    // and the user gets a message.
     void revertDocument(WsDocument* document);
 
     // Asks for each changed concert whether to save it, then closes all. If the user cancels once, returns false and
