@@ -103,7 +103,7 @@ struct ArchivedOrgan : Stage, ChannelArchives {
 using ArchivedPlugIn = ArchivedOrgan;
 
 // An LV2 organ may store its own swell. Others begin as if there were no pedal, or a strip could stay silent, unless
-// the same keyboard plays an organ, too.
+// the same keyboard plays an organ in the same patch, too.
 TEST_F(ArchivedOrgan, comesBackAtThePositionOfItsSwellPedal)
 {
     const TestBundles bundles;
@@ -112,17 +112,22 @@ TEST_F(ArchivedOrgan, comesBackAtThePositionOfItsSwellPedal)
     const auto sampler = add(WsChannelType::Instrument, patch);
     const auto together = add(WsChannelType::Instrument, patch);
     sampler->keyboardLayer()->setKeyboardIndex(1);
+    const auto next = make<WsPatch>(&document);
+    document.concert()->addPatch(next);
+    const auto later = add(WsChannelType::Instrument, next);
     const auto open = add(WsChannelType::Instrument, patch);
-    for (const auto& [strip, instrument] : {std::pair {piano, plugInNamed("MDA ePiano")},
-             {open, plugInNamed("MDA ePiano")}, {sampler, plugIn("SAM1")}, {together, plugIn("SAM1")}})
+    for (const auto& [strip, instrument] :
+        {std::pair {piano, plugInNamed("MDA ePiano")}, {open, plugInNamed("MDA ePiano")}, {sampler, plugIn("SAM1")},
+            {together, plugIn("SAM1")}, {later, plugIn("SAM1")}})
         ASSERT_TRUE(PnInsertSet(document.pelionDocument(), strip->instID(), 0, instrument));
-    for (const auto& strip : {piano, sampler, together})
+    for (const auto& strip : {piano, sampler, together, later})
         PnSendCorvinaEvent(
             document.pelionDocument(), strip->instID(), eventFromMessage(midi::ControlChange, midi::Expression, 3));
     const auto saved = save(document);
     WsDocument copy;
     corvina_tests::open(saved, copy);
-    for (const auto& [strip, expression] : {std::pair {piano, 3}, {open, 127}, {sampler, 127}, {together, 3}}) {
+    for (const auto& [strip, expression] :
+        {std::pair {piano, 3}, {open, 127}, {sampler, 127}, {together, 3}, {later, 127}}) {
         EXPECT_EQ(copy.mixerModel()->channelForUUID(strip->UUID())->expression(), expression);
         EXPECT_EQ(PnOwnExpression(copy.pelionDocument(), strip->instID()), 127) << "as without a pedal";
     }

@@ -7,6 +7,7 @@
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Models/Archives/WsUnarchiverDelegate.h"
 #include "corvina/Source/Models/ConcertDocument.h"
+#include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "pelionpro/core/PlugIns/PnPlugIn.h"
 #include "pelionpro/core/Strips/PnEvent.h"
 #include "pelionpro/core/Strips/PnStrip.h"
@@ -34,7 +35,8 @@ bool keepsPedal(const WsAbstractChannel& channel)
         return record && !record->isOwn;
     };
     const auto layer = channel.keyboardLayer();
-    return layer && std::ranges::any_of(channel.document()->mixerModel()->channels(), [&](const auto& other) {
+    const auto patch = channel.parent();
+    return layer && patch && std::ranges::any_of(patch->effectiveChannels(), [&](const auto& other) {
         const auto played = other->keyboardLayer();
         return played && played->keyboardIndex() == layer->keyboardIndex() && mayStoreSwell(*other);
     });
