@@ -610,6 +610,17 @@ TEST_F(PlugInWindows, playbackNamesTheFileThatItCannotPlay)
     EXPECT_EQ(window->findChildren<QFileDialog*>().last()->directory().path(), folder) << "where the last song was";
 }
 
+TEST_F(PlugInWindows, playbackTellsThatItsSongIsMissing)
+{
+    const auto song = (stage.folder.path() / "Ferry.wav").string();
+    outputOf("sox -n -r 48000 '" + song + "' synth 0.1 sine 400");
+    ASSERT_TRUE(PnInsertSet(stage.document, strip, 0, plugInWithID(kPnPlayback)));
+    ASSERT_TRUE(PnPlugInSetFile(stage.document, strip, 0, 0, song));
+    std::filesystem::remove(song);
+    open(0);
+    EXPECT_EQ(message(), "\"Ferry.wav\" is missing.");
+}
+
 TEST_F(PlugInWindows, theUsersSongIsNotLookedForAmongThoseOfTheProgram)
 {
     const auto folder = stage.folder.path() / "share/corvina/Backing Tracks";
