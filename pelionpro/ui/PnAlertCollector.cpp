@@ -10,6 +10,7 @@ bool ask(const PnAlert& alert)
 {
     Alert question(Alert::Warning, QString::fromStdString(alert.text));
     question.setButtons(QString::fromStdString(alert.defaultButton), QString::fromStdString(alert.otherButton));
+    question.setEscapeAnswer(Alert::Default);  // the other button copies, replaces or deletes something
     return question.runModal() == Alert::Alternate;
 }
 

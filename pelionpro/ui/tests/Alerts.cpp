@@ -3,6 +3,8 @@
 
 #include <QApplication>
 #include <QMessageBox>
+#include <QTest>
+#include <QTimer>
 
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/PnCallbacks.h"
@@ -49,6 +51,14 @@ TEST(Alerts, waitForTheEndOfLiveModeUnlessTheUserAskedForIt)
     EXPECT_TRUE(eventually([&] { return answer.messages().size() == 2; }));
     EXPECT_EQ(answer.messages().last(), "The instrument \"Piano\" was not found.");
     PnDocumentDelete(document);
+    PnAlertCollector::releaseSharedInstance();
+}
+
+TEST(Alerts, takeEscapeForNoWhereTheyAskWhetherToShareAPrivateFile)
+{
+    PnAlertCollector::sharedInstance();
+    QTimer::singleShot(0, [] { QTest::keyClick(QApplication::activeModalWidget(), Qt::Key_Escape); });
+    EXPECT_FALSE(showAlert("Do you want to copy %@?", {"Diary.wav"}, "Don't Copy", "Copy"));
     PnAlertCollector::releaseSharedInstance();
 }
 
