@@ -901,6 +901,8 @@ TEST_F(MappedControllers, aPatchThatOverridesAFaderLeavesTheLevelsOfItsSetAndCon
         EXPECT_EQ(levelIn(first), 30);
         EXPECT_EQ(levelIn(patch), 80);
     }
+    saveAndReopenIn(panned);
+    EXPECT_EQ(levelIn(patch), 80);
 }
 
 TEST_F(MappedControllers, aLevelThatAPatchGetsWhileItIsPlayedIsItsOwnAtOnce)

@@ -432,8 +432,10 @@ void MappingEngine::restoreOverridden(const Table& table, const Drivers& drivers
         if (!isOverridden || !contains(entered, owner) || !canBeRestored(record) || isButtonOfLoop(record)
             || parameter->savedValue() < 0 || !returnsToSaved(*owner, identity))
             continue;
-        for (const auto& around : all | std::views::drop(1))
-            lend(around.owner, target, around.parameter->currentValueToSave());
+        for (const auto& around : all | std::views::drop(1)) {
+            const int32_t saved = contains(entered, around.owner) ? around.parameter->savedValue() : -1;
+            lend(around.owner, target, saved < 0 ? around.parameter->currentValueToSave() : saved);
+        }
         lendFromStrip(target, drivers);
         giveBack(target, [&] { send(record, record.parameter->savedValue(), std::nullopt); });
     }
