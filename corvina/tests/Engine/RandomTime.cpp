@@ -113,7 +113,7 @@ private:
         Looper& looper = *m_loopers[which % m_loopers.size()];
         Song& song = *m_songs[which % m_songs.size()];
         const auto name = QString(" %1").arg(which % m_loopers.size());
-        switch (action % (m_followsMIDI ? 18 : 15)) {
+        switch (action % (m_followsMIDI ? 19 : 16)) {
         case 0: return goTo(which % m_patches.size());
         case 1:
             note("Play");
@@ -141,9 +141,15 @@ private:
             note(QString("Count In of song %1").arg(which % m_songs.size()));
             return song.toggle(Playback::CountIn);
         case 13: note("Count In" + name); return looper.toggle(Loopback::CountIn);
-        case 14: note("Metronome"); return transport().setMetronomeOn(!transport().isMetronomeOn());
-        case 15: return sendFromMachine(std::array {midi::Start, midi::Continue, midi::Stop}[which % 3]);
-        case 16:
+        case 14:
+            note("Metronome");
+            m_wasMetronomeSwitched = true;
+            return transport().setMetronomeOn(!transport().isMetronomeOn());
+        case 15:
+            note(QString("Metronome of song %1").arg(which % m_songs.size()));
+            return song.toggle(Playback::Metronome);
+        case 16: return sendFromMachine(std::array {midi::Start, midi::Continue, midi::Stop}[which % 3]);
+        case 17:
             m_tempoOfMachine = which % 2 ? ownTempo : otherTempo;
             return note(QString("the machine plays at %1").arg(m_tempoOfMachine));
         default:
@@ -238,13 +244,18 @@ private:
                     configuration.setTempo(float(looper->tempoOfLoop()));
             }
             const auto click = transport().advance(frames, rate, int32_t(m_now));
-            if (transport().tempo != m_click.tempo)
+            const std::pair now(transport().now().change, transport().tempo.load());
+            if (std::exchange(m_jumpsAndTempo, now) != now)
                 m_click = {};
-            if (click)
+            else if (click)
                 hear(*click);
             while (const auto pulse = transport().takePulse())
                 sendToInstruments(*pulse);
-            m_userPlays = m_userPlays && transport().isPlaying();
+            const bool isPlaying = transport().isPlaying();
+            const auto sounds = [](const auto& looper) { return looper->plugIn.playing().isSounding; };
+            if (std::exchange(m_wasPlaying, isPlaying) != isPlaying && !m_followsMIDI)
+                m_wasStopped = !isPlaying && (m_wasStopped || std::ranges::none_of(m_loopers, sounds));
+            m_userPlays = m_userPlays && isPlaying;
             configuration.followOutsideTempo();
         }
     }
@@ -257,15 +268,14 @@ private:
     // While nothing jumps, the clicks come at even times, and the loud one once in a bar.
     void hear(const pelion::Transport::Beat& beat)
     {
-        constexpr int unknown = -1000;
         const auto now = transport().songPosition(int32_t(m_now));
         const double seconds = double(m_now + beat.frame) / rate;
-        const bool goesOn = now.jumps == m_click.jumps && m_click.tempo > 0 && now.beatsPerBar == m_click.bar;
-        const int number = beat.isFirst ? 0 : goesOn ? m_click.number + 1 : unknown;
+        const bool goesOn = now.beatsPerBar == m_click.beatsPerBar && !m_followsMIDI;
         const bool isEven = std::abs(seconds - m_click.seconds - 1 / now.beatsPerSecond()) < 0.02;
-        const bool isInBar = m_click.number < 0 || number == (m_click.number + 1) % now.beatsPerBar;
-        m_hasStumbled |= !m_followsMIDI && goesOn && !(isEven && isInBar);
-        m_click = {now.jumps, now.tempo, now.beatsPerBar, number, seconds};
+        const bool isInBar = m_click.number == 0 || beat.isFirst == (m_click.number == now.beatsPerBar);
+        m_hasStumbled |= goesOn && !(isEven && isInBar);
+        const int next = goesOn && m_click.number > 0 ? m_click.number + 1 : 0;
+        m_click = {now.beatsPerBar, beat.isFirst ? 1 : next, seconds};
     }
     // Start also begins anew what plays already.
     void sendToInstruments(const PnClockPulse& pulse)
@@ -318,6 +328,10 @@ private:
             if (now.isPlaying && offBar(state.seconds, looper->tempoOfLoop()) > 0.05)
                 return "a recorded loop is out of time";
         }
+        const bool hasSongWithMetronome = std::ranges::any_of(m_songs,
+            [](const auto& song) { return song->plugIn.playing().isSounding && song->isOn(Playback::Metronome); });
+        if (hasSongWithMetronome && !transport().isMetronomeOn() && !m_wasMetronomeSwitched)
+            return "a song has lost its click";
         if (now.isPlaying && !isNeeded)
             return "nobody needs the clock";
         if (m_hasStumbled)
@@ -386,12 +400,13 @@ private:
     int64_t m_now = 0;  // in frames
     const Song* m_latestSong = nullptr;
     bool m_userPlays = false;   // by Play in the tool bar
-    bool m_wasStopped = false;  // by Stop
+    bool m_wasStopped = false;  // by Stop, or by the end of a song while no loop played
+    bool m_wasPlaying = false;
+    bool m_wasMetronomeSwitched = false;
+    std::pair<uint32_t, double> m_jumpsAndTempo;
     struct {
-        uint32_t jumps = 0;
-        double tempo = 0;
-        int bar = 0;
-        int number = 0;  // in its bar
+        int beatsPerBar = 0;
+        int number = 0;  // in its bar, from 1; 0 if that is unknown
         double seconds = 0;
     } m_click;
     bool m_hasStumbled = false;

@@ -341,6 +341,8 @@ void Transport::obey(const Request& request, int32_t frame, int32_t late)
         m_countedIn = request.leader;
         m_endOfCountIn =
             std::llround((m_ticks - late * ticksPerFrame()) / kTicksPerStep) * kTicksPerStep + ticksPerBar(meter);
+        if (m_owesStart)
+            stopOutside(frame);
         break;
     case Request::Follow:
     case Request::StartOutside:
