@@ -588,19 +588,23 @@ TEST_F(ChannelCommands, importedAudioFilesBecomeStripsOrTellWhatIsWrong)
     EXPECT_TRUE(audioFileProblem(at("gone.wav")).contains("read"));
 }
 
-TEST_F(ChannelCommands, theSongsOfAFolderStandInTheOrderOfTheirNumbers)
+TEST_F(ChannelCommands, importedSongsStandInTheOrderOfTheirNumbers)
 {
     const TemporaryFolder folder;
-    outputOf(
-        "cd " + folder.path().string() + " && for i in 1 2 10; do sox -n \"$i Song.wav\" synth 0.1 sine 440; done");
-    QTimer::singleShot(0, [&] {
-        auto* dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
-        ASSERT_TRUE(dialog);
-        dialog->findChild<QLineEdit*>("fileNameEdit")->setText(QString::fromStdString(folder.path()));
-        static_cast<QDialog*>(dialog)->accept();
-    });
-    pane.importAudioFiles(nullptr);
-    EXPECT_EQ(names(), QStringList({"1 Song", "2 Song", "10 Song"}));
+    const auto path = folder.path().string();
+    outputOf("cd " + path + " && for i in 1 2 10; do sox -n \"$i Song.wav\" synth 0.1 sine 440; done");
+    const auto files = "\"" + path + "/1 Song.wav\" \"" + path + "/2 Song.wav\" \"" + path + "/10 Song.wav\"";
+    for (const auto& chosen : {path, files}) {
+        QTimer::singleShot(0, [&] {
+            auto* dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+            ASSERT_TRUE(dialog);
+            dialog->findChild<QLineEdit*>("fileNameEdit")->setText(QString::fromStdString(chosen));
+            static_cast<QDialog*>(dialog)->accept();
+        });
+        pane.importAudioFiles(nullptr);
+        EXPECT_EQ(names(), QStringList({"1 Song", "2 Song", "10 Song"})) << chosen;
+        undo.undo();
+    }
 }
 
 TEST_F(ChannelCommands, theNextSongIsNotLookedForOnADiskThatWasUnplugged)

@@ -106,26 +106,21 @@ bool isOtherMusic(const QString& path)
     return QStringList {"flac", "oga", "ogg", "opus", "wma"}.contains(QFileInfo(path).suffix(), Qt::CaseInsensitive);
 }
 
-// All audio files in these folders and their subfolders, also those that cannot be played, so that the import tells of
-// them. Other files are skipped.
+// These files, and all audio files in these folders and their subfolders, also those that cannot be played, so that the
+// import tells of them. The last one comes first, as each strip is inserted before the one of the file before.
 QStringList audioFilesIn(const QStringList& paths)
 {
     QStringList files;
     for (const auto& path : paths) {
-        if (!QFileInfo(path).isDir()) {
+        if (!QFileInfo(path).isDir())
             files.append(path);
-            continue;
-        }
-        QStringList found;
         QDirIterator folder(path, QDir::Files, QDirIterator::Subdirectories);
         while (folder.hasNext())
             if (const auto file = folder.next(); canBePlayedBack(file) || isOtherMusic(file))
-                found.append(file);
-        // The last one first, as each strip is inserted before the one of the file before.
-        std::ranges::sort(found | std::views::reverse, nameCollator(),
-            [](const QString& file) { return file.first(file.lastIndexOf('.')); });
-        files += found;
+                files.append(file);
     }
+    std::ranges::sort(files | std::views::reverse, nameCollator(),
+        [](const QString& file) { return file.chopped(QFileInfo(file).suffix().size()); });
     return files;
 }
 
