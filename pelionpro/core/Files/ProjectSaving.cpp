@@ -11,6 +11,7 @@
 #include "pelionpro/core/Files/UsedFiles.h"
 #include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnApplication.h"
+#include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Project/PnDocument.h"
 #include "pelionpro/core/Project/PnProject.h"
 #include "platform/base/Clock.h"
@@ -111,6 +112,8 @@ void tellOfFilesNotCopied(const FileCollector& collector, std::set<std::string>&
 bool addSharedFiles(FileCollector::Files& shared, const FileCollector& collector, std::set<std::string>& known)
 {
     constexpr size_t mostNamed = 200;
+    if (PnRuntime::shared().isLive)
+        return false;  // nothing is asked in a performance, but at the next save
     std::vector<std::string> files;
     for (const auto& [file, state] : collector.closed)
         files.push_back(file);

@@ -1098,6 +1098,22 @@ TEST_F(ProjectFolders, doNotShareWhatTheUserHasRefusedBefore)
     PnApplicationSetAlertHandler(nullptr);
 }
 
+TEST_F(ProjectFolders, askAfterThePerformanceAboutAClosedFileThatWasNotCopiedMeanwhile)
+{
+    const auto home = stage.folder.path() / "home";
+    fs::create_directories(home);
+    addSong(makeSound(stage.folder, "home/Song.wav", "synth 0.1 sine 440"));
+    fs::permissions(home, fs::perms(0700));
+    fs::permissions(stage.folder.path(), fs::perms(0755));
+    PnApplicationSetAlertHandler([](const PnAlert&) { return true; });
+    for (const bool isLive : {true, false}) {
+        PnApplicationSetLiveMode(isLive);
+        ASSERT_TRUE(save(concert));
+        EXPECT_NE(fs::exists(show / "Audio Files/Song.wav"), isLive);
+    }
+    PnApplicationSetAlertHandler(nullptr);
+}
+
 TEST_F(ProjectFolders, askAgainAboutAClosedFileIfTheUserCancelsTheSaveAfterHisAnswer)
 {
     const auto home = stage.folder.path() / "home";
