@@ -42,6 +42,7 @@
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/registerClasses.h"
 #include "corvina/tests/Controllers/ConcertState.h"
+#include "corvina/tests/Controllers/Dice.h"
 #include "corvina/tests/Controllers/FewestSteps.h"
 #include "corvina/tests/Mappings/CenteredControllers.h"
 #include "pelionpro/core/PnApplication.h"
@@ -58,28 +59,6 @@ inline namespace corvina_tests {
 
 using Node = std::shared_ptr<WsAbstractNode>;
 using Channel = std::shared_ptr<WsAbstractChannel>;
-
-// The numbers that decide what an edit does, so that it can be done again.
-class Dice {
-public:
-    explicit Dice(std::mt19937& random)
-    {
-        for (auto& number : m_numbers)
-            number = unsigned(random());
-    }
-
-    int below(auto count) { return count > 0 ? int(m_numbers[m_next++ % m_numbers.size()] % unsigned(count)) : 0; }
-    template <typename List>
-    auto anyOf(const List& list) -> std::decay_t<decltype(list[0])>
-    {
-        return list.empty() ? std::decay_t<decltype(list[0])>() : list[below(list.size())];
-    }
-    const char* anyOf(std::initializer_list<const char*> names) { return anyOf(std::vector(names)); }
-
-private:
-    std::array<unsigned, 8> m_numbers {};
-    size_t m_next = 0;
-};
 
 // Answers each question as the Return key does, but opens no concert in the start window, which comes when the last one
 // has been closed for a while.
