@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <iterator>
 #include <limits>
 
 #include "kxaudioengine/Engine/PlugIns/PlugInSoundFiles.h"
@@ -102,6 +103,8 @@ int32_t FileCollector::run(const UsedFiles& files)
 {
     for (auto& [original, copy] : copies)
         copy.isUsed = false;
+    for (const auto* paths : {&files.instruments, &files.sounds})
+        std::ranges::transform(*paths, std::inserter(m_named, m_named.end()), presentPath);
     const auto count = double(files.instruments.size() + files.sounds.size());
     double done = 0;
     const auto takeAll = [&](const std::set<std::string>& paths, int32_t (FileCollector::*take)(const std::string&)) {
@@ -455,14 +458,15 @@ fs::path FileCollector::copy(const fs::path& source, const fs::path& folder, IsK
     return name.empty() ? fs::path() : folder / name;
 }
 
-// The copies of that name, with and without numbers. They are looked at once, as a project can have thousands.
+// The copies of that name, with and without numbers. They are looked at once, as a project can have thousands. Those
+// that are missing count, too, as a strip would play another file in their place.
 std::vector<FileCollector::Namesake>& FileCollector::namesakesOf(
     const HeldFolder& place, const fs::path& folder, const fs::path& name)
 {
     auto& namesakes = m_namesakes[folder / name];
     for (;;) {
         const auto next = numbered(name, int(namesakes.size()) + 1);
-        if (!place.has(next) && !place.has(sidecarPath(next)))
+        if (!place.has(next) && !place.has(sidecarPath(next)) && !m_named.contains(folder / next))
             return namesakes;
         const auto file = place.fileAt(next);
         namesakes.push_back({next, file ? file->size : -1, {}});

@@ -137,6 +137,7 @@ private:
 
     const ProjectFolder m_folder;
     const Kinds m_kinds;
+    std::set<std::filesystem::path> m_named;  // the files that the project names, where they are or should be
     std::atomic<bool> m_isLeft = false;
     HeldFolder m_held;                 // the project's folder, once it is needed
     // For copies that are not complete. Exists as long as the collector: see WorkFolder::isUsedByOthers().

@@ -404,6 +404,17 @@ TEST_F(ProjectFolders, takeNoOtherSongForTheirCopy)
     EXPECT_EQ(stage.document->storedPath(song), other);
 }
 
+TEST_F(ProjectFolders, takeNoOtherSongForAMissingOne)
+{
+    addSong(makeSound(stage.folder, "library/River.wav", "synth 2 sine 330"));
+    ASSERT_TRUE(save(concert));
+    open(concert);
+    fs::remove(show / "Audio Files/River.wav");
+    addSong(makeSound(stage.folder, "River.wav", "synth 2 sine 220"));
+    ASSERT_TRUE(save(concert));
+    EXPECT_EQ(filesIn(show), Files {"Audio Files/River 2.wav"});
+}
+
 // The guide says that new mixes are to be exported there.
 TEST_F(ProjectFolders, keepANewMixThatWasExportedOverTheirCopy)
 {
