@@ -108,20 +108,22 @@ void tellOfFilesNotCopied(const FileCollector& collector, std::set<std::string>&
 }
 
 // Adds the closed files that the user now wants to share, and returns whether there are any. Asks about each file once,
-// and names them all: if there are too many for that, the others wait for the next question.
+// and names them all: if there are too many for an alert, the others wait for the next question.
 bool addSharedFiles(FileCollector::Files& shared, const FileCollector& collector, std::set<std::string>& known)
 {
-    constexpr size_t mostNamed = 200;
+    constexpr size_t mostLetters = 2000;  // an alert leaves out what does not fit
     if (PnRuntime::shared().isLive)
         return false;  // nothing is asked in a performance, but at the next save
     std::vector<std::string> files;
     for (const auto& [file, state] : collector.closed)
         files.push_back(file);
     auto news = notYetTold(questionAboutClosedFiles, files, known);
-    news.resize(std::min(news.size(), mostNamed));
+    size_t letters = 0;
+    std::erase_if(
+        news, [&](const std::string& file) { return (letters += shortListOf({file}).size() + 2) > mostLetters; });
     for (const auto& file : news)
         known.insert(questionAboutClosedFiles + file);
-    if (news.empty() || !showAlert(questionAboutClosedFiles, {shortListOf(news, mostNamed)}, "Don't Copy", "Copy"))
+    if (news.empty() || !showAlert(questionAboutClosedFiles, {shortListOf(news, news.size())}, "Don't Copy", "Copy"))
         return false;
     for (const auto& file : news)
         shared.insert(*collector.closed.find(file));

@@ -1109,6 +1109,31 @@ TEST_F(ProjectFolders, doNotShareWhatTheUserHasRefusedBefore)
     PnApplicationSetAlertHandler(nullptr);
 }
 
+TEST_F(ProjectFolders, nameEachClosedFileInAQuestionThatFitsIntoAnAlert)
+{
+    const auto home = stage.folder.path() / "home";
+    fs::create_directories(home);
+    const auto sound = makeSound(stage.folder, "sound.wav", "synth 0.1 sine 440");
+    for (int i = 10; i < 60; ++i) {
+        const auto song = home / (std::to_string(i) + std::string(55, 'o') + ".wav");
+        fs::copy_file(sound, song);
+        addSong(song);
+    }
+    fs::permissions(home, fs::perms(0700));
+    fs::permissions(stage.folder.path(), fs::perms(0755));
+    static std::string asked;
+    asked.clear();
+    PnApplicationSetAlertHandler([](const PnAlert& alert) {
+        EXPECT_LT(alert.text.size(), 2500U);
+        asked += alert.text;
+        return true;
+    });
+    ASSERT_TRUE(save(concert));
+    for (int i = 10; i < 60; ++i)
+        EXPECT_NE(asked.find(std::to_string(i) + "oo"), std::string::npos) << i;
+    PnApplicationSetAlertHandler(nullptr);
+}
+
 TEST_F(ProjectFolders, askAfterThePerformanceAboutAClosedFileThatWasNotCopiedMeanwhile)
 {
     const auto home = stage.folder.path() / "home";
