@@ -54,6 +54,9 @@ TEST(ControllerRules, eachKindOfHardwareMovesEachKindOfTarget)
             {1, 1, 2, 2}, {1, 1, 0, 0}},
         {"half-damper pedal", midi::Sustain, Absolute, {40, 80, 127, 90, 30, 0}, {40, 80, 127, 90, 30, 0},
             {0, 1, 1, 1, 0, 0}, {0, 1, 1, 1, 0, 0}, {0, 1, 1, 1, 1, 1}, {0, 1, 1, 1, 1, 1}},
+        {"half-damper pedal under a trembling foot", midi::Sustain, Absolute, {62, 64, 63, 65, 67, 62, 59},
+            {62, 64, 63, 65, 67, 62, 59}, {0, 1, 0, 1, 1, 0, 0}, {0, 1, 0, 1, 1, 0, 0}, {0, 0, 0, 0, 1, 1, 1},
+            {0, 0, 0, 0, 1, 1, 1}},
     };
     for (const auto& rule : rules) {
         MappedConcert concert;

@@ -73,15 +73,20 @@ std::optional<Position> strengthOfPress(const Control& control, Position value, 
     const bool isPedal = control.type() != WsController::Note && midi::isPedal(control.controller->controllerID());
     auto& state = *control.state;
     const Position before = isPedal ? state.hardware.exchange(value) : value;
-    const bool isDown = isUpperHalf(value);
     if (std::ranges::none_of(control.records, [&](const Record& record) { return toggles(control, record); }))
         return value;
     if (isCopy)
         return {};
     if (!isPedal)
         return value;
+    constexpr Position tremble = 3;  // of a foot that holds the pedal half down
+    const bool isDown = isUpperHalf(value), hasCrossed = isDown != isUpperHalf(before);
+    if (hasCrossed && std::abs(value - before) <= tremble) {
+        state.hardware = before;
+        return {};
+    }
     const bool isNextPress = value == before && !state.reportsRelease;
-    return isDown != isUpperHalf(before) || isNextPress ? std::optional(isDown ? top : 0) : std::nullopt;
+    return hasCrossed || isNextPress ? std::optional(isDown ? top : 0) : std::nullopt;
 }
 
 // Corrects the type before the message is taken, so that no movement is lost to a wrong one. Returns whether the
