@@ -30,37 +30,54 @@ template <typename PlugIn>
 struct Player : LoopHost {
     explicit Player(KxDSPSongClock& ownClock) : clock(ownClock)
     {
-        plugIn.SetHost(this);
-        plugIn.SelectConfiguration(plugIn.GetNumConfigurations() - 1);
-        plugIn.SetSampleRate(float(rate));
-        EXPECT_EQ(plugIn.Start(), 0);
-        plugIn.SetControlValue(LoopPlugIn::Sync, 1);
+        load();
+        plugIn->SetControlValue(LoopPlugIn::Sync, 1);
+    }
+    void load()
+    {
+        plugIn.emplace();
+        plugIn->SetHost(this);
+        plugIn->SelectConfiguration(plugIn->GetNumConfigurations() - 1);
+        plugIn->SetSampleRate(float(rate));
+        EXPECT_EQ(plugIn->Start(), 0);
+    }
+    // As when the engine starts anew.
+    void loadAgain()
+    {
+        auto state = plugIn->playing();
+        state.position.reset();
+        const auto settings = plugIn->GetSettings();
+        load();
+        EXPECT_TRUE(plugIn->SetSettings(settings, 0));
+        plugIn->playOn(state);
     }
     KxDSPSongClock* GetSongClock() override { return &clock; }
-    bool isOn(int32_t control) const { return plugIn.GetControlValue(control) > 0; }
-    void toggle(int32_t control) { plugIn.SetControlValue(control, !isOn(control)); }
+    bool isOn(int32_t control) const { return plugIn->GetControlValue(control) > 0; }
+    void toggle(int32_t control) { plugIn->SetControlValue(control, !isOn(control)); }
 
     KxDSPSongClock& clock;
-    PlugIn plugIn;
+    std::optional<PlugIn> plugIn;
 };
 
 struct Song : Player<Playback> {
     Song(KxDSPSongClock& ownClock, double ownTempo, double beats, bool isLoop) : Player(ownClock), tempoOfFile(ownTempo)
     {
         files["song"] = {Samples(size_t(std::llround(beats * 60 * rate / ownTempo)))};
-        EXPECT_EQ(plugIn.SetUsedFiles({"song"}), 0);
-        plugIn.SetControlValue(Playback::Cycle, isLoop);
+        EXPECT_EQ(plugIn->SetUsedFiles({"song"}), 0);
+        plugIn->SetControlValue(Playback::Cycle, isLoop);
     }
     const double tempoOfFile;
 };
 
 struct Looper : Player<Loopback> {
     using Player::Player;
-    double tempoOfLoop() const { return 40 + 200.0 * plugIn.GetControlValue(Loopback::Tempo) / 2'000'000; }
-    double beats() const { return double(source->length()); }
-
-    const std::unique_ptr<KxDSPWaveformDataSource> source {
-        dynamic_cast<KxDSPWaveformDataSource*>(plugIn.MakeViewDataSource(int(KxDSPDataSourceType::Waveform)))};
+    double tempoOfLoop() const { return 40 + 200.0 * plugIn->GetControlValue(Loopback::Tempo) / 2'000'000; }
+    std::unique_ptr<KxDSPWaveformDataSource> source()
+    {
+        constexpr int kind = int(KxDSPDataSourceType::Waveform);
+        return std::unique_ptr<KxDSPWaveformDataSource>(
+            dynamic_cast<KxDSPWaveformDataSource*>(plugIn->MakeViewDataSource(kind)));
+    }
 };
 
 // The numbers that decide what the user does, so that it can be done again without the other steps.
@@ -91,7 +108,10 @@ public:
             act(step.action, step.which);
             const bool isLong = step.length % 3 == 0;
             play(isLong ? 8 : double(step.length / 3 % 1000) / 400);
-            if (auto breach = isLong ? breachNow() : ""; !breach.empty())
+            if (!isLong || breachNow().empty())
+                continue;
+            play(0.1);  // the clock may just have jumped
+            if (auto breach = breachNow(); !breach.empty())
                 return breach;
         }
         return breachAtTheEnd();
@@ -113,7 +133,7 @@ private:
         Looper& looper = *m_loopers[which % m_loopers.size()];
         Song& song = *m_songs[which % m_songs.size()];
         const auto name = QString(" %1").arg(which % m_loopers.size());
-        switch (action % (m_followsMIDI ? 19 : 16)) {
+        switch (action % (m_followsMIDI ? 20 : 17)) {
         case 0: return goTo(which % m_patches.size());
         case 1:
             note("Play");
@@ -126,16 +146,16 @@ private:
         case 5: return startOrStop(m_patch == request ? 3 : 2);
         case 6:
         case 7: note("Record" + name); return looper.toggle(Loopback::Record);
-        case 8: note("Clear" + name); return looper.plugIn.SetControlValue(Loopback::Clear, 1);
+        case 8: note("Clear" + name); return looper.plugIn->SetControlValue(Loopback::Clear, 1);
         case 9: note("Play" + name); return looper.toggle(Loopback::Play);
         case 10:
             note("a setting without a loop" + name);
-            EXPECT_EQ(looper.plugIn.SetUsedFiles({}), 0);
+            EXPECT_EQ(looper.plugIn->SetUsedFiles({}), 0);
             return;
         case 11:
             note("Return to Start");
-            if (const auto state = song.plugIn.playing(); state.isOn == state.isSounding)  // it is not counted in
-                song.plugIn.SetControlValue(Playback::ReturnToStart, 1);
+            if (const auto state = song.plugIn->playing(); state.isOn == state.isSounding)  // it is not counted in
+                song.plugIn->SetControlValue(Playback::ReturnToStart, 1);
             return;
         case 12:
             note(QString("Count In of song %1").arg(which % m_songs.size()));
@@ -148,8 +168,16 @@ private:
         case 15:
             note(QString("Metronome of song %1").arg(which % m_songs.size()));
             return song.toggle(Playback::Metronome);
-        case 16: return sendFromMachine(std::array {midi::Start, midi::Continue, midi::Stop}[which % 3]);
-        case 17:
+        case 16:
+            note("the engine starts anew");
+            transport().forgetRequests();
+            for (const auto& each : m_songs)
+                each->loadAgain();
+            for (const auto& each : m_loopers)
+                each->loadAgain();
+            return;
+        case 17: return sendFromMachine(std::array {midi::Start, midi::Continue, midi::Stop}[which % 3]);
+        case 18:
             m_tempoOfMachine = which % 2 ? ownTempo : otherTempo;
             return note(QString("the machine plays at %1").arg(m_tempoOfMachine));
         default:
@@ -169,7 +197,7 @@ private:
     {
         note("Stop");
         for (const auto& song : m_songs)
-            song->plugIn.SetControlValue(Playback::Play, 0);
+            song->plugIn->SetControlValue(Playback::Play, 0);
         transport().stop();
         m_userPlays = false;
         m_wasStopped = true;
@@ -187,7 +215,10 @@ private:
         Song& song = *m_songs[number];
         const bool isInTempo =
             m_followsMIDI ? std::abs(transport().tempo - song.tempoOfFile) < 0.01 : m_patch != noTempo;
-        if (!song.isOn(Playback::Play) && !isInTempo)
+        const bool isCountingIn = std::ranges::any_of(m_songs, [](const auto& each) {
+            return each->isOn(Playback::Play) && each->isOn(Playback::CountIn) && !each->plugIn->playing().isSounding;
+        });
+        if (!song.isOn(Playback::Play) && (!isInTempo || isCountingIn))
             return;
         if (!song.isOn(Playback::Play))
             m_latestSong = &song;
@@ -236,10 +267,10 @@ private:
             if (m_followsMIDI)
                 runMachine();
             for (const auto& song : m_songs)
-                process(song->plugIn);
+                process(*song->plugIn);
             for (const auto& looper : m_loopers) {
-                process(looper->plugIn);
-                EXPECT_TRUE(eventually([&] { return looper->plugIn.isReadAhead(); }));
+                process(*looper->plugIn);
+                EXPECT_TRUE(eventually([&] { return looper->plugIn->isReadAhead(); }));
                 if (std::ranges::count(std::exchange(looper->requests, {}), HostRequest::TakeTempo) > 0)
                     configuration.setTempo(float(looper->tempoOfLoop()));
             }
@@ -252,7 +283,7 @@ private:
             while (const auto pulse = transport().takePulse())
                 sendToInstruments(*pulse);
             const bool isPlaying = transport().isPlaying();
-            const auto sounds = [](const auto& looper) { return looper->plugIn.playing().isSounding; };
+            const auto sounds = [](const auto& looper) { return looper->plugIn->playing().isSounding; };
             if (std::exchange(m_wasPlaying, isPlaying) != isPlaying && !m_followsMIDI)
                 m_wasStopped = !isPlaying && (m_wasStopped || std::ranges::none_of(m_loopers, sounds));
             m_userPlays = m_userPlays && isPlaying;
@@ -302,7 +333,7 @@ private:
         };
         bool isNeeded = m_followsMIDI || m_userPlays || transport().isMetronomeOn();
         for (const auto& song : m_songs) {
-            const auto state = song->plugIn.playing();
+            const auto state = song->plugIn->playing();
             isNeeded |= state.isOn;
             if (!state.isSounding || m_followsMIDI)
                 continue;
@@ -314,14 +345,14 @@ private:
                 return "the song does not keep its tempo";
         }
         for (const auto& looper : m_loopers) {
-            const double beats = looper->beats();
+            const double beats = double(looper->source()->length());
             isNeeded |= beats > 0;
             const bool isInTempo = std::abs(now.tempo / looper->tempoOfLoop() - 1) < 0.002;
             const bool hasBars = beats > 1 && std::abs(std::remainder(beats, now.beatsPerBar)) < 0.05;
             // Long ones come back to the beat at their end only.
             const bool isShort = beats < 7 * now.beatsPerSecond();
-            const auto state = looper->plugIn.playing();
-            if (!state.isSounding || looper->source->isRecording() || !isInTempo || !hasBars || !isShort)
+            const auto state = looper->plugIn->playing();
+            if (!state.isSounding || looper->plugIn->isRecording() || !isInTempo || !hasBars || !isShort)
                 continue;
             if (!now.isPlaying && !m_wasStopped && !m_followsMIDI)
                 return "a recorded loop has lost the clock";
@@ -329,7 +360,7 @@ private:
                 return "a recorded loop is out of time";
         }
         const bool hasSongWithMetronome = std::ranges::any_of(m_songs,
-            [](const auto& song) { return song->plugIn.playing().isSounding && song->isOn(Playback::Metronome); });
+            [](const auto& song) { return song->plugIn->playing().isSounding && song->isOn(Playback::Metronome); });
         if (hasSongWithMetronome && !transport().isMetronomeOn() && !m_wasMetronomeSwitched)
             return "a song has lost its click";
         if (now.isPlaying && !isNeeded)
@@ -356,7 +387,7 @@ private:
     {
         m_machineSends = false;
         for (const auto& looper : m_loopers)
-            looper->plugIn.SetControlValue(Loopback::Clear, 1);
+            looper->plugIn->SetControlValue(Loopback::Clear, 1);
         stop();
         transport().setMetronomeOn(false);
         play(1);
@@ -370,10 +401,10 @@ private:
                 return "a patch does not have its tempo";
         }
         constexpr double tempoOfLoop = 190;
-        m_loopers[0]->plugIn.SetControlValue(Loopback::CountIn, 0);
-        m_loopers[0]->plugIn.SetControlValue(Loopback::Record, 1);
+        m_loopers[0]->plugIn->SetControlValue(Loopback::CountIn, 0);
+        m_loopers[0]->plugIn->SetControlValue(Loopback::Record, 1);
         play(8 * 60 / tempoOfLoop);
-        m_loopers[0]->plugIn.SetControlValue(Loopback::Record, 0);
+        m_loopers[0]->plugIn->SetControlValue(Loopback::Record, 0);
         play(0.1);
         for (const auto& [patch, tempo] :
             {std::pair(verse, tempoOfLoop), {request, otherTempo}, {chorus, tempoOfLoop}}) {
@@ -382,7 +413,7 @@ private:
             if (std::abs(transport().tempo - tempo) > 1)
                 return "the first loop of a song does not give its tempo";
         }
-        m_loopers[0]->plugIn.SetControlValue(Loopback::Clear, 1);
+        m_loopers[0]->plugIn->SetControlValue(Loopback::Clear, 1);
         play(0.1);
         return transport().isPlaying() ? "the clock does not end with the loop" : "";
     }

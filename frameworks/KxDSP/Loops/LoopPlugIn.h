@@ -31,6 +31,7 @@ public:
         KxDSPSongClock::Loop loop = KxDSPSongClock::Loop::Gone;  // as the song clock knows it
         // The position of the engine at that place. Unset for another engine, whose positions start anew.
         std::optional<int32_t> position {};
+        double tempo = 0;  // of a song; another one may lead the clock
     };
     virtual Playing playing() const = 0;
     bool isRecording() const { return m_view->isRecording; }

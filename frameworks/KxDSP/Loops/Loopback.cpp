@@ -243,6 +243,8 @@ LoopPlugIn::Playing Loopback::playing() const
 
 void Loopback::playOn(const Playing& before)
 {
+    if (songClock())
+        songClock()->endLead(host(), {});  // a count-in does not go on
     m_toldClock = before.loop;
     if (m_tape.hasNews())
         m_tape.takeNews();

@@ -291,7 +291,11 @@ LoopPlugIn::Playing Playback::playing() const
 {
     const Voice& voice = m_voices[Main];
     const int64_t frame = voice.stream ? voice.frame : m_rest;
-    return {isOn(Play), voice.stream != nullptr, double(frame) / sampleRate(), m_needsMetronome};
+    return {.isOn = isOn(Play),
+        .isSounding = voice.stream != nullptr,
+        .seconds = double(frame) / sampleRate(),
+        .needsMetronome = m_needsMetronome,
+        .tempo = m_tempoOfFile};
 }
 
 void Playback::playOn(const Playing& before)
@@ -307,6 +311,7 @@ void Playback::playOn(const Playing& before)
         return;
     SetControlValue(Play, 1);
     m_playsOn = before.isSounding;
+    m_tempoOfFile = before.tempo;
     m_isRunning = true;
     if (stream->follow(m_rest, isOn(Cycle)))
         m_reader->wake();
@@ -456,6 +461,10 @@ void Playback::obeyControls()
 
 void Playback::wantStart()
 {
+    if (std::exchange(m_playsOn, false)) {
+        m_joins = true;  // unless it leads
+        return start(m_now);
+    }
     if (KxDSPSongClock* clock = songClock(); clock && isOn(Sync))
         clock->returnToTempoOfPatch();
     const auto now = song(m_now);
@@ -464,8 +473,6 @@ void Playback::wantStart()
     m_tempoOfFile = leading.tempo;
     m_joins = follows(now);
     m_joinsOutside = m_joins && now.followsOutside;
-    if (std::exchange(m_playsOn, false))
-        return start(m_now);
     if (m_joins)
         songClock()->leadNext(host());  // the present leader may end before the bar
     if (isOn(CountIn))

@@ -629,6 +629,30 @@ TEST(SongTime, runsOnWithALoopThatHasJoinedTheClickWhenASongEnds)
     EXPECT_TRUE(band.transport.isPlaying());
 }
 
+TEST(SongTime, isKeptByLoopsWhenTheEngineStartsAnewInTheNextPatch)
+{
+    Band band;
+    band.transport.setMetronomeOn(true);
+    band.transport.setTempo(100);
+    for (int i = 0; i < 2; ++i) {
+        band.songs.push_back(std::make_unique<Song>(band.transport, 100));
+        band.songs[size_t(i)]->becomeLoop(1);
+        band.songs[size_t(i)]->set(Playback::Play, 1);
+        band.play(2.7);
+    }
+    band.transport.setTempoAfterSong(125);  // as the next patch does
+    for (auto& song : band.songs) {
+        auto next = std::make_unique<Song>(band.transport, 100);
+        next->becomeLoop(1);
+        band.transport.replaceLeader(static_cast<CHost*>(&song->host), static_cast<CHost*>(&next->host));
+        next->plugIn.playOn(song->plugIn.playing());
+        song = std::move(next);
+    }
+    band.play(0.1);
+    EXPECT_EQ(band.transport.tempo, 100);
+    band.expectOneTime(5, "both play on");
+}
+
 TEST(SongTime, staysWhenALoopThatIsSentBackOutlivesTheLeader)
 {
     Band band;
