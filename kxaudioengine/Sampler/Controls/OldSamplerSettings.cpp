@@ -58,6 +58,8 @@ Long OldSamplerSettings::lfoSource() const { return m_kept.value == 0 ? kSourceL
 
 void OldSamplerSettings::ConvertOldControlValue(Long& id, Long& value)
 {
+    constexpr Long kBeyondAllRanges = 1'000'000;  // damaged settings can hold any number
+    value = std::clamp(value, -kBeyondAllRanges, kBeyondAllRanges);
     const auto thousandths = [](Long part, Long range) { return part * 1000 / range; };
     // Assigns the value to a slot's kSlotAmountVia, and discards the kept values.
     const auto becomeAmount = [&](int slot, Long amount) {
