@@ -425,8 +425,7 @@ bool CFileRef::ResolveAlias()
     struct stat entry {};
     if (isPathOfDescriptor(m_path))
         return false;
-    if ((isAbsolute() && !doesDiskAnswer(filesystem::parentPath(m_path))) || !readEntry(m_path, entry)
-        || !S_ISLNK(entry.st_mode))
+    if ((isAbsolute() && !isThere(m_path)) || !readEntry(m_path, entry) || !S_ISLNK(entry.st_mode))
         return false;
     const auto target = realPathToRead(m_path);
     if (!target || !setLocation(*target, false))

@@ -165,6 +165,9 @@ bool doesDiskAnswer(const fs::path& file) { return filesThatHang({file}).empty()
 
 bool isThere(const fs::path& file)
 {
+    if (!doesDiskAnswer(file.parent_path()))
+        return false;
+    const auto server = serverOn(file);  // also if the file is its root, or a link
     std::error_code error;
-    return doesDiskAnswer(file.parent_path()) && fs::exists(file, error);
+    return (server.empty() || doesDiskAnswer(server)) && fs::exists(file, error);
 }

@@ -93,7 +93,8 @@ TEST_F(BrowserTest, showsTheOtherFoldersWhileANetworkDiskHangs)
     const HangingServer server(folder);
     if (!server.isThere)
         GTEST_SKIP() << "nothing can be mounted here";
-    write({"factory/Pad.cst", "real/Keys/Grand.cst"});
+    write({"factory/Pad.cst", "real/Keys/Grand.cst", "real/Keys/Bass.cst"});
+    std::filesystem::create_symlink(server.path + "/Keys/Bass.cst", folder.path() / "factory/Link.cst");
     root->makeItems = [this]() -> WsBrowserItems {
         return {std::make_shared<WsBrowserFileSystemItem>(&*controller,
             WsBrowserFileSystemItem::Configuration {
@@ -101,7 +102,7 @@ TEST_F(BrowserTest, showsTheOtherFoldersWhileANetworkDiskHangs)
     };
     // A disk on a busy machine can also take too long.
     const auto reload = [&] { controller->reload(path("disk/Keys/Grand.cst")); };
-    EXPECT_TRUE(eventually([&] { return titlesIn(browser, 0) == "Keys> Pad"; }, reload));
+    EXPECT_TRUE(eventually([&] { return titlesIn(browser, 0) == "Keys> Link Pad"; }, reload));
     server.hang();
     reload();
     EXPECT_EQ(titlesIn(browser, 0), "Pad");

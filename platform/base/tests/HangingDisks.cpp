@@ -41,6 +41,7 @@ TEST(HangingDisks, holdUpTheProgramOnlyOnceForAllTheirFolders)
     for (int i = 0; i < numFolders; ++i)
         folder.write("real/" + std::to_string(i) + "/song.wav");
     fs::create_directory_symlink(server.path, folder.path() / "link");
+    fs::create_symlink(song(0), folder.path() / "linked.wav");
     folder.write("local/song.wav");
     server.hang();
     const auto start = std::chrono::steady_clock::now();
@@ -48,6 +49,8 @@ TEST(HangingDisks, holdUpTheProgramOnlyOnceForAllTheirFolders)
         EXPECT_FALSE(isThere(song(i)));
         EXPECT_FALSE(isThere(folder.path() / "link" / std::to_string(i) / "song.wav"));
     }
+    EXPECT_FALSE(isThere(server.path));
+    EXPECT_FALSE(isThere(folder.path() / "linked.wav"));
     EXPECT_LT(std::chrono::steady_clock::now() - start, 5 * diskTimeout);
     EXPECT_TRUE(isThere(folder.path() / "local/song.wav"));
     server.answer();

@@ -14,6 +14,7 @@
 #include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "corvina/Source/Mixer/Models/SettingFiles.h"
 #include "platform/base/FilesBelow.h"
+#include "platform/base/HangingDisks.h"
 #include "platform/model/values/NameCollator.h"
 
 namespace {
@@ -49,7 +50,7 @@ void listFolder(const QString& folder, const QStringList& extensions, QSet<QStri
         const std::string bytes = item.path().filename();
         std::error_code lost;
         const bool isLink = item.is_symlink(lost);
-        if (bytes.starts_with(newStripPrefix) || (isLink && !item.exists(lost)))
+        if (bytes.starts_with(newStripPrefix) || (isLink && !isThere(item.path())))
             continue;
         const auto name = QFile::decodeName(bytes.c_str());
         const auto path = folder + '/' + name;

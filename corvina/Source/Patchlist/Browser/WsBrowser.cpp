@@ -15,7 +15,7 @@
 #include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserMainController.h"
 #include "corvina/Source/UI/Drawing/WsThemeColor.h"
-#include "platform/model/files/DiskWork.h"
+#include "platform/base/HangingDisks.h"
 #include "resources/KxResources/KxResources.h"
 
 namespace {
@@ -79,7 +79,7 @@ void WsBrowserCell::setSmallIconForFolder() { setSmallImage(PelionImageFromName(
 void WsBrowserCell::setSmallIconForFile(const QString& path)
 {
     static QHash<QString, Picture> icons;
-    if (doesDiskAnswer(QFileInfo(path).path()) && isDirectory(path))
+    if (isThere(path.toStdString()) && isDirectory(path))
         return setSmallIconForFolder();
     const auto extension = QFileInfo(path).suffix().toLower();
     if (!icons.contains(extension))

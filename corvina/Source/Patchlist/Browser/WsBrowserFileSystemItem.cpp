@@ -4,6 +4,7 @@
 
 #include "corvina/Source/Patchlist/Browser/WsBrowser.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserMainController.h"
+#include "platform/base/HangingDisks.h"
 #include "platform/base/LargestSizes.h"
 #include "platform/model/files/DiskWork.h"
 #include "platform/model/files/LinkedFolders.h"
@@ -78,8 +79,8 @@ void WsBrowserFileSystemItem::updateCellAtIndex(WsBrowserCell& cell, int index)
 {
     const auto& [path, isFolder, isLink] = m_fileList->at(index);
     const auto& accepts = m_configuration.accepts;
-    const QFileInfo file(path);
-    cell.isEnabled = doesDiskAnswer(file.path()) && file.isReadable() && (isFolder || !accepts || accepts(path));
+    cell.isEnabled =
+        isThere(path.toStdString()) && QFileInfo(path).isReadable() && (isFolder || !accepts || accepts(path));
     cell.title = displayNameAt(index);
     cell.setSmallIconForFile(path);
 }

@@ -10,8 +10,8 @@
 #include "corvina/Source/Patchlist/Browser/WsBrowser.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserMainController.h"
 #include "corvina/Source/Patchlist/Browser/WsVelvoItem.h"
+#include "platform/base/HangingDisks.h"
 #include "platform/model/application/UserSettings.h"
-#include "platform/model/files/DiskWork.h"
 #include "resources/KxResources/KxResources.h"
 
 namespace {
@@ -97,7 +97,7 @@ WsRecentCSTItem::WsRecentCSTItem(WsBrowserMainController* parent, const QString&
 void WsRecentCSTItem::updateCellAtIndex(WsBrowserCell& cell, int index)
 {
     const QFileInfo file(m_recentItems[index]);
-    cell.isEnabled = doesDiskAnswer(file.path()) && file.isReadable();
+    cell.isEnabled = isThere(m_recentItems[index].toStdString()) && file.isReadable();
     cell.title = file.completeBaseName();
     cell.setSmallIconForFile(file.filePath());
 }

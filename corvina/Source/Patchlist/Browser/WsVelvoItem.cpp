@@ -5,7 +5,7 @@
 
 #include "corvina/Source/Patchlist/Browser/WsBrowser.h"
 #include "pelionloopbrowser/Packs/DfVelvoManager.h"
-#include "platform/model/files/DiskWork.h"
+#include "platform/base/HangingDisks.h"
 #include "resources/KxResources/KxResources.h"
 
 namespace {
@@ -88,7 +88,7 @@ WsVelvoChannelStripsItem::WsVelvoChannelStripsItem(
 void WsVelvoChannelStripsItem::updateCellAtIndex(WsBrowserCell& cell, int index)
 {
     const QFileInfo file(m_channelStrips[index]);
-    cell.isEnabled = doesDiskAnswer(file.path()) && file.isReadable();
+    cell.isEnabled = isThere(m_channelStrips[index].toStdString()) && file.isReadable();
     cell.title = displayName(m_channelStrips[index]);
     cell.setSmallIconForFile(m_channelStrips[index]);
 }
