@@ -163,11 +163,17 @@ std::vector<fs::path> filesThatHang(const std::vector<fs::path>& files, std::chr
 
 bool doesDiskAnswer(const fs::path& file) { return filesThatHang({file}).empty(); }
 
+// A link and the top folder of a disk can be on another disk than the folder around them.
+static bool canBeOnOtherDisk(const fs::path& item)
+{
+    std::error_code error;
+    return std::ranges::any_of(*presentMounts(), [&](const Mount& mount) { return mount.root == item.native(); })
+        || fs::is_symlink(item, error);
+}
+
 bool isThere(const fs::path& file)
 {
-    if (!doesDiskAnswer(file.parent_path()))
-        return false;
-    const auto server = serverOn(file);  // also if the file is its root, or a link
     std::error_code error;
-    return (server.empty() || doesDiskAnswer(server)) && fs::exists(file, error);
+    return doesDiskAnswer(file.parent_path()) && (!canBeOnOtherDisk(file) || doesDiskAnswer(file))
+        && fs::exists(file, error);
 }
