@@ -514,6 +514,10 @@ TEST_F(ProjectsOnDisk, areSavedInAFolderThatWasRenamedWithAllAroundThem)
     ASSERT_TRUE(QDir().rename(pathOf("May"), pathOf("June")));
     ASSERT_TRUE(concert->saveToURLForSaveOperation(concert->filePath(), SaveOperation::Save));
     EXPECT_EQ(concert->filePath(), pathOf("June/Berlin/Show.concert"));
+    ASSERT_TRUE(QDir().rename(pathOf("June/Berlin"), pathOf("June/Hamburg")));
+    QDir().mkdir(pathOf("June/Berlin"));  // for the next concert
+    ASSERT_TRUE(concert->saveToURLForSaveOperation(concert->filePath(), SaveOperation::Save));
+    EXPECT_EQ(concert->filePath(), pathOf("June/Hamburg/Show.concert"));
 }
 
 TEST_F(ProjectsOnDisk, areNotMovedBeforeTheirFilesAreCopied)

@@ -35,21 +35,19 @@ QStringList foldersIn(const QString& folder, size_t& room)
     return folders;
 }
 
-// The concerts in the same folder. If that has gone, as it or a folder above may have got another name: those in the
-// folders that may be it, which can be on disks that do not answer.
+// The concerts in the same folder and in those beside it, which can be on disks that do not answer: the folder may have
+// got another name, or one above it.
 QStringList concertsAround(const QString& path)
 {
     constexpr qsizetype mostFolders = 1000, mostConcerts = 1000;
     size_t room = 100'000;
     const auto folder = QFileInfo(path).path();
+    auto renamed = folder;
+    while (!QFileInfo::exists(QFileInfo(renamed).path()))
+        renamed = QFileInfo(renamed).path();
     QStringList folders {folder};
-    if (!QFileInfo::exists(folder)) {
-        auto renamed = folder;
-        while (!QFileInfo::exists(QFileInfo(renamed).path()))
-            renamed = QFileInfo(renamed).path();
-        for (const auto& place : foldersIn(QFileInfo(renamed).path(), room).mid(0, mostFolders))
-            folders += place + folder.sliced(renamed.size());
-    }
+    for (const auto& place : foldersIn(QFileInfo(renamed).path(), room).mid(0, mostFolders))
+        folders += place + folder.sliced(renamed.size());
     const auto hanging = foldersThatHang(folders);
     QStringList concerts;
     for (const auto& place : std::as_const(folders)) {
