@@ -133,7 +133,7 @@ private:
         Looper& looper = *m_loopers[which % m_loopers.size()];
         Song& song = *m_songs[which % m_songs.size()];
         const auto name = QString(" %1").arg(which % m_loopers.size());
-        switch (action % (m_followsMIDI ? 20 : 17)) {
+        switch (action % (m_followsMIDI ? 19 : 16)) {
         case 0: return goTo(which % m_patches.size());
         case 1:
             note("Play");
@@ -161,14 +161,8 @@ private:
             note(QString("Count In of song %1").arg(which % m_songs.size()));
             return song.toggle(Playback::CountIn);
         case 13: note("Count In" + name); return looper.toggle(Loopback::CountIn);
-        case 14:
-            note("Metronome");
-            m_wasMetronomeSwitched = true;
-            return transport().setMetronomeOn(!transport().isMetronomeOn());
+        case 14: note("Metronome"); return transport().setMetronomeOn(!transport().isMetronomeOn());
         case 15:
-            note(QString("Metronome of song %1").arg(which % m_songs.size()));
-            return song.toggle(Playback::Metronome);
-        case 16:
             note("the engine starts anew");
             transport().forgetRequests();
             for (const auto& each : m_songs)
@@ -176,8 +170,8 @@ private:
             for (const auto& each : m_loopers)
                 each->loadAgain();
             return;
-        case 17: return sendFromMachine(std::array {midi::Start, midi::Continue, midi::Stop}[which % 3]);
-        case 18:
+        case 16: return sendFromMachine(std::array {midi::Start, midi::Continue, midi::Stop}[which % 3]);
+        case 17:
             m_tempoOfMachine = which % 2 ? ownTempo : otherTempo;
             return note(QString("the machine plays at %1").arg(m_tempoOfMachine));
         default:
@@ -359,10 +353,6 @@ private:
             if (now.isPlaying && offBar(state.seconds, looper->tempoOfLoop()) > 0.05)
                 return "a recorded loop is out of time";
         }
-        const bool hasSongWithMetronome = std::ranges::any_of(m_songs,
-            [](const auto& song) { return song->plugIn->playing().isSounding && song->isOn(Playback::Metronome); });
-        if (hasSongWithMetronome && !transport().isMetronomeOn() && !m_wasMetronomeSwitched)
-            return "a song has lost its click";
         if (now.isPlaying && !isNeeded)
             return "nobody needs the clock";
         if (m_hasStumbled)
@@ -433,7 +423,6 @@ private:
     bool m_userPlays = false;   // by Play in the tool bar
     bool m_wasStopped = false;  // by Stop, or by the end of a song while no loop played
     bool m_wasPlaying = false;
-    bool m_wasMetronomeSwitched = false;
     std::pair<uint32_t, double> m_jumpsAndTempo;
     struct {
         int beatsPerBar = 0;

@@ -434,6 +434,19 @@ void Loopback::wantTake(int32_t position)
     }
 }
 
+// Another song, or another tempo, can move the bar for which a take waits.
+void Loopback::waitForMovedBar(int32_t position)
+{
+    constexpr double inaudible = 0.003;  // in seconds
+    const auto now = song(position);
+    if (!m_wait || m_lateness > 0 || !isOn(Sync) || !now.isPlaying)
+        return;
+    const int64_t wait = framesToBar(now, sampleRate());
+    const double moved = std::remainder(double(wait - *m_wait), framesPerBar(now, sampleRate()));
+    if (std::abs(moved) > inaudible * sampleRate())
+        m_wait = wait;
+}
+
 void Loopback::remember(const Sound& input, int32_t frames)
 {
     if (!isOn(Sync)) {  // takes start at once
@@ -669,6 +682,7 @@ void Loopback::Process(const KxDSPProcessRecord& block)
         m_wait = *end;
         keepSongPlaying(advanced(block.position, *end));
     }
+    waitForMovedBar(block.position);
     for (int32_t done = 0; done < block.frames;) {
         act(advanced(block.position, done));
         const int32_t count = std::min(framesToNextEvent(block.frames - done), kFramesAtOnce);

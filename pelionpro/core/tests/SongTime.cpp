@@ -461,6 +461,26 @@ TEST(SongTime, beginsTheTakeOfALoopWhoseRecordWasPressedInTheCountIn)
     }
 }
 
+TEST(SongTime, beginsATakeOnItsBarAlsoIfTheTempoChangesBefore)
+{
+    Band band;
+    band.transport.setMetronomeOn(true);
+    band.transport.setTempo(80);
+    band.transport.start(true);
+    band.addLoop();
+    band.play(1);
+    band.loop->SetControlValue(Loopback::Record, 1);
+    band.play(0.4);
+    band.transport.setTempo(120);
+    const double beatsToTick = 5 - band.transport.songPosition(int32_t(band.now)).beats;
+    band.tickForLoop = band.now + std::llround(beatsToTick * 0.5 * kRate);
+    band.play(3);
+    band.loop->SetControlValue(Loopback::Record, 0);
+    band.play(1);
+    band.tickForLoop = -1;
+    band.expectSecondBeats(2, "recorded");
+}
+
 TEST(SongTime, hasTheMeterOfItsOwnPatch)
 {
     Band band;
