@@ -66,6 +66,8 @@ struct Song : Player<Playback> {
         EXPECT_EQ(plugIn->SetUsedFiles({"song"}), 0);
         plugIn->SetControlValue(Playback::Cycle, isLoop);
     }
+    // For its bar, or the end of its count-in.
+    bool isWaiting() const { return isOn(Playback::Play) && !plugIn->playing().isSounding; }
     const double tempoOfFile;
 };
 
@@ -154,7 +156,7 @@ private:
             return;
         case 11:
             note("Return to Start");
-            if (const auto state = song.plugIn->playing(); state.isOn == state.isSounding)  // it is not counted in
+            if (!song.isWaiting())
                 song.plugIn->SetControlValue(Playback::ReturnToStart, 1);
             return;
         case 12:
@@ -163,6 +165,8 @@ private:
         case 13: note("Count In" + name); return looper.toggle(Loopback::CountIn);
         case 14: note("Metronome"); return transport().setMetronomeOn(!transport().isMetronomeOn());
         case 15:
+            if (std::ranges::any_of(m_songs, [](const auto& each) { return each->isWaiting(); }))
+                return;
             note("the engine starts anew");
             transport().forgetRequests();
             for (const auto& each : m_songs)
@@ -209,9 +213,8 @@ private:
         Song& song = *m_songs[number];
         const bool isInTempo =
             m_followsMIDI ? std::abs(transport().tempo - song.tempoOfFile) < 0.01 : m_patch != noTempo;
-        const bool isCountingIn = std::ranges::any_of(m_songs, [](const auto& each) {
-            return each->isOn(Playback::Play) && each->isOn(Playback::CountIn) && !each->plugIn->playing().isSounding;
-        });
+        const bool isCountingIn = std::ranges::any_of(
+            m_songs, [](const auto& each) { return each->isWaiting() && each->isOn(Playback::CountIn); });
         if (!song.isOn(Playback::Play) && (!isInTempo || isCountingIn))
             return;
         if (!song.isOn(Playback::Play))
@@ -343,8 +346,9 @@ private:
             isNeeded |= beats > 0;
             const bool isInTempo = std::abs(now.tempo / looper->tempoOfLoop() - 1) < 0.002;
             const bool hasBars = beats > 1 && std::abs(std::remainder(beats, now.beatsPerBar)) < 0.05;
-            // Long ones come back to the beat at their end only.
-            const bool isShort = beats < 7 * now.beatsPerSecond();
+            // Others come back to the song at their end only: long ones, and those that have bars of 3 and of 4 beats
+            // when the meter changes.
+            const bool isShort = beats < std::min(7 * now.beatsPerSecond(), 11.0);
             const auto state = looper->plugIn->playing();
             if (!state.isSounding || looper->plugIn->isRecording() || !isInTempo || !hasBars || !isShort)
                 continue;
