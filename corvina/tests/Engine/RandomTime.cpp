@@ -165,6 +165,8 @@ private:
         case 13: note("Count In" + name); return looper.toggle(Loopback::CountIn);
         case 14: note("Metronome"); return transport().setMetronomeOn(!transport().isMetronomeOn());
         case 15:
+            // A known fault: a loop that waits for its bar then begins in the tempo of the patch that is played
+            // meanwhile.
             if (std::ranges::any_of(m_songs, [](const auto& each) { return each->isWaiting(); }))
                 return;
             note("the engine starts anew");
