@@ -243,6 +243,47 @@ TEST(TaughtControls, toggleWithEachPressAlsoInQuickPairs)
     EXPECT_EQ(concert.type().type, ButtonAlternate);
 }
 
+// The first pair of presses may look like a momentary button that is held.
+TEST(TaughtControls, toggleWithEachPressAlsoWhereATempoIsTapped)
+{
+    for (const int taught : {1, 2, 3}) {
+        for (const int first : {0, 127}) {
+            for (const uint64_t beat : {600 * ms, 370 * ms}) {
+                SCOPED_TRACE(std::to_string(taught) + " from " + std::to_string(first) + ", " + std::to_string(beat));
+                TaughtConcert concert;
+                int32_t value = first;
+                const auto next = [&] { return std::exchange(value, 127 - value); };
+                for (int i = 0; i < taught; ++i)
+                    concert.teach({{next(), 1'000 * ms}});
+                concert.perform();
+                for (int series = 0; series < 4; ++series) {
+                    int presses = concert.play({{next(), 9'000 * ms}}).presses;
+                    for (int i = 1; i < 5; ++i)
+                        presses += concert.play({{next(), beat}}).presses;
+                    EXPECT_GE(presses, series ? 5 : 4) << series;
+                }
+            }
+        }
+    }
+}
+
+// The buttons of a foot controller can be switched from one kind to the other during a show.
+TEST(TaughtControls, toggleWithEachPressIfTheyWereMomentaryBefore)
+{
+    const Movement tap {{127, untilNext}, {0, 120 * ms}};
+    TaughtConcert concert;
+    concert.teach(tap);
+    concert.perform();
+    for (int i = 0; i < 8; ++i)
+        EXPECT_EQ(concert.play(tap).presses, 1);
+    for (int i = 0; i < 4; ++i) {
+        EXPECT_EQ(concert.play({{127, 40'000 * ms}}).presses, 1) << i;
+        EXPECT_EQ(concert.play({{0, i ? 3'000 * ms : 40'000 * ms}}).presses, 1) << i;
+    }
+    for (int i = 0; i < 3; ++i)
+        EXPECT_EQ(concert.play(tap).presses, 1) << i;
+}
+
 TEST(TaughtControls, keepTheTypeThatTheUserHasChosen)
 {
     TaughtConcert concert;

@@ -106,7 +106,7 @@ bool findType(const Control& control, int32_t value, uint64_t now)
     const bool hasToggled = known.type == WsController::ButtonAlternate && known.evidence > 1;
     // A button that had been up for much longer was held for a while, and not pressed twice.
     const bool wasHeld = value == 0 && !hasToggled && gap < longestHold && gap < gapBefore / 4;
-    state.learnedType = typeAfterMessage(known, {value, before, wasHeld ? std::min(gap, usualTap) : gap});
+    state.learnedType = typeAfterMessage(known, {value, before, wasHeld ? std::min(gap, usualTap) : gap, gapBefore});
     return isCopy;
 }
 

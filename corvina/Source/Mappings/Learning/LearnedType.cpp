@@ -2,6 +2,8 @@
 
 #include "corvina/Source/Mappings/WsController.h"
 
+#include <algorithm>
+
 namespace {
 
 using enum WsController::Type;
@@ -23,10 +25,13 @@ constexpr bool isNearCenter(int32_t value) { return isBelowCenter(value) || isAb
 constexpr bool isPress(int32_t value) { return value >= 64; }
 
 // In microseconds.
-constexpr uint64_t longestTap = 400'000, shortestPause = 2'000'000;
+constexpr uint64_t shortTap = 250'000, longestTap = 400'000, shortestPause = 2'000'000;
 
 // Never certain, as people also hold momentary buttons for long. The next short tap shows it.
 constexpr LearnedType alternate {ButtonAlternate, 2};
+
+// Tapped several times. Not certain, as a foot controller can be switched to another mode.
+constexpr LearnedType momentary {ButtonMomentary, 3};
 
 // The first message of a button was 0.
 constexpr LearnedType turnedOff {ButtonAlternate, 0};
@@ -34,26 +39,35 @@ constexpr LearnedType turnedOff {ButtonAlternate, 0};
 // A momentary button comes up soon. One that sends 127 and 0 in turn is pressed again later.
 LearnedType typeOfButton(LearnedType known, uint64_t timeDown)
 {
-    constexpr uint64_t shortTap = 250'000, longestTrial = 5'000'000;
+    constexpr uint64_t longestTrial = 5'000'000, longestRest = 30'000'000;
 
     const bool isKnown = known.type == ButtonMomentary || known.type == ButtonAlternate;
     if (!isKnown && timeDown > longestTrial)  // it was taught with one press, and not released
         return alternate;
+    if (known == momentary)  // a foot may rest on it
+        return timeDown < longestRest ? known : alternate;
     const bool isTap = timeDown < longestTap;
     if (isKnown && !isTap && timeDown < shortestPause)
         return known;
     const int32_t type = isTap ? ButtonMomentary : ButtonAlternate;
     const int32_t evidence = timeDown < shortTap ? 2 : 1;
     if (type == known.type)
-        return isTap ? LearnedType {type, known.evidence + evidence} : alternate;
+        return isTap ? LearnedType {type, std::min(known.evidence + evidence, momentary.evidence)} : alternate;
     return isKnown && known.evidence > evidence ? LearnedType {known.type, known.evidence - evidence}
                                                 : LearnedType {type, evidence};
+}
+
+// As by somebody who taps a tempo on a button that sends 127 and 0 in turn.
+bool isPressedEvenly(const ControllerValue& message)
+{
+    const auto [shorter, longer] = std::minmax({message.gap, message.gapBefore});
+    return (message.value == 0) != (message.before == 0) && shorter > shortTap && longer - shorter < longer / 8;
 }
 
 // A fader does not repeat a value. Between the values for an encoder's two directions it also sends others.
 LearnedType typeOfKnob(const ControllerValue& message)
 {
-    const auto [value, before, gap] = message;
+    const auto [value, before, gap, gapBefore] = message;
     const auto are = [&](auto one, auto other) {
         return (one(value) && other(before)) || (one(before) && other(value));
     };
@@ -80,7 +94,7 @@ LearnedType typeOfKnob(const ControllerValue& message)
 
 LearnedType typeAfterMessage(LearnedType known, const ControllerValue& message)
 {
-    const auto [value, before, gap] = message;
+    const auto [value, before, gap, gapBefore] = message;
     if (known.isCertain())
         return known;
     switch (known.type) {
@@ -94,14 +108,16 @@ LearnedType typeAfterMessage(LearnedType known, const ControllerValue& message)
     }
     case ButtonMomentary:
     case ButtonAlternate:
+        if ((known.type == ButtonAlternate || known.evidence <= LearnedType::Guessed) && isPressedEvenly(message))
+            return alternate;
         if (value == 0)
             return before > 0 ? typeOfButton(known, gap) : known;
-        if (value == before)  // a message has been lost
+        if (value == before || known == momentary)  // a message has been lost, or a pedal is on its way
             return known;
         // A foot switch that works the wrong way round has come up. Nobody presses another one twice so soon.
         if (known == turnedOff && before == 0 && isPress(value) && gap < longestTap)
             return certain(ButtonMomentary);
-        // Pressed evenly, on and off and on.
+        // Pressed on and off and on.
         if (known.type == ButtonAlternate && before == 0 && gap > longestTap && gap < shortestPause)
             return alternate;
         return before <= 0 && (isPress(value) || known.type == ButtonMomentary) ? known : typeOfKnob(message);
