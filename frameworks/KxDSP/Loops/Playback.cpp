@@ -105,6 +105,8 @@ int32_t Playback::SetUsedFiles(const std::vector<std::string>& paths)
         rememberMovedFolder(m_path, path);
     if (std::exchange(m_path, path) != path)
         view()->wantedPosition = LoopView::kNowhere;
+    else if (stream && view()->isPlaying)
+        stream->readFrom(placeIn(*stream, view()->position));
     play(std::move(stream));
     return 0;
 }

@@ -198,6 +198,16 @@ TEST_F(PlaybackPlugIn, aFileThatIsLostIsToldOnceAndSoundsAgainWhenItIsBack)
     EXPECT_EQ(host.numFailures, 1);
 }
 
+TEST_F(PlaybackPlugIn, aSongThatIsLoadedAgainPlaysOnWithoutAGap)
+{
+    host.files["song"] = {Samples(size_t(30 * kRate), 0.5F)};
+    load("song");
+    set(Playback::Play);
+    play(10);
+    ASSERT_EQ(plugIn.SetUsedFiles({"song"}), 0);
+    EXPECT_NEAR(std::ranges::min(play(0.1)), 0.5, 0.001);
+}
+
 TEST_F(PlaybackPlugIn, aFileThatWasExportedAnewSoundsAsItIsNow)
 {
     const TemporaryFolder folder;
