@@ -168,11 +168,12 @@ bool MDCoreAudioDriver::moveToChosenDevices(Move sides)
     const Side output = m_output;
     const Side input = m_input;
     const bool isChosen = m_outputStream && chooseDevices() == 0;
-    // An input that is missing is not replaced: it is connected as soon as it is back.
+    // An input that is lost is not replaced: it is connected as soon as it is back.
+    const auto* devices = AudioDevices::current();
     const char* const inputName = deviceName(AudioSide::Input);
-    const bool isMissing =
-        inputName && inputName == input.chosenName && FindCoreAudioDriver(inputName, AudioSide::Input) < 0;
-    if (sides == Move::Output || isMissing)
+    const bool isLost = inputName && inputName == input.chosenName
+        && FindCoreAudioDriver(inputName, AudioSide::Input) < 0 && !devices->find(input.id);
+    if (sides == Move::Output || isLost)
         m_input = input;
     const bool isUnchanged = m_output.id == output.id && m_input.id == input.id && preferredBlock() == m_blockWanted;
     if (!isChosen || !(m_canMove ? moveStream() : isUnchanged)) {
@@ -180,7 +181,6 @@ bool MDCoreAudioDriver::moveToChosenDevices(Move sides)
         m_input = input;
         return false;
     }
-    const auto* devices = AudioDevices::current();
     if (m_output.id != output.id && output.id != devices->nullDevice().id()) {
         if (!devices->find(output.id))
             m_lostOutputs[output.id] = ticksNow();

@@ -58,6 +58,14 @@ int preference(ESelector selector, int32_t latencyStep)
 
 std::string nameForEngine(const std::string& driver) { return driver == "None" ? std::string() : driver; }
 
+// While the chosen output is away, the engine plays where the system does.
+std::string outputToOpen(const AudioHost::Choice& choice)
+{
+    const auto name = nameForEngine(choice.drivers[size_t(AudioSide::Output)]);
+    const bool isAway = !name.empty() && FindCoreAudioDriver(name.c_str(), AudioSide::Output) < 0;
+    return isAway ? kSystemDefaultDevice : name;
+}
+
 // 0 if there is no such device.
 AudioDeviceId outputOf(const AudioHost::Choice& choice)
 {
@@ -108,8 +116,9 @@ void AudioHost::installAnswers()
         return selector == kPrefDeviceName && (side == 0 || side == 1) ? m_names[size_t(side)].c_str() : nullptr;
     });
     Configuration::SetGetMDPreferenceCB([this](ESelector, int) { return &m_preferences; });
+    // The engine has replaced a lost device. From then on it follows the system, too.
     Configuration::SetStoreDeviceNameCB(
-        [this](int side, const std::string& name) { m_names[size_t(side & 1)] = name; });
+        [this](int side, const std::string&) { m_names[size_t(side & 1)] = kSystemDefaultDevice; });
 
     installFileAnswers();
     // Changes take effect immediately, as there is no timeline for them.
@@ -151,7 +160,7 @@ int32_t AudioHost::start(const Choice& choice)
     if (settings::value("SmallDiscBuffer").isNone())
         settings::setValue("SmallDiscBuffer", true);
     ScanCoreAudioDrivers();
-    m_names = { nameForEngine(choice.drivers[0]), nameForEngine(choice.drivers[1]) };
+    m_names = {outputToOpen(choice), nameForEngine(choice.drivers[size_t(AudioSide::Input)])};
     int32_t error = launch();
     if (error != 0) {
         logMessage("The audio device \"%s\" fails (%d).", m_names[0].c_str(), error);
@@ -236,8 +245,8 @@ void AudioHost::use(const Choice& choice)
         choice.sampleRate != m_choice.sampleRate || choice.hasSafetyBuffer != (m_preferences.options != 0);
     m_choice = choice;
     m_wantsRelaunch = false;
-    m_names = {nameForEngine(choice.drivers[0]), nameForEngine(choice.drivers[1])};
     ScanCoreAudioDrivers();
+    m_names = {outputToOpen(choice), nameForEngine(choice.drivers[size_t(AudioSide::Input)])};
     if (m_engine && !needsRestart && !mustLeaveServer() && m_engine->moveToChosenDevices())
         tellMoves();
     else

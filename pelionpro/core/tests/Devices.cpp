@@ -237,7 +237,7 @@ TEST_F(Devices, anInterfaceIsTakenAgainUnderAnotherName)
     pro->hardware = box->hardware;
     devices.remove(box->id());
     devices.add(other);
-    EXPECT_TRUE(eventually([&] { return active(AudioSide::Output) == "No Audio Device"; }, idle));
+    EXPECT_TRUE(eventually([&] { return active(AudioSide::Output) == "Other Box"; }, idle));
     devices.add(pro);
     EXPECT_TRUE(plays("Stage Box Pro"));
     devices.remove(pro->id());
@@ -284,11 +284,21 @@ TEST_F(Devices, theLatencyOfASoundServerGrowsWithAllItsBuffers)
     EXPECT_NEAR(PnAudioCalcCoreAudioLatency(1024, true), 1000 * (3 * 1024 + 60) / 48000.0, 0.01);
 }
 
-TEST_F(Devices, aMissingDeviceDoesNotKeepTheProgramFromStarting)
+// A rented interface can be plugged in late, come loose, or be replaced.
+TEST_F(Devices, areThoseOfTheSystemWhileTheChosenOnesAreAway)
 {
+    devices.remove(box->id());
     begin("Box at Home", "Microphone at Home");
     EXPECT_EQ(active(AudioSide::Output), "No Audio Device");
     EXPECT_EQ(PnAudioGetNumOutputs(), 2);
+    const auto atHome = std::make_shared<TestDevice>("Box at Home", 2, 2);
+    const auto spare = std::make_shared<TestDevice>("Spare Box", 2, 2);
+    for (const auto& device : {box, spare, box, atHome, spare}) {
+        devices.add(device);
+        EXPECT_TRUE(eventually([&] { return active(AudioSide::Output) == device->name(); }, idle)) << device->name();
+        devices.remove(device->id());
+        EXPECT_TRUE(eventually([&] { return active(AudioSide::Output) == "No Audio Device"; }, idle));
+    }
 }
 
 TEST_F(Devices, theChosenOneOfEqualDevicesPlaysThoughAnotherHadItsName)
