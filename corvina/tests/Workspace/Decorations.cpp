@@ -683,6 +683,30 @@ TEST_F(Decorations, aPastedTextLooksLikeATypedOne)
     EXPECT_EQ(pasteOverAll([](auto& copied) { copied.setHtml("<img src='harbour.png'>"); }), "Refrain");
 }
 
+// Qt's text fields hang when they get too high.
+TEST_F(Decorations, anEndlessTextFromAWebPageOrAStrangersPatchIsCut)
+{
+    const auto control = addControl<WsPTextPlugin>({20, 20, 100, 30});
+    auto& view = inspect<WsMonoFontTextView>(*control);
+    const QString lines(10'000'000, '\n');
+    QGuiApplication::clipboard()->setText(lines);
+    view.paste();
+    EXPECT_LT(control->text().string().size(), 200'000);
+
+    auto large = textDefaults::attributes();
+    large.font.setPointSize(1000);
+    AttributedString text;
+    for (const auto& color : {Qt::red, Qt::green})
+        text.append(lines.first(20'000), {large.font, color});
+    const auto stored = KeyedArchiver::archivedData(QVariant::fromValue(text));
+    control->setText(KeyedUnarchiver::unarchivedObject(stored).value<AttributedString>());
+    goTo(other);
+    goTo(patch);
+    EXPECT_EQ(view.toPlainText().size(), 2000);
+    large.font.setPointSize(10'000);
+    EXPECT_LT(TextAttributes::fontFromString(large.font.toString()).pointSize(), 100);
+}
+
 // As when several texts are selected.
 TEST_F(Decorations, aStyleThatIsChosenWithoutTheTextFieldLeavesTheOthers)
 {

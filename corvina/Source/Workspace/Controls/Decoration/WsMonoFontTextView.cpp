@@ -148,6 +148,7 @@ void WsMonoFontTextView::insertFromMimeData(const QMimeData* source)
         ? QTextDocumentFragment::fromHtml(source->html()).toPlainText()
         : source->text();
     text.remove(QChar::ObjectReplacementCharacter);  // stands for a picture
+    text.truncate(TextAttributes::mostLetters(currentFont()));
     if (text.isEmpty())
         return;
     insertPlainText(text);

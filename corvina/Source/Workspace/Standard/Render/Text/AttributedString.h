@@ -15,6 +15,8 @@ struct TextAttributes {
     // Parse stored values. If that fails: the stage's font at 16 points, and left alignment.
     static QFont fontFromString(const QString& description);
     static TextAlignment alignmentFromNumber(int number);
+    // How many letters a text in this font can have.
+    static qsizetype mostLetters(const QFont& font);
     bool operator==(const TextAttributes&) const = default;
 };
 
