@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <iterator>
 #include <limits>
 
 #include "kxaudioengine/Engine/PlugIns/PlugInSoundFiles.h"
@@ -103,8 +102,10 @@ int32_t FileCollector::run(const UsedFiles& files)
 {
     for (auto& [original, copy] : copies)
         copy.isUsed = false;
-    for (const auto* paths : {&files.instruments, &files.sounds})
-        std::ranges::transform(*paths, std::inserter(m_named, m_named.end()), presentPath);
+    for (const auto* paths : {&files.instruments, &files.sounds}) {
+        for (const auto& path : *paths)
+            m_named.insert({path, presentPath(path)});
+    }
     const auto count = double(files.instruments.size() + files.sounds.size());
     double done = 0;
     const auto takeAll = [&](const std::set<std::string>& paths, int32_t (FileCollector::*take)(const std::string&)) {

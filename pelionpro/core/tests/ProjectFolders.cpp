@@ -404,15 +404,20 @@ TEST_F(ProjectFolders, takeNoOtherSongForTheirCopy)
     EXPECT_EQ(stage.document->storedPath(song), other);
 }
 
-TEST_F(ProjectFolders, takeNoOtherSongForAMissingOne)
+TEST_F(ProjectFolders, takeNoOtherSongForOneThatIsMissingOrRenamed)
 {
-    addSong(makeSound(stage.folder, "library/River.wav", "synth 2 sine 330"));
+    const auto songs = show / "Audio Files";
+    for (const char* name : {"Missing.wav", "Renamed.wav"})
+        addSong(makeSound(stage.folder, name, "synth 2 sine 330"));
     ASSERT_TRUE(save(concert));
     open(concert);
-    fs::remove(show / "Audio Files/River.wav");
-    addSong(makeSound(stage.folder, "River.wav", "synth 2 sine 220"));
+    fs::remove(songs / "Missing.wav");
+    fs::rename(songs / "Renamed.wav", songs / "River.wav");
+    for (const char* name : {"Missing.wav", "Renamed.wav"})
+        addSong(makeSound(stage.folder, name, "synth 2 sine 220"));
     ASSERT_TRUE(save(concert));
-    EXPECT_EQ(filesIn(show), Files {"Audio Files/River 2.wav"});
+    EXPECT_EQ(
+        filesIn(show), Files({"Audio Files/Missing 2.wav", "Audio Files/Renamed 2.wav", "Audio Files/River.wav"}));
 }
 
 // The guide says that new mixes are to be exported there.
