@@ -2,7 +2,6 @@
 
 #include <map>
 #include <mutex>
-#include <set>
 #include <tuple>
 #include <utility>
 #include <vector>
@@ -21,7 +20,7 @@ std::mutex g_mutex;
 std::vector<Move> g_moves;  // in their order
 std::map<std::string, std::string> g_seen;  // where files that were moved have been found
 std::map<std::string, std::string> g_copies;
-std::map<std::string, std::set<int>> g_open;  // descriptors of followed files
+std::map<std::string, std::vector<int>> g_open;  // descriptors of followed files, the newest last
 
 // Whether the open file is there. If it was deleted, or its disk is gone, the system's path leads nowhere, or to
 // another file.
@@ -47,14 +46,14 @@ std::string movedPath(std::string path)
 FollowedFile::FollowedFile(std::string path, int descriptor) : m_path(std::move(path)), m_descriptor(descriptor)
 {
     const std::scoped_lock lock(g_mutex);
-    g_open[m_path].insert(m_descriptor);
+    g_open[m_path].push_back(m_descriptor);
 }
 
 FollowedFile::~FollowedFile()
 {
     const std::scoped_lock lock(g_mutex);
     auto& descriptors = g_open[m_path];
-    descriptors.erase(m_descriptor);
+    std::erase(descriptors, m_descriptor);
     if (descriptors.empty())
         g_open.erase(m_path);
 }
@@ -76,7 +75,7 @@ std::string presentPath(const std::string& path)
     const auto [moved, descriptor, place] = [&] {
         const std::scoped_lock lock(g_mutex);
         const auto open = g_open.find(path);
-        const int descriptor = open == g_open.end() ? -1 : *open->second.rbegin();
+        const int descriptor = open == g_open.end() ? -1 : open->second.back();
         std::error_code error;
         return std::tuple(movedPath(path), descriptor, std::filesystem::read_symlink(pathOf(descriptor), error));
     }();  // others do not wait if the disk stops to answer now

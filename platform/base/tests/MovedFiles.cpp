@@ -39,6 +39,20 @@ TEST(MovedFiles, areFollowedWhileTheyAreOpen)
     }
     EXPECT_EQ(presentPath(old), solo) << "undo can open it again";
 
+    // A new mix has replaced the file, which still fades out. Its descriptor gets a lower number.
+    const auto song = folder.write("Song.wav", "la"), tour = (folder.path() / "Tour.wav").string();
+    Descriptor lower(openFile(solo, O_RDONLY, status));
+    const Descriptor former(openFile(song, O_RDONLY, status));
+    const FollowedFile fading(song, former.get());
+    std::filesystem::remove(song);
+    folder.write("Song.wav", "la la");
+    lower = Descriptor(-1);
+    const Descriptor mix(openFile(song, O_RDONLY, status));
+    ASSERT_LT(mix.get(), former.get());
+    const FollowedFile playing(song, mix.get());
+    std::filesystem::rename(song, tour);
+    EXPECT_EQ(presentPath(song), tour);
+
     const auto deleted = folder.write("Deleted.wav", "la");
     const Descriptor rest(openFile(deleted, O_RDONLY, status));
     const FollowedFile followed(deleted, rest.get());
