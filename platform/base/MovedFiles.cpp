@@ -89,6 +89,14 @@ std::string presentPath(const std::string& path)
     return seen == g_seen.end() ? path : seen->second;
 }
 
+void forgetMovedFiles()
+{
+    const std::scoped_lock lock(g_mutex);
+    g_moves.clear();
+    g_seen.clear();
+    g_copies.clear();
+}
+
 void rememberCopy(const std::string& original, const std::string& copy)
 {
     const std::scoped_lock lock(g_mutex);

@@ -29,3 +29,6 @@ std::string presentPath(const std::string& path);
 // empty path if there is no copy.
 void rememberCopy(const std::string& original, const std::string& copy);
 std::string copyOf(const std::string& original);
+
+// For tests: as if the program had been started anew.
+void forgetMovedFiles();
