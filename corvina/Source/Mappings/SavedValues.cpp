@@ -56,10 +56,13 @@ std::shared_ptr<WsCorvinaEngine> engineOf(const WsParameterMapping& mapping)
     return document ? document->corvinaEngine() : nullptr;
 }
 
-// What a patch has set for itself is not the value of its set's control.
+// What a patch has set for itself is not the value of its set's control. An expression pedal may be missing when the
+// concert is opened again: the patch must not stay as silent as it has left it.
 int32_t valueToSave(const WsParameterMapping& mapping)
 {
     const auto engine = engineOf(mapping);
+    if (engine && mapping.hasSavedValue() && engine->mappingEngine().isSetByPedal(mapping))
+        return mapping.savedValue();
     const auto lent = engine ? engine->mappingEngine().lentValueOf(mapping) : std::nullopt;
     return lent.value_or(mapping.currentValueToSave());
 }

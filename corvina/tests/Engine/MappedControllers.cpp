@@ -1900,6 +1900,24 @@ TEST_F(MappedControllers, aPatchComesBackAtThePositionOfThePedalNotAtTheExpressi
     EXPECT_EQ(comeBack(), 60) << "the fader was moved last";
 }
 
+TEST_F(MappedControllers, aPatchIsSavedWithTheExpressionOfTheScreenNotOfThePedal)
+{
+    const auto pedal = addControl(midi::Expression);
+    const auto swell = addMapping(*patch, pedal, valueOf(piano, kPnExpression));
+    changeTo(patch);
+    for (const int value : {127, 90}) {
+        moveOnScreen(pedal, float(value) / 127);
+        deliver();
+        savedValues::saveAll(*patch);
+        EXPECT_EQ(swell->savedValue(), value);
+        turn(midi::Expression, 0);
+        deliver();
+        EXPECT_EQ(piano->expression(), 0);
+        savedValues::saveAll(*patch);
+        EXPECT_EQ(swell->savedValue(), value) << "or it would be silent next time, if there is no pedal";
+    }
+}
+
 TEST_F(MappedControllers, everyPatchBeginsWhereTheExpressionPedalStandsAlsoIfThePedalHasMappings)
 {
     const auto pedal = addControl(midi::Expression);

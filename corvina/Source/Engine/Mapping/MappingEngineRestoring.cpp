@@ -545,6 +545,19 @@ bool MappingEngine::changeLentValue(const WsParameterMapping& mapping, int32_t v
     return true;
 }
 
+bool MappingEngine::isSetByPedal(const WsParameterMapping& mapping) const
+{
+    const auto target = Target::of(mapping);
+    const auto current = table();
+    return target.isExpressionOfStrip() && std::ranges::any_of(current->controls(), [&](const auto& control) {
+        const auto pedal =
+            control->controller ? m_parts.expressionPedals().positionOf(*control->controller) : std::nullopt;
+        return pedal && std::ranges::any_of(control->records, [&](const Record& record) {
+            return record.target == target && record.output(Position(*pedal)) == mapping.longValue();
+        });
+    });
+}
+
 void MappingEngine::returnLentValues(const Drivers& drivers, const Nodes& staying)
 {
     std::vector<std::pair<Record, int32_t>> returned;
