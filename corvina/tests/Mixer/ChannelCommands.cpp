@@ -588,7 +588,7 @@ TEST_F(ChannelCommands, importedAudioFilesBecomeStripsOrTellWhatIsWrong)
     EXPECT_TRUE(audioFileProblem(at("gone.wav")).contains("read"));
 }
 
-TEST_F(ChannelCommands, importedSongsStandInTheOrderOfTheirNumbers)
+TEST_F(ChannelCommands, importedAndDroppedSongsStandInTheOrderOfTheirNumbers)
 {
     const TemporaryFolder folder;
     const auto path = folder.path().string();
@@ -604,7 +604,16 @@ TEST_F(ChannelCommands, importedSongsStandInTheOrderOfTheirNumbers)
         pane.importAudioFiles(nullptr);
         EXPECT_EQ(names(), QStringList({"1 Song", "2 Song", "10 Song"})) << chosen;
         undo.undo();
+        settle();
     }
+    QMimeData songs;
+    songs.setUrls({QUrl::fromLocalFile(QString::fromStdString(path + "/1 Song.wav")),
+        QUrl::fromLocalFile(QString::fromStdString(path + "/2 Song.wav"))});
+    QDragEnterEvent enter({300, 100}, Qt::CopyAction, &songs, Qt::LeftButton, {});
+    QDropEvent drop(enter.position(), Qt::CopyAction, &songs, Qt::LeftButton, {});
+    QApplication::sendEvent(pane.view(), &enter);
+    QApplication::sendEvent(pane.view(), &drop);
+    EXPECT_TRUE(eventually([&] { return names() == QStringList({"1 Song", "2 Song"}); }));
 }
 
 TEST_F(ChannelCommands, theNextSongIsNotLookedForOnADiskThatWasUnplugged)

@@ -459,11 +459,3 @@ bool WsMixerViewController::canDropAudioFilesWithPathsAtIndex(const QStringList&
 {
     return hasOneNode() && canCreateChannelsWithAudioFilePathsAtIndexInNode(paths, index, *m_selectedNode);
 }
-
-// Deferred, so that the other program does not have to wait until the files are read and the user has answered.
-bool WsMixerViewController::acceptDropOfAudioFilesWithPathsAtIndex(const QStringList& paths, int index)
-{
-    m_delayed.perform("importAudioFiles", 0,
-        [this, paths, index, node = m_selectedNode] { importAudioFilePathsAtIndexInNode(paths, index, node); });
-    return true;
-}

@@ -294,6 +294,15 @@ void WsMixerViewController::importAudioFiles(QObject* /*sender*/)
     importAudioFilePathsAtIndexInNode(audioFilesIn(panel->chosen()), insertionIndex(*node), node);
 }
 
+// Deferred, so that the other program does not have to wait until the files are read and the user has answered.
+bool WsMixerViewController::acceptDropOfAudioFilesWithPathsAtIndex(const QStringList& paths, int index)
+{
+    m_delayed.perform("importAudioFiles", 0, [this, paths, index, node = m_selectedNode] {
+        importAudioFilePathsAtIndexInNode(audioFilesIn(paths), index, node);
+    });
+    return true;
+}
+
 bool WsMixerViewController::importAudioFilePathsAtIndexInNode(
     const QStringList& paths, qsizetype index, const std::shared_ptr<WsAbstractNode>& node)
 {
