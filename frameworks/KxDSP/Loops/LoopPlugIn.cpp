@@ -174,6 +174,16 @@ void LoopPlugIn::beginCountIn(int32_t position, bool leads, double beats)
         clock->countIn(host(), begin);
 }
 
+void LoopPlugIn::waitForBar(int32_t position)
+{
+    // In seconds. Another machine can send its Start a moment before the message that starts the song.
+    constexpr double justBegun = 0.05;
+    const auto now = song(position);
+    const int64_t wait = framesToBar(now, m_sampleRate);
+    const bool isLate = !isOn(CountIn) && framesPerBar(now, m_sampleRate) - double(wait) < justBegun * m_sampleRate;
+    m_framesOfCountIn = isLate ? 0 : wait;
+}
+
 void LoopPlugIn::cancelCountIn()
 {
     if (std::exchange(m_framesOfCountIn, std::nullopt) && songClock())

@@ -852,9 +852,24 @@ TEST(SongTime, doesNotBeginWithoutTheOutsideClockThatWasStopped)
         machine.play(5);
         EXPECT_TRUE(band.beatsOfSongs.empty()) << "a false start of the band";
         machine.start();
-        machine.play(2);
+        machine.play(1);
+        EXPECT_EQ(band.beatsOfSongs.empty(), countsIn) << "only a count-in takes the first bar";
+        machine.play(1);
         machine.expectSongsOnBeat(4, "the next start");
     }
+}
+
+TEST(SongTime, beginsWithTheOutsideClockThatHasJustStarted)
+{
+    Band band;
+    band.songs.push_back(std::make_unique<Song>(band.transport, 124));
+    DrumMachine machine(band, 124);
+    machine.start();
+    machine.play(0.03);
+    band.songs.front()->set(Playback::Play, 1);
+    machine.play(0.1);
+    machine.expectSongsOnBeat(4, "the machine's message for Play comes after its Start");
+    EXPECT_LT(band.beatsOfSongs.front().frame, 0.6 * kRate);
 }
 
 TEST(SongTime, isThatOfAnOutsideClock)
