@@ -82,8 +82,8 @@ QString neededDisks(const QStringList& paths, const std::vector<kxfiles::Volume>
     if (files.isEmpty())
         return {};
     names.removeDuplicates();
-    return AudioFileProblem::tr("Corvina plays %1 from the disk %2. If you want to unplug it, copy the music to this "
-                                "computer first, and use the copy.")
+    return AudioFileProblem::tr("Corvina plays %1 from the disk %2. Before you unplug it, save the concert as a "
+                                "project, or copy the music to this computer and use the copy.")
         .arg(shortList(files, mostNames).join(", "), names.join(", "));
 }
 

@@ -347,7 +347,7 @@ bool WsMixerViewController::importAudioFilePathsAtIndexInNode(
             return true;
         });
         if (isPlaying) {
-            imported.append(path);
+            imported.prepend(path);  // in the order of the strips
             continue;
         }
         failed.append({QFileInfo(path).fileName(), error});
