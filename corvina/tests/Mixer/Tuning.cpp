@@ -38,6 +38,21 @@ TEST_F(TunedInputs, takesAwayOneInputAtATimeAndAlwaysGivesItBack)
     EXPECT_FALSE(bass->isBypassingInput());
 }
 
+// Such as one to his amplifier, and one to front of house.
+TEST_F(TunedInputs, areMutedInAllChannelStripsOfTheInstrument)
+{
+    setSetting("BypassWhileTuning", true);
+    const auto amplifier = addGuitar(patch), frontOfHouse = addGuitar(patch), shared = addGuitar(document.concert());
+    const auto voice = addGuitar(patch);
+    voice->setInputIndexIsBus(1, false);
+    for (const bool isOn : {true, false}) {
+        EXPECT_TRUE(pane.setTunerEnabled(isOn));
+        for (const auto& strip : {amplifier, frontOfHouse, shared})
+            EXPECT_EQ(strip->isBypassingInput(), isOn);
+        EXPECT_FALSE(voice->isBypassingInput());
+    }
+}
+
 TEST_F(TunedInputs, passesOverABusWhileThereIsAnInstrument)
 {
     const auto delay = add(WsChannelType::Aux, patch);

@@ -43,6 +43,8 @@ using WsChannels = QList<std::shared_ptr<WsAbstractChannel>>;
 struct WsChannelRoute {
     qint32 index = -1;
     bool isBus = false;
+
+    bool operator==(const WsChannelRoute&) const = default;
 };
 
 // How the mixer draws grouped channels that stand side by side.

@@ -301,7 +301,7 @@ private:
     std::vector<Observation> m_observations;
 
     std::shared_ptr<WsAbstractChannel> m_channelForTuning;
-    std::shared_ptr<WsAbstractChannel> m_bypassedForTuning;  // the channel whose input is muted by the tuner
+    WsChannels m_bypassedForTuning;  // all that hear the tuned instrument
     WsChannels m_mutedForFeedback;
     FeedbackPanel m_feedbackPanel;
     DelayedCalls m_delayed;

@@ -63,14 +63,18 @@ void WsMixerViewController::updateTuner()
         true, m_channelForTuning->numChannels(), input->index, input->isBus);
 }
 
-// Restores the input even if the setting has changed since; otherwise the instrument would stay silent.
+// Restores the inputs even if the setting has changed since; otherwise the instrument would stay silent.
 void WsMixerViewController::bypassTunedInput(const std::shared_ptr<WsAbstractChannel>& channel)
 {
-    if (const auto former = std::exchange(m_bypassedForTuning, nullptr))
+    for (const auto& former : std::exchange(m_bypassedForTuning, {}))
         former->setBypassingInput(false, WsAbstractChannel::InputBypass::Tuner);
-    if (channel && UserSettings::standard().boolForKey("BypassWhileTuning")) {
-        channel->setBypassingInput(true, WsAbstractChannel::InputBypass::Tuner);
-        m_bypassedForTuning = channel;
+    if (!channel || !UserSettings::standard().boolForKey("BypassWhileTuning"))
+        return;
+    for (const auto& other : m_selectedNode->effectiveChannels()) {
+        if (other->getInputIndex() == channel->getInputIndex()) {
+            other->setBypassingInput(true, WsAbstractChannel::InputBypass::Tuner);
+            m_bypassedForTuning.append(other);
+        }
     }
 }
 

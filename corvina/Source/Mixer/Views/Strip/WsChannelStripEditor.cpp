@@ -51,8 +51,6 @@ enum SendTag { PreTag = -2, PostTag = -3, PostPanTag = -4 };
 WsChannelRoute inputOf(const WsAbstractChannel& channel) { return channel.getInputIndex().value_or(WsChannelRoute()); }
 WsChannelRoute outputOf(const WsAbstractChannel& channel) { return channel.getOutputIndex().value_or(WsChannelRoute()); }
 
-bool areEqual(const WsChannelRoute& a, const WsChannelRoute& b) { return a.index == b.index && a.isBus == b.isBus; }
-
 // Whether two strips have the same source: the same inputs, bus or output of an instrument, or none.
 bool haveSameSource(PNDOCUMENT project, const WsAbstractChannel& a, const WsAbstractChannel& b)
 {
@@ -469,7 +467,7 @@ void WsChannelStripEditor::changeAllOutputIndexes(int tag)
     const auto present = outputOf(*m_currentChannel);
     WsChannels channels;
     for (const auto& channel : m_document->mixerModel()->channels())
-        if (channel->hasAudioOutput() && areEqual(outputOf(*channel), present))
+        if (channel->hasAudioOutput() && outputOf(*channel) == present)
             channels.append(channel);
     setOutputOfChannelsFromTag(channels, tag);
 }
