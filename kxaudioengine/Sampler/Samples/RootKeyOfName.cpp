@@ -1,5 +1,6 @@
 #include "kxaudioengine/Sampler/Samples/RootKeyOfName.h"
 
+#include <algorithm>
 #include <cctype>
 #include <cstdlib>
 #include <string>
@@ -52,20 +53,35 @@ bool beginsWithUnit(std::string_view text)
     return word == "bpm" || word == "bit" || word == "k" || word == "khz";
 }
 
-// The letter of a flat that ends the text, such as "Eb" and "PianoEb", but not "Web".
-std::optional<int> flatAtEnd(std::string_view text)
+// Whether the number at `position` belongs to a time or date at the end of a file's name, as in "18.14.36.aif".
+bool isOfTime(std::string_view name, size_t position)
 {
-    if (!text.ends_with('b') || isLastLetterOfWord(text.substr(0, text.size() - 1)))
+    constexpr const char* characters = "0123456789.";
+    const auto begin = name.find_last_not_of(characters, position) + 1;
+    const auto dotted = name.substr(begin, name.find_first_not_of(characters, position) - begin);
+    return std::ranges::count(dotted, '.') == 3;
+}
+
+// The semitones of a flat or sharp that ends the text, such as "Eb", "PianoEb" and "Gs", but not "Web".
+std::optional<int> flatOrSharpAtEnd(std::string_view text)
+{
+    if (text.size() < 2 || isLastLetterOfWord(text.substr(0, text.size() - 1)))
         return std::nullopt;
-    return text.size() > 1 ? semitoneOf(text[text.size() - 2]) : std::nullopt;
+    const auto letter = semitoneOf(text[text.size() - 2]);
+    if (letter && text.back() == 'b')
+        return *letter - 1;
+    const bool hasSharp = letter && letter != semitoneOf('E') && letter != semitoneOf('B');
+    if (hasSharp && text.back() == 's')
+        return *letter + 1;
+    return std::nullopt;
 }
 
 // Returns the semitones from the octave's C to the note name that ends before an octave number: "C", "C#", "#C", "Db",
-// "C_" or "C ".
+// "Cs", "C_" or "C ".
 std::optional<int> noteBefore(std::string_view text)
 {
-    if (const auto letter = flatAtEnd(text))
-        return *letter - 1;
+    if (const auto semitone = flatOrSharpAtEnd(text))
+        return semitone;
     if (isLastLetterOfWord(text))
         return std::nullopt;
     int sharps = 0;
@@ -115,7 +131,7 @@ std::optional<int> rootKeyOfName(std::string_view name, int position, int lowest
             if (*note < 0 || *note > 127)
                 note.reset();
         }
-        const bool isKey = number >= 21 && number <= 127 && !beginsWithUnit(name.substr(at));
+        const bool isKey = number >= 21 && number <= 127 && !beginsWithUnit(name.substr(at)) && !isOfTime(name, start);
         const auto key = isKey ? std::optional(number) : note;
         if (position > 0 && start == size_t(position) - 1)
             return key;

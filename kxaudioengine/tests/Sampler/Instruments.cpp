@@ -373,6 +373,12 @@ TEST(RootKeys, areReadFromNames)
         {"Cb-2", 0, -1},
         {"Shaker 120 BPM", 0, -1},
         {"Kick 36 24bit 96k", 0, 36},
+        {"Tour 2027-01-01 21.45.36.aif", 0, -1},
+        {"Snare 38.2.wav", 0, 38},
+        {"cello_Gs2_forte.wav", 0, 56},
+        {"As3", 0, 70},
+        {"Gas2", 0, -1},
+        {"CDs2", 0, -1},
     };
     for (const auto& c : cases)
         EXPECT_EQ(rootKeyOfName(c.name, c.position).value_or(-1), c.key) << c.name << " " << c.position;

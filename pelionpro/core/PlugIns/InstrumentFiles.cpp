@@ -156,8 +156,8 @@ std::set<std::string> wordsOf(const std::string& name)
     std::set<std::string> words;
     std::string word;
     const auto end = [&] {
-        const bool isFlat = word.size() == 2 && word[0] <= 'h' && word[1] == 'b';
-        if (word.size() > 1 && !isFlat)
+        const bool isNote = word.size() == 2 && word[0] <= 'h' && (word[1] == 'b' || word[1] == 's');  // "Eb", "Gs"
+        if (word.size() > 1 && !isNote)
             words.insert(word);
         word.clear();
     };
