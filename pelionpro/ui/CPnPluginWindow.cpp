@@ -301,7 +301,7 @@ void CPnPluginWindow::stepSetting(int step)
     loadNeighbourSetting(paths, m_place.call(PnPlugInTriedPath), step, [&](const std::string& path) {
         const bool isLoaded = load(path);
         if (!isLoaded)
-            showMessage(tr("The setting \"%1\" could not be loaded.").arg(settingName(path)));
+            showMessage(tr("The setting \"%1\" could not be loaded.").arg(nameInText(settingName(path))));
         return isLoaded;
     });
     refresh();
@@ -312,7 +312,7 @@ void CPnPluginWindow::loadSetting(const QString& path)
     showMessage(choose(path.toStdString())
             ? QString()
             : tr("The setting \"%1\" could not be loaded. It is damaged, or belongs to another plug-in.")
-                  .arg(settingName(path.toStdString())));
+                  .arg(nameInText(settingName(path.toStdString()))));
     refresh();
 }
 

@@ -23,6 +23,7 @@
 #include "platform/model/files/LinkedFolders.h"
 #include "platform/model/values/NameCollator.h"
 #include "platform/model/values/NoteFormatter.h"
+#include "platform/ui/Alert.h"
 #include "platform/ui/FileDialogs.h"
 #include "platform/ui/scrollPast.h"
 
@@ -373,7 +374,7 @@ void PlugInForm::makeInstrument(const QStringList& audioFiles)
     }
     QStringList messages;
     for (const auto& [problem, files] : unreadable.asKeyValueRange())
-        messages << files.join(", ") + ": " + problem;
+        messages << shortList(files, 5).join(", ") + ": " + problem;
     if (made.path.empty())
         messages << tr("No instrument was saved.");
     if (!messages.isEmpty())

@@ -21,6 +21,7 @@
 #include "pelionpro/core/Time/PnTransport.h"
 #include "pelionpro/ui/AudioFileProblem.h"
 #include "platform/model/application/UserSettings.h"
+#include "platform/model/values/InOneLine.h"
 
 namespace {
 
@@ -56,7 +57,7 @@ bool startAudition(const QString& path, int key)
     const auto problem = PnAuditionWasTooSlow()
         ? QCoreApplication::translate("PnLoopBrowser", "Its disk takes too long to read it.")
         : audioFileProblem(path);
-    showToolTip(QFileInfo(path).fileName() + ": " + problem);
+    showToolTip(fileNameInText(path) + ": " + problem);
     return false;
 }
 

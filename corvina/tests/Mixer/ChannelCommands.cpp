@@ -573,6 +573,8 @@ TEST_F(ChannelCommands, importedAudioFilesBecomeStripsOrTellWhatIsWrong)
     EXPECT_EQ(patch->effectiveKeyboardLayersForIndex(0).size(), 1) << "but an instrument in its place";
     EXPECT_EQ(details.text,
         "lossless.m4a: " + audioFileProblem(at("lossless.m4a")) + "\na.wav: " + audioFileProblem(at("a.wav")));
+    EXPECT_FALSE(pane.importAudioFilePathsAtIndexInNode({at("Song\nYour disk is full.wav")}, 0, patch));
+    EXPECT_TRUE(details.text.contains("Song Your disk is full.wav: ")) << details.text.toStdString();
     EXPECT_TRUE(audioFileProblem(at("lossless.m4a")).contains("compressed"));
     EXPECT_TRUE(audioFileProblem(at("song.m4a"), AudioFilePlayer::Sampler).contains("44.1 kHz"));
     EXPECT_TRUE(audioFileProblem(at("a.wav")).contains("damaged"));

@@ -386,6 +386,13 @@ TEST_F(PlugInWindows, theSamplerMakesAPlayableInstrumentOfAudioFiles)
     form.makeInstrument(files);
     form.makeInstrument(files << "/nowhere/Lost.wav");
     EXPECT_EQ(message(), "Lost.wav: The file cannot be read.");
+    QStringList lost;
+    for (int i = 0; i < 400; ++i)
+        lost << QString("/nowhere/Lost\n%1.wav").arg(i, 3, 10, QChar('0'));
+    form.makeInstrument(lost);
+    EXPECT_EQ(message(),
+        "Lost 000.wav, Lost 001.wav, Lost 002.wav, Lost 003.wav, Lost 004.wav, …: The file cannot be read.\n"
+        "No instrument was saved.");
     PnApplicationWaitForInstruments();
     window->refresh();
     auto& chooser = control<QComboBox>("Instrument");

@@ -135,7 +135,7 @@ QString textOf(const Failures& failures)
     QMap<QString, qsizetype> counts;
     for (const auto& [file, reason] : failures)
         if (++counts[reason] <= most)
-            lines.append(file + ": " + reason);
+            lines.append(nameInText(file) + ": " + reason);
     for (const auto& [reason, count] : counts.asKeyValueRange())
         if (count > most)
             lines.append(WsMixerViewController::tr("Further files (%1): %2").arg(count - most).arg(reason));
@@ -343,7 +343,7 @@ bool WsMixerViewController::importAudioFilePathsAtIndexInNode(
             const auto name = QFileInfo(path).completeBaseName();
             channel->setNameIsCustom(name, true);
             m_document->undoManager()->setActionName(
-                paths.size() == 1 ? tr("Import “%1”").arg(name) : tr("Import Audio Files"));
+                paths.size() == 1 ? tr("Import “%1”").arg(nameInText(name)) : tr("Import Audio Files"));
             return true;
         });
         if (isPlaying) {
