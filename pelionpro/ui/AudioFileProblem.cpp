@@ -1,6 +1,7 @@
 #include "pelionpro/ui/AudioFileProblem.h"
 
 #include <QCoreApplication>
+#include <QFile>
 #include <QFileInfo>
 
 #include "kxfiles/Source/CAudioFileIO.h"
@@ -15,6 +16,14 @@ namespace {
 struct AudioFileProblem {
     Q_DECLARE_TR_FUNCTIONS(AudioFileProblem)
 };
+
+// Files are only read as MPEG-4 if their names say so. Many converters call them ".mp3".
+bool isMovieWithAnotherName(const QString& path)
+{
+    QFile file(path);
+    return !QStringList {"m4a", "mp4"}.contains(QFileInfo(path).suffix(), Qt::CaseInsensitive)
+        && file.open(QIODevice::ReadOnly) && file.read(8).endsWith("ftyp");
+}
 
 }  // namespace
 
@@ -46,7 +55,10 @@ QString audioFileProblem(const QString& path, AudioFilePlayer player)
     case XStreamRefusal::BitRate: return AudioFileProblem::tr("It is compressed too much: its bit rate is too low.");
     case XStreamRefusal::UnknownLength:
         return AudioFileProblem::tr("It does not say exactly how long it is. Convert it to a WAVE file.");
-    default: return AudioFileProblem::tr("It is damaged, or not a WAV, AIFF, CAF, MP3, AAC, M4A or MP4 file.");
+    default:
+        if (isMovieWithAnotherName(path))
+            return AudioFileProblem::tr("It is an M4A file. Change the end of its name to \".m4a\".");
+        return AudioFileProblem::tr("It is damaged, or not a WAV, AIFF, CAF, MP3, AAC, M4A or MP4 file.");
     }
 }
 

@@ -8,6 +8,7 @@
 #include <chrono>
 #include <filesystem>
 
+#include "platform/base/MountTable.h"
 #include "platform/model/files/DiskWork.h"
 
 namespace fs = std::filesystem;
@@ -29,6 +30,19 @@ void forgetFolderThatHangs()
     const auto folder = settings.value(key).toUrl().toLocalFile();
     if (!folder.isEmpty() && !doesDiskAnswer(folder))
         settings.setValue(key, QUrl::fromLocalFile(QDir::homePath()).toString());
+}
+
+// Qt's own dialogs would only show a USB stick in the folder where the system mounts it.
+void listDisks(QFileDialog& dialog)
+{
+    const auto places = dialog.sidebarUrls();
+    auto all = places;
+    for (const auto& root : rootsOfDisks())
+        if (serverOn(root).empty())  // a server could hang
+            all.append(QUrl::fromLocalFile(QString::fromStdString(root)));
+    dialog.setSidebarUrls(all);
+    // Qt keeps the list for the next dialog of any program.
+    QObject::connect(&dialog, &QDialog::finished, &dialog, [&dialog, places] { dialog.setSidebarUrls(places); });
 }
 
 QMimeType typeByName(const QFileInfo& file)
@@ -53,11 +67,12 @@ QString IconsByName::type(const QFileInfo& file) const
     return file.isDir() ? QFileIconProvider::type(file) : typeByName(file).comment();
 }
 
-void useIconsByName(QFileDialog& dialog)
+void prepare(QFileDialog& dialog)
 {
     static auto& icons = *new IconsByName;  // never destroyed: a dialog whose disk hangs outlives the program's end
     if (!dynamic_cast<const IconsByName*>(dialog.iconProvider()))
         dialog.setIconProvider(&icons);
+    listDisks(dialog);
 }
 
 void Deleter::operator()(QFileDialog* dialog) const
@@ -91,7 +106,7 @@ QString startOf(const QString& folder)
 
 void open(QFileDialog* dialog)
 {
-    useIconsByName(*dialog);
+    prepare(*dialog);
     QObject::connect(
         dialog, &QDialog::finished, dialog, [dialog] { Deleter()(dialog); }, Qt::QueuedConnection);
     dialog->open();

@@ -27,14 +27,14 @@ public:
     QString type(const QFileInfo& file) const override;
 };
 
-// Has the dialog use them, unless it already has some that derive from them.
-void useIconsByName(QFileDialog& dialog);
+// Has the dialog use these icons, unless it already has some that derive from them, and list USB sticks at its side.
+void prepare(QFileDialog& dialog);
 
 template <typename Dialog, typename... Arguments>
 std::unique_ptr<Dialog, Deleter> make(Arguments&&... arguments)
 {
     std::unique_ptr<Dialog, Deleter> dialog(new Dialog(std::forward<Arguments>(arguments)...));
-    useIconsByName(*dialog);
+    prepare(*dialog);
     return dialog;
 }
 

@@ -561,7 +561,8 @@ TEST_F(ChannelCommands, importedAudioFilesBecomeStripsOrTellWhatIsWrong)
     const auto at = [&](const char* name) { return QString::fromStdString(folder.path() / name); };
     outputOf("cd " + folder.path().string()
         + " && ffmpeg -v error -f lavfi -i sine=d=1 -ac 2 -b:a 128k -ar 48000 song.m4a -c:a alac lossless.m4a "
-          "-c:a pcm_alaw phone.wav -c:a pcm_f64le long.wav; echo no > a.wav; sox -n -r 8000 empty.wav trim 0 0");
+          "-c:a pcm_alaw phone.wav -c:a pcm_f64le long.wav; echo no > a.wav; sox -n -r 8000 empty.wav trim 0 0; cp "
+          "song.m4a song.mp3");
     const AlertAnswer answer("OK");
     const Details details;
     EXPECT_TRUE(pane.importAudioFilePathsAtIndexInNode({at("song.m4a"), at("lossless.m4a"), at("a.wav")}, 0, patch));
@@ -578,6 +579,7 @@ TEST_F(ChannelCommands, importedAudioFilesBecomeStripsOrTellWhatIsWrong)
     EXPECT_TRUE(audioFileProblem(at("lossless.m4a")).contains("compressed"));
     EXPECT_TRUE(audioFileProblem(at("song.m4a"), AudioFilePlayer::Sampler).contains("44.1 kHz"));
     EXPECT_TRUE(audioFileProblem(at("a.wav")).contains("damaged"));
+    EXPECT_TRUE(audioFileProblem(at("song.mp3")).contains("\".m4a\""));
     for (const auto* name : {"phone.wav", "long.wav"})
         EXPECT_TRUE(audioFileProblem(at(name)).contains("Convert it")) << name;
     EXPECT_TRUE(audioFileProblem(at("empty.wav")).contains("no sound"));

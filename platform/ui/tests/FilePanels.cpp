@@ -1,6 +1,10 @@
 #include "platform/ui/FilePanels.h"
 
 #include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/mount.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <QApplication>
 #include <QDialog>
@@ -200,6 +204,31 @@ TEST(FilePanels, tellWhatBecomesOfThatWhichIsReplaced)
     ASSERT_EQ(answer.details().size(), 2);
     EXPECT_TRUE(answer.details()[0].contains("trash"));
     EXPECT_TRUE(answer.details()[1].contains("deletes"));
+}
+
+// Returns 0 if a dialog lists the stick, and does not leave it to the dialogs of other programs; also if nothing can be
+// mounted here.
+int isStickMissed()
+{
+    const char* const stick = "/mnt/Stick";
+    if (::unshare(CLONE_NEWNS) != 0 || ::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0
+        || ::mount("disks", "/mnt", "tmpfs", 0, nullptr) != 0 || ::mkdir(stick, 0777) != 0
+        || ::mount("stick", stick, "tmpfs", 0, nullptr) != 0)
+        return 0;
+    const auto isListed = [&](const QFileDialog& dialog) {
+        return dialog.sidebarUrls().contains(QUrl::fromLocalFile(stick));
+    };
+    auto dialog = fileDialogs::make<QFileDialog>();
+    const bool isThere = isListed(*dialog);
+    dialog->reject();
+    dialog.reset();
+    return !isThere + isListed(QFileDialog());
+}
+
+TEST(FilePanels, listTheSticksThatArePluggedIn)
+{
+    GTEST_FLAG_SET(death_test_style, "threadsafe");  // in a process that does not know the mounted disks yet
+    EXPECT_EXIT(_exit(isStickMissed()), testing::ExitedWithCode(0), "");
 }
 
 TEST(FilePanels, closeWhileTheServerOfTheirFolderHangs)
