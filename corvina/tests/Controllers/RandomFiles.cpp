@@ -161,7 +161,7 @@ private:
     {
         return std::ranges::any_of(m_formerPlaces, [&](const auto& former) { return isWithin(path, former); });
     }
-    void move(const fs::path& from, const fs::path& to)
+    void move(const fs::path from, const fs::path& to)  // a copy, as song.path changes
     {
         const auto isAt = [](const fs::path& place) {
             return [&](const auto& item) { return isWithin(item.path, place); };
@@ -174,7 +174,6 @@ private:
         note("move ", from, " to ", to);
         fs::create_directories(to.parent_path());
         fs::rename(from, to);
-        m_formerPlaces.insert(from);
         const auto follow = [&](fs::path& path) {
             if (isWithin(path, from))
                 path = path == from ? to : to / path.lexically_relative(from);
@@ -190,12 +189,18 @@ private:
             if (!song.isInTrash)
                 follow(song.path);
         }
+        for (auto place : std::set(m_formerPlaces)) {
+            follow(place);
+            m_formerPlaces.insert(place);
+        }
+        m_formerPlaces.insert(from);
     }
     fs::path placeInTrash(const Song& song) const { return m_trash / std::to_string(song.size); }
     void throwAway(Song& song)
     {
         note("delete ", song.path);
         fs::rename(song.path, placeInTrash(song));
+        m_formerPlaces.insert(song.path);
         song.isInTrash = true;
     }
     void putBack(Song& song)
@@ -248,7 +253,8 @@ private:
     void saveAs(Concert& concert, const fs::path& path, bool isProject)
     {
         constexpr size_t mostConcerts = 5;
-        if (fs::exists(path) || isFormerPlace(path) || m_concerts.size() == mostConcerts)
+        const auto isBeside = [&](const auto& other) { return other.path.parent_path() == path.parent_path(); };
+        if (std::ranges::any_of(m_concerts, isBeside) || isFormerPlace(path) || m_concerts.size() == mostConcerts)
             return;
         note(concert.path, isProject ? " becomes a project elsewhere" : " is saved elsewhere");
         if (!concert.path.empty())
