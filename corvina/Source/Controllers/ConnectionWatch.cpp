@@ -20,11 +20,12 @@ QStringList missing()
     return missingThings::connectionsOf(*document) + missingThings::metronomeOf(*document, 0);
 }
 
-// What is missing, without the patches that use it: those can change.
+// What is missing, without the patches that use it: those can change. Once the stage has another keyboard, the missing
+// one can still be the "MIDI controller" of a pedal. So a device is known by its name alone.
 QString thingIn(const QString& sentence)
 {
     const auto thing = sentence.section(": ", 0, 0);
-    return thing.endsWith('.') ? thing.chopped(1) : thing;
+    return (thing.endsWith('.') ? thing.chopped(1) : thing).mid(std::max(thing.indexOf('"'), qsizetype(0)));
 }
 
 bool tellsOf(const QStringList& sentences, const QString& thing)

@@ -1290,7 +1290,8 @@ TEST_F(Concerts, nameWhatGoesMissingUnderThem)
     const auto end = qScopeGuard([] { WsMIDISetPorts(nullptr); });
     bool isServerReady = false;
     const ConnectionWatch watch([&] { return isServerReady; });
-    auto& setup = *newConcert().hardwareSetup();
+    auto& document = newConcert();
+    auto& setup = *document.hardwareSetup();
     const AlertAnswer answer("OK");
     const auto change = [] { NotificationCenter::defaultCenter().post(MIDIConfChangedNotification); };
     // As if it had been there before.
@@ -1304,6 +1305,16 @@ TEST_F(Concerts, nameWhatGoesMissingUnderThem)
     EXPECT_TRUE(answer.messages().value(0).startsWith("The keyboard \"Keys\" is not connected: Electric Piano"));
     change();
     EXPECT_TRUE(staysTrue([&] { return answer.messages().size() == 1; }, std::chrono::seconds(4))) << "once";
+
+    for (const Key& keyboard : setup.keyboardIdentities())
+        setup.setPluginIdentityForController(
+            keyboard, WsController(WsMIDIPortReference::all(), 0, 0, WsController::KeyboardRange));
+    document.concert()->setMidiClockPort(keys);
+    document.concert()->setFollowMIDITempo(true);
+    ASSERT_EQ(missingThings::connectionsOf(document), QStringList("The MIDI controller \"Keys\" is not connected."));
+    change();
+    EXPECT_TRUE(staysTrue([&] { return answer.messages().size() == 1; }, std::chrono::seconds(4)))
+        << "the stage has another keyboard, but the missing one still has another task";
 }
 
 TEST_F(Concerts, nameTheMissingDeviceThatGivesTheTempo)
