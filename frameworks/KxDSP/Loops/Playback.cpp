@@ -486,14 +486,14 @@ void Playback::wantStart()
 }
 
 // A clock that this song does not lead does not take its beat, so the song goes back to the beginning of the bar in
-// which it stands. If the clock's bar has just begun, the song leaves out as much.
+// which it stands. If the clock's bar began audibly earlier, the song leaves out as much.
 void Playback::goToBar(const KxDSPSongPosition& now)
 {
     constexpr double almostThere = 0.02;  // in bars
     const double seconds = now.beatsPerBar / now.beatsPerSecond();
     const double bars = double(m_rest) / sampleRate() / seconds;
     const auto bar = std::llround(std::floor(bars + almostThere) * seconds * sampleRate());
-    m_rest = std::max<int64_t>(placeInSong(bar, now), 0);
+    m_rest = std::max<int64_t>(bar + wayToSong(bar, 0, true, now), 0);
 }
 
 void Playback::start(int32_t position)

@@ -872,6 +872,24 @@ TEST(SongTime, beginsWithTheOutsideClockThatHasJustStarted)
     EXPECT_LT(band.beatsOfSongs.front().frame, 0.6 * kRate);
 }
 
+// Clocks arrive a little early or late. The first drum hit of a song must be as loud as the others.
+TEST(SongTime, beginsWithTheFirstSampleOnTheBarOfAnOutsideClock)
+{
+    for (const double tempo : {123.9, 124.1}) {
+        Band band;
+        band.songs.push_back(std::make_unique<Song>(band.transport, 124));
+        DrumMachine machine(band, 124);
+        machine.start();
+        machine.play(1.2);
+        band.songs.front()->set(Playback::Play, 1);
+        machine.play(0.1);
+        machine.setTempo(tempo);
+        machine.play(2);
+        ASSERT_FALSE(band.beatsOfSongs.empty());
+        EXPECT_TRUE(band.beatsOfSongs.front().isFirst) << tempo;
+    }
+}
+
 TEST(SongTime, isThatOfAnOutsideClock)
 {
     Band band;
