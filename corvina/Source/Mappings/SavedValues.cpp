@@ -61,10 +61,10 @@ std::shared_ptr<WsCorvinaEngine> engineOf(const WsParameterMapping& mapping)
 int32_t valueToSave(const WsParameterMapping& mapping)
 {
     const auto engine = engineOf(mapping);
-    if (engine && mapping.hasSavedValue() && engine->mappingEngine().isSetByPedal(mapping))
-        return mapping.savedValue();
     const auto lent = engine ? engine->mappingEngine().lentValueOf(mapping) : std::nullopt;
-    return lent.value_or(mapping.currentValueToSave());
+    const int32_t value = lent.value_or(mapping.currentValueToSave());
+    const bool isSetByPedal = engine && engine->mappingEngine().isSetByPedal(mapping);
+    return isSetByPedal ? std::max(value, mapping.savedValue()) : value;
 }
 
 enum class Edit { OfPlayedPatch, OfAllPatches };

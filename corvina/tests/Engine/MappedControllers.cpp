@@ -1916,6 +1916,10 @@ TEST_F(MappedControllers, aPatchIsSavedWithTheExpressionOfTheScreenNotOfThePedal
         savedValues::saveAll(*patch);
         EXPECT_EQ(swell->savedValue(), value) << "or it would be silent next time, if there is no pedal";
     }
+    turn(midi::Expression, 110);
+    deliver();
+    savedValues::saveAll(*patch);
+    EXPECT_EQ(swell->savedValue(), 110) << "or a patch that was once saved as silent would stay so";
 }
 
 TEST_F(MappedControllers, everyPatchBeginsWhereTheExpressionPedalStandsAlsoIfThePedalHasMappings)
