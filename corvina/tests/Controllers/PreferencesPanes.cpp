@@ -190,6 +190,17 @@ TEST_F(PreferencesPanes, keepADeviceThatIsAwayAsTheUsersChoice)
     EXPECT_TRUE(eventually([] { return PnAudioGetNumOutputs() == 6; }, [] { PnApplicationIdle(nullptr); }));
 }
 
+TEST_F(PreferencesPanes, chooseTheDeviceThatPlaysInPlaceOfAMissingOne)
+{
+    begin("Box at Home");
+    WsPreferencesAudio pane;
+    pane.awakeFromNib();
+    EXPECT_EQ(popUp(pane, "Output Device").currentText(), "Stage Box");
+    choose(popUp(pane, "Output Device"), "Stage Box");
+    pane.removeFromWindow();
+    EXPECT_EQ(settings.stringForKey("OutputAudioDriverName"), "Stage Box");
+}
+
 TEST_F(PreferencesPanes, keepADeviceThatIsAwayThoughAnEqualOneHasItsName)
 {
     box->hardware = "S1";

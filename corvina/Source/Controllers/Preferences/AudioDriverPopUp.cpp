@@ -86,7 +86,5 @@ void AudioDriverPopUp::selectActiveDriver(bool isChosenByUser)
 bool AudioDriverPopUp::differsFromActiveDriver() const
 {
     const int selected = selectedDriver();
-    if (selected < 0)
-        return storedName() != selectedName();
-    return storedName() == systemDefault || PnAudioGetActiveDriver(m_side).next != selected;
+    return storedName() != selectedName() || (selected >= 0 && PnAudioGetActiveDriver(m_side).next != selected);
 }
