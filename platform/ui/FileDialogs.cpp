@@ -36,13 +36,19 @@ void forgetFolderThatHangs()
 void listDisks(QFileDialog& dialog)
 {
     const auto places = dialog.sidebarUrls();
-    auto all = places;
-    for (const auto& root : rootsOfDisks())
-        if (serverOn(root).empty())  // a server could hang
-            all.append(QUrl::fromLocalFile(QString::fromStdString(root)));
-    dialog.setSidebarUrls(all);
-    // Qt keeps the list for the next dialog of any program.
-    QObject::connect(&dialog, &QDialog::finished, &dialog, [&dialog, places] { dialog.setSidebarUrls(places); });
+    QList<QUrl> disks;
+    for (const auto& root : rootsOfDisks()) {
+        const auto disk = QUrl::fromLocalFile(QString::fromStdString(root));
+        if (!places.contains(disk) && serverOn(root).empty())  // a server could hang
+            disks.append(disk);
+    }
+    dialog.setSidebarUrls(places + disks);
+    // Qt keeps the list, to which the user may have added folders, for the next dialog of any program.
+    QObject::connect(&dialog, &QDialog::finished, &dialog, [&dialog, disks] {
+        auto kept = dialog.sidebarUrls();
+        kept.removeIf([&](const QUrl& url) { return disks.contains(url); });
+        dialog.setSidebarUrls(kept);
+    });
 }
 
 QMimeType typeByName(const QFileInfo& file)

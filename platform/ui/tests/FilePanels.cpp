@@ -231,6 +231,17 @@ TEST(FilePanels, listTheSticksThatArePluggedIn)
     EXPECT_EXIT(_exit(isStickMissed()), testing::ExitedWithCode(0), "");
 }
 
+TEST(FilePanels, keepTheFoldersThatTheUserAddsToTheirList)
+{
+    const TemporaryFolder folder;
+    const auto songs = QUrl::fromLocalFile(QString::fromStdString(folder.path().string()));
+    auto dialog = fileDialogs::make<QFileDialog>();
+    dialog->setSidebarUrls(dialog->sidebarUrls() << songs);  // as by a drag
+    dialog->reject();
+    dialog.reset();
+    EXPECT_TRUE(QFileDialog().sidebarUrls().contains(songs));
+}
+
 TEST(FilePanels, closeWhileTheServerOfTheirFolderHangs)
 {
     const TemporaryFolder folder;
