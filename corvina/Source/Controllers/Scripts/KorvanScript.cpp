@@ -237,9 +237,8 @@ std::optional<korvanScript::Script> korvanScript::allowedScript(const QString& p
         names.size() == 1 ? tr("The concert \"%1\" wants to run the script \"%2\".").arg(concert, names.first())
                           : tr("The concert \"%1\" wants to run these scripts: %2.")
                                 .arg(concert, shortList(names, mostNamedScripts).join(", ")),
-        names.size() == 1
-            ? tr("It is not one of your own scripts. Run it only if you trust whoever made the concert.")
-            : tr("They are none of your own scripts. Run them only if you trust whoever made the concert."));
+        names.size() == 1 ? tr("It is not one of your own scripts. Run it only if you trust whoever made it.")
+                          : tr("They are none of your own scripts. Run them only if you trust whoever made them."));
     question.setButtons(tr("Don't Run"), {}, tr("Run"));  // Escape selects "Don't Run"
     showStageMessage(question, [prints](Alert::Answer answer) {
         QStringList allowed;
