@@ -53,6 +53,7 @@ enum Controller : uint8_t {
     SoftPedal = 67,
     Legato = 68,
     Hold2 = 69,
+    VelocityExtension = 88,  // comes before the note that it belongs to
     DataIncrement = 96,
     DataDecrement = 97,
 

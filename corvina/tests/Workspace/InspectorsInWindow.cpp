@@ -1009,6 +1009,12 @@ TEST_F(InspectorsInWindow, aPedalStaysLearnedWhileTheUserPlaysOn)
     learning().setLearnModeEnabled(true);
     EXPECT_NE(receive(0x90, 60, 100), midi::Sustain) << "Learn was clicked for it";
     learning().setLearnModeEnabled(false);
+    learning().setLearnModeEnabled(true);
+    for (const uint8_t status : {0x90, 0x80}) {
+        receive(0xB0, midi::VelocityExtension, 50);
+        EXPECT_LT(receive(status, 60, 100), 0) << "this keyboard sends the velocity in two messages";
+    }
+    learning().setLearnModeEnabled(false);
 }
 
 TEST_F(InspectorsInWindow, escapeTakesBackAParameterThatWasMovedSeveralTimes)

@@ -21,6 +21,7 @@
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "pelionpro/core/Strips/PnEvent.h"
+#include "platform/midi/Midi.h"
 #include "platform/model/observing/NotificationCenter.h"
 #include "platform/ui/Alert.h"
 
@@ -229,9 +230,10 @@ void WsLearnController::learn(const std::function<void()>& change, const std::op
     auto* undo = document().undoManager();
     const auto before = ties();
     // The user may play on while Learn is still on: a key does not replace the pedal or knob that was moved, unless
-    // that was undone.
+    // that was undone. The velocity extension is part of the key itself.
     const bool hasLearnedPedal = !m_learnedSteps.empty() && m_learnedSteps.back().ties.control == before.control
         && m_learnedSteps.back().controller && m_learnedSteps.back().controller->controllerID() >= 0
+        && m_learnedSteps.back().controller->controllerID() != midi::VelocityExtension
         && m_learnedSteps.back().controller == before.controller;
     if (hasLearnedPedal && controller && controller->type() == WsController::Note)
         return;
