@@ -707,9 +707,12 @@ TEST_F(Concerts, stayClosedWhenTheirFolderHasGoneOrIsAnotherOne)
                     ASSERT_TRUE(concert->readFromAutosavedConcert(autosavedConcerts().first(), false));
                 const AlertAnswer answer(isReplaced ? "Replace" : "Save");
                 concert->saveDocument();
-                EXPECT_EQ(answer.messages().size(), 1) << when;
+                // The concert is found in its renamed folder, which is as closed as before.
+                const bool isFollowed = closed == own && !isCrashed && !isReplaced;
+                EXPECT_EQ(answer.messages().size(), isFollowed ? 0 : 1) << when;
+                EXPECT_EQ(fs::exists(place), !isFollowed) << when;
                 for (const auto& item : {place, place / "pelionData"})
-                    EXPECT_EQ(fs::status(item).permissions() & ofOthers, fs::perms::none) << when;
+                    EXPECT_TRUE(isFollowed || (fs::status(item).permissions() & ofOthers) == fs::perms::none) << when;
                 concert->close();
                 QThreadPool::globalInstance()->waitForDone();
                 fs::remove_all(closed);
