@@ -43,13 +43,18 @@ TEST_F(TunedInputs, areMutedInAllChannelStripsOfTheInstrument)
 {
     setSetting("BypassWhileTuning", true);
     const auto amplifier = addGuitar(patch), frontOfHouse = addGuitar(patch), shared = addGuitar(document.concert());
-    const auto voice = addGuitar(patch);
-    voice->setInputIndexIsBus(1, false);
+    const auto voice = addGuitar(patch), keyboard = addGuitar(patch);
+    for (const auto& strip : {amplifier, frontOfHouse, shared, keyboard})
+        strip->setInputIndexIsBus(1, false);
+    for (const auto& strip : {amplifier, frontOfHouse, shared})
+        strip->setNumChannels(1);  // input 2
+    keyboard->setNumChannels(2);   // inputs 3 and 4
     for (const bool isOn : {true, false}) {
         EXPECT_TRUE(pane.setTunerEnabled(isOn));
         for (const auto& strip : {amplifier, frontOfHouse, shared})
             EXPECT_EQ(strip->isBypassingInput(), isOn);
         EXPECT_FALSE(voice->isBypassingInput());
+        EXPECT_FALSE(keyboard->isBypassingInput());
     }
 }
 

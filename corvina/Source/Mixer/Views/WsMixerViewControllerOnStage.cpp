@@ -71,7 +71,8 @@ void WsMixerViewController::bypassTunedInput(const std::shared_ptr<WsAbstractCha
     if (!channel || !UserSettings::standard().boolForKey("BypassWhileTuning"))
         return;
     for (const auto& other : m_selectedNode->effectiveChannels()) {
-        if (other->getInputIndex() == channel->getInputIndex()) {
+        // Input i of the device is a different one for mono and for stereo.
+        if (other->getInputIndex() == channel->getInputIndex() && other->numChannels() == channel->numChannels()) {
             other->setBypassingInput(true, WsAbstractChannel::InputBypass::Tuner);
             m_bypassedForTuning.append(other);
         }
