@@ -344,9 +344,9 @@ bool MidiLayer::endPort(WsMIDIPortReference port)
 void MidiLayer::arrive(WsMIDIPortReference port, MidiInput& source, const CEv& event)
 {
     if (event.isChannelMessage()) {
-        if (event.isNoteOn() || source.use == MIDIInputUse::Held)
+        if (event.isNoteOn())
             source.use = MIDIInputUse::Keys;
-        else if (source.use == MIDIInputUse::None)
+        else if (source.use != MIDIInputUse::Keys)
             source.use = MIDIInputUse::Controls;
         if (event.isNoteOn() && source.mayReplace && source.mayReplace.exchange(false))
             forgetDevicesReplacedBy(source);

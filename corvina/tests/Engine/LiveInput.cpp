@@ -267,6 +267,10 @@ TEST_F(LiveInput, fullScreenMakesWayForAnUnpluggedKeyboardUntilItIsBack)
     const auto changesTo = [&](WsWindowMode mode) { return eventually([&] { return window->windowMode() == mode; }); };
     TimedDesk pedals(server.name(), "Pedals");  // nobody can play on with these alone
     ASSERT_TRUE(isHeard(pedals, *piano, [] {}));
+    pedals.play({{0, {0xB0, 64, 127}}});
+    ASSERT_TRUE(eventually([&] { return isHolding(); }));
+    pedals.jiggleCable();
+    ASSERT_TRUE(isHeard(pedals, *piano, [] {}));
     window->setWindowMode(WsWindowMode::FullScreen);
     desk.reset();
     ASSERT_TRUE(changesTo(WsWindowMode::Perform));
