@@ -6,6 +6,7 @@
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "pelionpro/core/Engine/PnAudio.h"
+#include "pelionpro/core/Strips/PnStrip.h"
 #include "platform/model/application/UserSettings.h"
 
 namespace {
@@ -29,6 +30,15 @@ bool deviceRoutes::hasOutput(const WsAbstractChannel& channel)
     const auto output = channel.getOutputIndex();
     const int available = channel.document()->mixerModel()->numOutputs();  // 0 without a sound server
     return !output || output->isBus || available == 0 || output->index < available;
+}
+
+bool deviceRoutes::haveSameSource(const WsAbstractChannel& one, const WsAbstractChannel& other)
+{
+    PNDOCUMENT project = one.document()->pelionDocument();
+    const auto source = PnStripGetInput(project, one.instID());
+    // Input i of the device is a different one for mono and for stereo.
+    return source == PnStripGetInput(project, other.instID())
+        && (source.kind != PnStripInput::DeviceInputs || one.numChannels() == other.numChannels());
 }
 
 QString deviceRoutes::inputName(const WsAbstractChannel& channel)

@@ -14,6 +14,9 @@ namespace deviceRoutes {
 bool hasInput(const WsAbstractChannel& channel);
 bool hasOutput(const WsAbstractChannel& channel);
 
+// Whether two channels have the same source: the same inputs, bus or output of an instrument, or none.
+bool haveSameSource(const WsAbstractChannel& one, const WsAbstractChannel& other);
+
 // Such as "Input 3" and "Output 5-6". Also for buses.
 QString inputName(const WsAbstractChannel& channel);
 QString outputName(const WsAbstractChannel& channel);

@@ -7,6 +7,7 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/MappingEvents.h"
 #include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
+#include "corvina/Source/Mixer/Models/DeviceRoutes.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
@@ -71,8 +72,7 @@ void WsMixerViewController::bypassTunedInput(const std::shared_ptr<WsAbstractCha
     if (!channel || !UserSettings::standard().boolForKey("BypassWhileTuning"))
         return;
     for (const auto& other : m_selectedNode->effectiveChannels()) {
-        // Input i of the device is a different one for mono and for stereo.
-        if (other->getInputIndex() == channel->getInputIndex() && other->numChannels() == channel->numChannels()) {
+        if (deviceRoutes::haveSameSource(*other, *channel)) {
             other->setBypassingInput(true, WsAbstractChannel::InputBypass::Tuner);
             m_bypassedForTuning.append(other);
         }

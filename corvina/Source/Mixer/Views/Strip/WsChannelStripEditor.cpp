@@ -51,15 +51,6 @@ enum SendTag { PreTag = -2, PostTag = -3, PostPanTag = -4 };
 WsChannelRoute inputOf(const WsAbstractChannel& channel) { return channel.getInputIndex().value_or(WsChannelRoute()); }
 WsChannelRoute outputOf(const WsAbstractChannel& channel) { return channel.getOutputIndex().value_or(WsChannelRoute()); }
 
-// Whether two strips have the same source: the same inputs, bus or output of an instrument, or none.
-bool haveSameSource(PNDOCUMENT project, const WsAbstractChannel& a, const WsAbstractChannel& b)
-{
-    const auto source = PnStripGetInput(project, a.instID());
-    // Input i of the device is a different one for mono and for stereo.
-    return source == PnStripGetInput(project, b.instID())
-        && (source.kind != PnStripInput::DeviceInputs || a.numChannels() == b.numChannels());
-}
-
 // The buses that the strip feeds with its output and sends.
 QList<qint32> busesFedBy(const WsAbstractChannel& channel)
 {
@@ -456,7 +447,7 @@ void WsChannelStripEditor::changeAllInputIndexes(int tag)
     for (const auto& channel : m_document->mixerModel()->channels()) {
         const bool fits = whoCanHear(input)(channel->type())
             && (!isOfDevice || channel->numChannels() == m_currentChannel->numChannels());
-        if (fits && haveSameSource(m_document->pelionDocument(), *channel, *m_currentChannel))
+        if (fits && deviceRoutes::haveSameSource(*channel, *m_currentChannel))
             channels.append(channel);
     }
     setInputOfChannelsFromTag(channels, tag);
