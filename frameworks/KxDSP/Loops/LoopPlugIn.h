@@ -74,7 +74,7 @@ protected:
     // Starts a count-in of one bar, on the next bar if the song is playing. With `leads`, or if the song is stopped, it
     // counts up to this beat of the song.
     void beginCountIn(int32_t position, bool leads, double beats);
-    // Starts on the next bar, or at once if a bar has just begun.
+    // Starts on the next bar, or at once if a bar has just begun. With a count-in, that bar is counted.
     void waitForBar(int32_t position);
     // Whether the song has started or jumped since the last call.
     bool songHasJumped(const KxDSPSongPosition& song) { return std::exchange(m_jumpsOfSong, song.jumps) != song.jumps; }

@@ -52,6 +52,17 @@ std::optional<WsController> holderOf(const Control& control)
     return holder;
 }
 
+bool drives(const Control& control, const Target& target)
+{
+    return std::ranges::count(control.records, target, &Record::target) > 0;
+}
+
+// For a value that is set without its control, which another node may use otherwise.
+Record recordOf(const Drivers::Driver& driver, const Target& target)
+{
+    return {{driver.owner, driver.parameter, driver.identity, 0, 0}, driver.parameter, target};
+}
+
 struct Source {
     std::shared_ptr<WsNodeEngine> owner;
     std::shared_ptr<WsParameterMapping> mapping;
@@ -250,10 +261,8 @@ std::vector<std::shared_ptr<WsParameterMapping>> drivenByOwner(const Control& co
 {
     std::vector<std::shared_ptr<WsParameterMapping>> driven;
     for (const auto& record : control.records) {
-        const bool isTakenOver = std::ranges::any_of(table.controls(), [&](const auto& other) {
-            return isInside(other->owner, control.owner)
-                && std::ranges::count(other->records, record.target, &Record::target) > 0;
-        });
+        const bool isTakenOver = std::ranges::any_of(table.controls(),
+            [&](const auto& other) { return isInside(other->owner, control.owner) && drives(*other, record.target); });
         driven.push_back(canBeRestored(record) && !isButtonOfLoop(record) && !isTakenOver ? record.parameter : nullptr);
     }
     return driven;
@@ -426,7 +435,7 @@ void MappingEngine::restoreOverridden(const Table& table, const Drivers& drivers
 {
     for (const auto& [target, all] : drivers.all()) {
         const auto& [owner, identity, parameter] = all.front();
-        const Record record {{owner, parameter, identity, 0, 0}, parameter, target};
+        const auto record = recordOf(all.front(), target);
         const auto* control = table.controlWithIdentity(identity);
         const bool isOverridden = control && control->owner != owner;
         if (!isOverridden || !contains(entered, owner) || !canBeRestored(record) || isButtonOfLoop(record)
@@ -437,7 +446,7 @@ void MappingEngine::restoreOverridden(const Table& table, const Drivers& drivers
             lend(around.owner, target, saved < 0 ? around.parameter->currentValueToSave() : saved);
         }
         lendFromStrip(target, drivers);
-        giveBack(target, [&] { send(record, record.parameter->savedValue(), std::nullopt); });
+        giveBack(target, [&] { send(record, parameter->savedValue(), std::nullopt); });
     }
 }
 
@@ -469,7 +478,7 @@ void MappingEngine::lendToNewMappings(const Table& table, const Table& former, b
         for (const auto& record : control->records) {
             // A song or loop that is stopped here must not start by itself in the next patch.
             if (record.target.kind != Target::Kind::Parameter || !canBeRestored(record) || isButtonOfLoop(record)
-                || (isSame && std::ranges::count(before->records, record.target, &Record::target) > 0))
+                || (isSame && drives(*before, record.target)))
                 continue;
             if (behaviorOf(*control->owner, control->identity, false).first == PatchChangeBehavior::Keep)
                 break;
@@ -571,10 +580,8 @@ void MappingEngine::returnLentValues(const Drivers& drivers, const Nodes& stayin
                 if (current.empty() || current.front().owner != owner)
                     return false;
                 // A song or loop that the patch has started or stopped neither ends nor begins with the next one.
-                const auto& parameter = current.front().parameter;
-                if (!isButtonOfLoop(*parameter))
-                    returned.emplace_back(
-                        Record {{owner, parameter, current.front().identity, 0, 0}, parameter, target}, lent.value);
+                if (!isButtonOfLoop(*current.front().parameter))
+                    returned.emplace_back(recordOf(current.front(), target), lent.value);
                 return true;
             });
         }
@@ -637,7 +644,7 @@ void MappingEngine::returnMovedValues(const Table& table, const Drivers& drivers
         for (const auto& [index, value] : PnStripTakeReturns(project, strip)) {
             const Target target {Target::Kind::Parameter, {.strip = strip}, -1, midi::SetParameter, -1, index};
             const bool hasControl = std::ranges::any_of(table.controls(), [&](const auto& control) {
-                return std::ranges::count(control->records, target, &Record::target) > 0
+                return drives(*control, target)
                     || (target.isExpressionOfStrip()
                         && playsOnFromPedal(
                             *control, m_parts.expressionPedals(), PnStripGetParam(project, strip, -1, kPnExpression)));
@@ -688,8 +695,7 @@ void MappingEngine::giveBack(const Target& target, const std::function<void()>& 
 void MappingEngine::returnExpressions(const Table& table, const Table& former)
 {
     const auto isMapped = [&](const Target& target) {
-        return std::ranges::any_of(table.controls(),
-            [&](const auto& control) { return std::ranges::count(control->records, target, &Record::target) > 0; });
+        return std::ranges::any_of(table.controls(), [&](const auto& control) { return drives(*control, target); });
     };
     for (const auto& control : former.controls()) {
         const auto* now = table.controlWithIdentity(control->identity);

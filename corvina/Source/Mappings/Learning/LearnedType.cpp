@@ -1,8 +1,8 @@
 #include "corvina/Source/Mappings/Learning/LearnedType.h"
 
-#include "corvina/Source/Mappings/WsController.h"
-
 #include <algorithm>
+
+#include "corvina/Source/Mappings/WsController.h"
 
 namespace {
 

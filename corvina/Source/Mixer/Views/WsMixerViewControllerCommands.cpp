@@ -112,8 +112,10 @@ QStringList audioFilesIn(const QStringList& paths)
 {
     QStringList files;
     for (const auto& path : paths) {
-        if (!QFileInfo(path).isDir())
+        if (!QFileInfo(path).isDir()) {
             files.append(path);
+            continue;
+        }
         QDirIterator folder(path, QDir::Files, QDirIterator::Subdirectories);
         while (folder.hasNext())
             if (const auto file = folder.next(); canBePlayedBack(file) || isOtherMusic(file))
