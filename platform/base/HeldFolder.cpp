@@ -270,6 +270,18 @@ void HeldFolder::remove(const fs::path& name, int depth) const
     ::unlinkat(m_folder.get(), name.c_str(), inner.isOpen() ? AT_REMOVEDIR : 0);
 }
 
+fs::path nameForAnyDisk(const fs::path& name)
+{
+    constexpr std::string_view rejected = "/\\:*?\"<>|";
+    auto result = name.native();
+    std::erase(result, '\0');
+    std::ranges::replace_if(
+        result, [=](char sign) { return uint8_t(sign) < ' ' || rejected.find(sign) != rejected.npos; }, '_');
+    while (result.ends_with(' ') || result.ends_with('.'))
+        result.pop_back();
+    return result.empty() ? "_" : result;
+}
+
 fs::path numbered(const fs::path& name, int number)
 {
     return number == 1 ? name

@@ -105,6 +105,9 @@ private:
     Descriptor m_folder {-1};
 };
 
+// The name without what the file systems of USB sticks reject: "Why_.wav" for "Why?.wav".
+std::filesystem::path nameForAnyDisk(const std::filesystem::path& name);
+
 // The name with that number, as "Song 2.wav"; as it is for 1.
 std::filesystem::path numbered(const std::filesystem::path& name, int number);
 

@@ -53,13 +53,15 @@ bool beginsWithUnit(std::string_view text)
     return word == "bpm" || word == "bit" || word == "k" || word == "khz";
 }
 
-// Whether the number at `position` belongs to a time or date at the end of a file's name, as in "18.14.36.aif".
+// Whether the number at `position` belongs to a time or date, as in "18.14.36".
 bool isOfTime(std::string_view name, size_t position)
 {
     constexpr const char* characters = "0123456789.";
     const auto begin = name.find_last_not_of(characters, position) + 1;
-    const auto dotted = name.substr(begin, name.find_first_not_of(characters, position) - begin);
-    return std::ranges::count(dotted, '.') == 3;
+    auto dotted = name.substr(begin, name.find_first_not_of(characters, position) - begin);
+    if (dotted.ends_with('.'))  // before the extension
+        dotted.remove_suffix(1);
+    return std::ranges::count(dotted, '.') > 1;
 }
 
 // The semitones of a flat or sharp that ends the text, such as "Eb", "PianoEb" and "Gs", but not "Web".

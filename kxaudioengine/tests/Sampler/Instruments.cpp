@@ -374,6 +374,7 @@ TEST(RootKeys, areReadFromNames)
         {"Shaker 120 BPM", 0, -1},
         {"Kick 36 24bit 96k", 0, 36},
         {"Tour 2027-01-01 21.45.36.aif", 0, -1},
+        {"Loop 2027-01-01 21.45.36 2.wav", 0, -1},
         {"Snare 38.2.wav", 0, 38},
         {"cello_Gs2_forte.wav", 0, 56},
         {"As3", 0, 70},

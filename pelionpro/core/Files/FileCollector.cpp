@@ -334,7 +334,7 @@ bool FileCollector::takeSample(CSamplerFile& sample, const std::vector<fs::path>
     const fs::path source(std::string {*file});
     const bool isOutside = m_kinds.samples && !isInside(source) && !isClosed(source, isInAny(chosenFolders, source));
     const auto copied = isOutside
-        ? copy(source, m_folder.samples() / source.parent_path().filename(), isSoundFile, status)
+        ? copy(source, m_folder.samples() / nameForAnyDisk(source.parent_path().filename()), isSoundFile, status)
         : fs::path();
     if (copied.empty() && *file == stored)
         return false;
@@ -480,7 +480,7 @@ fs::path FileCollector::findCopy(
     constexpr int mostCompared = 10;  // somebody may have made thousands with the same checksum
     std::error_code error;
     const auto size = int64_t(fs::file_size(file, error));
-    auto& namesakes = namesakesOf(place, folder, name);
+    auto& namesakes = namesakesOf(place, folder, nameForAnyDisk(name));
     // With several of the same size, each file is read once for its checksum, in place of once for each other one.
     const bool isPair = std::ranges::count(namesakes, size, &Namesake::size) == 1;
     std::optional<uint32_t> checksum;
@@ -533,7 +533,7 @@ fs::path FileCollector::pathOfUnfinished(const fs::path& name, int32_t& status)
     if (!m_work)
         m_work.emplace(m_held.path());
     if (m_work->isOpen())
-        return m_work->newPath(name);
+        return m_work->newPath(nameForAnyDisk(name));
     status = PosixErrorToOSErr();
     m_work.reset();
     return {};

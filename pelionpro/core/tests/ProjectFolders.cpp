@@ -170,6 +170,29 @@ TEST_F(ProjectFolders, soundTheSameElsewhereWithoutTheOriginals)
     EXPECT_EQ(filesIn(home / "Show").size(), 3U) << "what is there is not copied again";
 }
 
+TEST_F(ProjectFolders, haveNamesThatUSBSticksTake)
+{
+    const fs::path kit = library / "Kit: A", file = writeSquareInstrument(library), square = library / "Why?.ovt";
+    fs::rename(library / "Samples", kit);
+    fs::rename(kit / "Square.wav", kit / "\"Square\"?.wav");
+    CSamplerInst instrument(false);
+    ASSERT_EQ(instrument.Load(CFileRef(file.c_str())), 0);
+    instrument.all<CSamplerFile>().front().SetFileRef(CFileRef((kit / "\"Square\"?.wav").c_str()));
+    const CFileRef target(square.c_str());
+    ASSERT_EQ(instrument.Save(&target), 0);
+    const int32_t piano = stage.addSampler(1);
+    load(piano, square);
+    load(stage.addPlugIn(kPnPlayback), makeSound(stage.folder, "library/Take: 1.wav", "synth 2 sine 330 gain -6"));
+    for (int times = 0; times < 2; ++times) {
+        ASSERT_TRUE(save(concert));
+        EXPECT_EQ(filesIn(show),
+            Files({"Audio Files/Take_ 1.wav", "Sampler Instruments/Why_.ovt", "Samples/Kit_ A/_Square__.wav"}));
+    }
+    fs::remove_all(library);
+    open(concert);
+    EXPECT_NEAR(listen(piano).frequency, kSquareFrequency, 0.2);
+}
+
 // As on the way by a Mac's disk.
 TEST_F(ProjectFolders, areCompleteWhenTheAccentsInTheirNamesAreStoredDifferently)
 {

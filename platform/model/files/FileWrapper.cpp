@@ -25,9 +25,6 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// Rejected by the file systems of USB sticks, which also reject a space at the end.
-const auto refusedSigns = QStringLiteral("/\\:*?\"<>|");
-
 QString comparable(const QString& name)
 {
     return name.normalized(QString::NormalizationForm_C).toCaseFolded();
@@ -85,15 +82,7 @@ void FileWrapper::insert(const QString& name, std::shared_ptr<FileWrapper> membe
 
 QString FileWrapper::fileName(const QString& name)
 {
-    auto result = name;
-    result.remove(QChar(0));
-    for (auto& sign : result)
-        if (sign < ' ' || refusedSigns.contains(sign))
-            sign = '_';
-    result = shortened(result, longestFileName);
-    while (result.endsWith(' ') || result.endsWith('.'))
-        result.chop(1);
-    return result.isEmpty() ? QStringLiteral("_") : result;
+    return QString::fromStdString(nameForAnyDisk(shortened(name, longestFileName).toStdString()));
 }
 
 // ---- Reading ----
