@@ -41,7 +41,10 @@ TEST(PatchListOnDesktop, aDragTakesThePressedPatchAlsoAfterAProgramChange)
     RunningProgram program;
     program.openConcert();
     const auto end = program.find(row("Warm Pad"));
+    program.keyboard.play({0xC0, 1});
+    ASSERT_TRUE(program.shows({"mixer", "Warm Pad"}));
     program.mouseDown(row("Electric Piano"));
+    ASSERT_TRUE(program.shows({"mixer", "Electric Piano"}));
     program.keyboard.play({0xC0, 1});
     ASSERT_TRUE(program.shows({"mixer", "Warm Pad"}));
     program.moveMouseBy({0, end.frame.bottom() - program.find(row("Electric Piano")).frame.center().y() - 2});
