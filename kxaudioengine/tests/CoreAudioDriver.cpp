@@ -324,10 +324,10 @@ TEST_F(CoreAudioDriver, returnsToALostOutputWhilePlayingOnlyIfTheSystemDoesSoAtO
         host.devices.post({.property = AudioProperty::DefaultOutput});
     };
     const auto isOn = [&](const std::shared_ptr<TestDevice>& device) {
-        return eventually([&] { return box->output == device; }, idle);
+        return eventually([&] { return box->output == device->id(); }, idle);
     };
     const auto staysOn = [&](const std::shared_ptr<TestDevice>& device, std::chrono::milliseconds time) {
-        return staysTrue([&] { return idle(), box->output == device; }, time);
+        return staysTrue([&] { return idle(), box->output == device->id(); }, time);
     };
     using std::chrono::milliseconds;
 

@@ -29,7 +29,7 @@ public:
     double currentRate = 48000;
     bool takesRates = true;
     bool isMovable = false;               // see hasMovableStreams()
-    std::shared_ptr<AudioDevice> output;  // to which the last stream that was opened here has moved
+    AudioDeviceId output = 0;             // to which the last stream that was opened here has moved
     AudioRange<uint32_t> sizes { 14, 4096 };
     std::array<uint32_t, 2> latencies { 0, 0 };
     std::array<uint32_t, 2> safetyOffsets { 0, 0 };
@@ -138,7 +138,7 @@ private:
         bool moveTo(AudioSide side, const std::shared_ptr<AudioDevice>& next) override
         {
             if (device.isMovable && side == AudioSide::Output)
-                device.output = next;
+                device.output = next->id();
             return device.isMovable;
         }
 

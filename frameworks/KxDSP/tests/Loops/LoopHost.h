@@ -44,6 +44,12 @@ inline float largestStep(const Samples& sound)
 }
 
 struct LoopHost : CHost, KxDSPSongClock {
+    LoopHost() = default;
+    ~LoopHost() override
+    {
+        (void)eventually([&] { return numOpen == 0; });
+    }  // reading threads end after their plug-ins
+
     struct File {
         Samples samples;
         std::vector<KxDSPSoundFile::Marker> markers {};
