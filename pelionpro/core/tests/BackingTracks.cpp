@@ -25,6 +25,7 @@
 #include "platform/base/MovedFiles.h"
 #include "platform/base/ReadFile.h"
 #include "platform/base/ReplaceFile.h"
+#include "platform/base/Sanitizers.h"
 #include "platform/testing/Benchmark.h"
 #include "platform/testing/Eventually.h"
 
@@ -357,7 +358,8 @@ TEST_F(BackingTracks, anHourIsOpenedAtOnceAndTakesLittleMemory)
     EXPECT_TRUE(eventually([&] { return ask(), points[0].high > 0.5; }));
     reportTime("An overview of 2000 points of an hour", timeOf(ask), std::chrono::milliseconds(1));
     stage.play(0.5);
-    EXPECT_LT(memory() - before, 30'000) << "kB";
+    if (!CORVINA_ADDRESS_SANITIZER)  // it keeps what was freed
+        EXPECT_LT(memory() - before, 30'000) << "kB";
 }
 
 TEST_F(BackingTracks, whatIsNoSoundChangesNothing)
