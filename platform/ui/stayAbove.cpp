@@ -22,8 +22,7 @@ void stayAbove(QWidget& window, const QWidget* other)
 
 void placeAbove(QWidget& window, const QWidget& other)
 {
-    const bool isSeen = window.isVisible() || QGuiApplication::screenAt(window.frameGeometry().center());
-    if (window.testAttribute(Qt::WA_Moved) && isSeen)
+    if (window.testAttribute(Qt::WA_Moved) && QGuiApplication::screenAt(window.frameGeometry().center()))
         return;
     const auto place = other.window()->geometry().center() - window.rect().center();
     const auto screen = other.screen()->availableGeometry().topLeft();

@@ -5,6 +5,7 @@
 #include <QEvent>
 #include <QMenu>
 #include <QMenuBar>
+#include <QScreen>
 #include <QTimer>
 #include <utility>
 
@@ -88,6 +89,12 @@ WsMainWindowController::WsMainWindowController()
     connect(qApp, &QApplication::focusChanged, this, leaveMenuBar, Qt::QueuedConnection);
     for (const auto* item : mainWindow()->menuBar()->actions())
         connect(item->menu(), &QMenu::aboutToHide, this, leaveMenuBar, Qt::QueuedConnection);
+    const auto returnIfResized = [window = mainWindow()](const QScreen* screen) {
+        connect(screen, &QScreen::geometryChanged, window, [=] { window->returnFromScreen(screen); });
+    };
+    for (const auto* screen : QGuiApplication::screens())
+        returnIfResized(screen);
+    connect(qGuiApp, &QGuiApplication::screenAdded, mainWindow(), returnIfResized);
     connect(qGuiApp, &QGuiApplication::screenRemoved, mainWindow(), &WsWindow::returnFromScreen);
     m_screenSaverPreventionTimer.setInterval(std::chrono::seconds(25));
     m_screenSaverPreventionTimer.callOnTimeout(this, &WsMainWindowController::deactivateScreenSaver);

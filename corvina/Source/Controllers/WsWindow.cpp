@@ -76,10 +76,10 @@ void WsWindow::correctWindowFrame(const WsDocument& document)
         setWindowState(windowState() | Qt::WindowMaximized);
 }
 
-void WsWindow::returnFromScreen(const QScreen* missing)
+void WsWindow::returnFromScreen(const QScreen* changed)
 {
     const auto place = isFullScreen() || isMaximized() ? normalGeometry() : geometry();
-    if (screen() == missing || missing->geometry().intersects(place))
+    if (screen() == changed || changed->geometry().intersects(place))
         returnToScreen();
 }
 
@@ -128,5 +128,7 @@ void WsWindow::storeWindowFrame(WsDocument& document) const
 {
     document.setDocValueForKey(textOf(geometry()), frameKey);
     document.setDocValueForKey(isMaximized(), maximizedKey);
-    document.setDocValueForKey(screen() == QGuiApplication::primaryScreen(), mainScreenKey);
+    // A window that has just moved still has its former screen().
+    const auto* screen = QGuiApplication::screenAt(geometry().center());
+    document.setDocValueForKey(screen == QGuiApplication::primaryScreen(), mainScreenKey);
 }

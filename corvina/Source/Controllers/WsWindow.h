@@ -14,9 +14,10 @@ public:
     void correctWindowFrame(const WsDocument& document);
     // Saves the window's position in the concert.
     void storeWindowFrame(WsDocument& document) const;
-    // Call it when a screen was unplugged. If the window was on it, the window manager may leave only an edge in sight.
-    // A window that fills the screen returns when it is made smaller, as its former place may be on the missing one.
-    void returnFromScreen(const QScreen* missing);
+    // Call it when a screen was unplugged, or has another size. If the window was on it, the window manager may leave
+    // only an edge in sight. A window that fills the screen returns when it is made smaller, as its former place may be
+    // out of sight.
+    void returnFromScreen(const QScreen* changed);
     // Limits the frame of a window to the visible area. Frames are without the title bar, which stays on the screen,
     // too.
     static QRect correctedFrame(QRect frame, QRect visible);

@@ -370,6 +370,16 @@ TEST_F(MainWindow, isMaximizedAgainWhenTheConcertIsOpenedAgain)
     EXPECT_TRUE(next.isMaximized());
 }
 
+TEST_F(MainWindow, isNotSavedAsOnTheMainScreenWhenItHasJustLeftIt)
+{
+    WsWindow window;
+    for (const auto& [left, isOnMainScreen] : {std::pair {100, true}, {5000, false}}) {
+        window.setGeometry(left, 100, 640, 480);
+        window.storeWindowFrame(concert.document);
+        EXPECT_EQ(concert.document.docValueForKey("Corvina Window On Main Screen").toBool(), isOnMainScreen) << left;
+    }
+}
+
 TEST_F(MainWindow, keepsItsTitleBarInSightOnAnotherScreen)
 {
     const std::pair<const char*, bool> concerts[] {
@@ -397,6 +407,10 @@ TEST_F(MainWindow, comesBackFromAScreenThatIsNoLongerThere)
         emit qGuiApp->screenRemoved(window->screen());
         EXPECT_TRUE(eventually(isSeen)) << left;
     }
+    window->move(window->screen()->geometry().right() - 50, 100);
+    settle();
+    emit window->screen()->geometryChanged({});
+    EXPECT_TRUE(eventually(isSeen)) << "a projector that has come back with fewer pixels";
 }
 
 TEST_F(MainWindow, comesBackFromAMissingScreenWhenItIsNoLongerMaximized)

@@ -177,12 +177,14 @@ TEST(WindowsAbove, OpenAgainWhereTheyWereUnlessThatScreenHasGone)
     QWidget window, panel;
     window.show();
     for (const auto& [place, isKept] : {std::pair {QPoint(30, 40), true}, {QPoint(5000, 40), false}}) {
-        openAbove(panel, &window);
-        panel.move(place);
-        panel.hide();
-        openAbove(panel, &window);
-        EXPECT_EQ(panel.pos() == place, isKept) << place.x();
-        EXPECT_TRUE(panel.screen()->geometry().contains(panel.pos()));
+        for (const bool isOpen : {false, true}) {
+            openAbove(panel, &window);
+            panel.move(place);
+            panel.setVisible(isOpen);
+            openAbove(panel, &window);
+            EXPECT_EQ(panel.pos() == place, isKept) << place.x() << isOpen;
+            EXPECT_TRUE(panel.screen()->geometry().contains(panel.pos()));
+        }
     }
 }
 

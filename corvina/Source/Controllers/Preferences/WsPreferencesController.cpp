@@ -104,12 +104,9 @@ void WsPreferencesController::showWindow()
     if (!isVisible()) {
         m_keepsRunning = std::make_shared<QEventLoopLocker>();
         m_pane->awakeFromNib();
-        const auto* controller = WsApplication::mainWindowController();
-        stayAbove(*this, controller ? controller->window() : nullptr);
     }
-    show();
-    raise();
-    activateWindow();
+    const auto* controller = WsApplication::mainWindowController();
+    openAbove(*this, controller ? controller->window() : nullptr);
 }
 
 void WsPreferencesController::windowWillClose(int result)
