@@ -48,8 +48,9 @@ struct PnFileCheck {
     std::function<bool(PNDOCUMENT document)> hasFoundChange;
 };
 PnFileCheck PnDocumentCheckFiles(PNDOCUMENT document);
-// Whether the user has renamed or moved sounds, which the next save notes. True once for each move. May wait for disks.
-bool PnDocumentHasMovedFiles(PNDOCUMENT document);
+// Looks where sounds are that the user may have renamed or moved, and returns whether any is in another place than the
+// last time. The next save stores the new places. May wait for disks.
+bool PnDocumentFindMovedFiles(PNDOCUMENT document);
 
 // Renames the concert on disk, its folder, or both, without interrupting the sound.
 enum PnRenameMode : int32_t { kPnRenameBoth = 1, kPnRenameConcert = 2, kPnRenameFolder = 3 };

@@ -229,11 +229,11 @@ int32_t PnDocumentConcludeSave(PNDOCUMENT document, bool wasWritten, const PnSav
         rememberMovedFile(before.path, document->path);  // in case the user deletes the old concert
     for (const auto& [original, copy] : document->copies)
         rememberCopy(original, copy.path);
-    PnDocumentHasMovedFiles(document);  // they are saved now
+    PnDocumentFindMovedFiles(document);  // their places are saved now
     return 0;
 }
 
-bool PnDocumentHasMovedFiles(PNDOCUMENT document)
+bool PnDocumentFindMovedFiles(PNDOCUMENT document)
 {
     if (!document)
         return false;
@@ -241,8 +241,8 @@ bool PnDocumentHasMovedFiles(PNDOCUMENT document)
     for (const auto* files : {&document->knownFiles.sounds, &document->knownFiles.others}) {
         for (const auto& file : *files) {
             const auto place = document->storedPath(file);
-            auto& saved = document->savedPlaces.try_emplace(file, file).first->second;
-            hasMoved = std::exchange(saved, place) != place || hasMoved;
+            auto& before = document->foundPlaces.try_emplace(file, file).first->second;
+            hasMoved = std::exchange(before, place) != place || hasMoved;
         }
     }
     return hasMoved;

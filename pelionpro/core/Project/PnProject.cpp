@@ -95,7 +95,7 @@ void PnProject::clear()
     copies.clear();
     originals.clear();
     knownFiles = {};
-    savedPlaces.clear();
+    foundPlaces.clear();
     chosenFiles.clear();
     transport.tempo = song.tempo;
     transport.meter = song.meter;

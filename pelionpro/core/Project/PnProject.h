@@ -65,7 +65,7 @@ public:
     std::map<std::string, std::string> originals;  // see ProjectData
     std::set<std::string> filesNotCopied;          // of which the last save has told the user, or an earlier one
     pelion::UsedFiles knownFiles;  // all files that it has used since it was opened, as undo may restore them
-    std::map<std::string, std::string> savedPlaces;            // of these files, as the saved concert names them
+    std::map<std::string, std::string> foundPlaces;            // of these files, by PnDocumentFindMovedFiles()
     std::set<std::string> chosenFiles;                         // that the user himself has chosen since it was opened
     std::optional<pelion::FileCollector::Kinds> consolidates;  // if set, overrides the flags for the next save
     // The path that the saved project uses for a file: that of its copy, if there is one.

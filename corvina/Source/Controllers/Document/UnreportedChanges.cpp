@@ -10,7 +10,7 @@ void lookForUnreportedChanges(WsDocument& document, std::chrono::milliseconds pa
 {
     PnPlugInCheckOwnWindows(document.pelionDocument());
     const bool mayWait = patience.count() > 0;
-    if (PnLoopersRecord(document.pelionDocument()) || (mayWait && PnDocumentHasMovedFiles(document.pelionDocument())))
+    if (PnLoopersRecord(document.pelionDocument()) || (mayWait && PnDocumentFindMovedFiles(document.pelionDocument())))
         document.setDirty(true);
     const auto check = PnDocumentCheckFiles(document.pelionDocument());
     if (!check.work)

@@ -21,7 +21,7 @@ struct ControllerValue {
     int32_t value = 0;
     int32_t before = -1;  // of the same controller; -1 if unknown
     uint64_t gap = 0;     // time since then, in microseconds
-    uint64_t gapBefore = 0;
+    uint64_t gapBefore = 0;  // the gap of the message before; 0 if unknown
 };
 
 // Returns the type after this message. Start with WsController::Invalid, guessed. A type changes only if it is unlikely
