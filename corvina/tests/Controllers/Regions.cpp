@@ -214,6 +214,16 @@ TEST_F(Regions, endWithinASmallScreen)
     EXPECT_EQ(center().right(), right().left() - 7);
 }
 
+TEST_F(Regions, leaveSpaceForTheToolBarAfterFullScreen)
+{
+    const int screen = view->screen()->availableGeometry().height();
+    view->topCenterView()->setMinSize({0, screen});
+    controller->setWindowMode(WsWindowMode::FullScreen);
+    EXPECT_TRUE(eventually([&] { return view->height() == view->window()->height(); }));
+    controller->setWindowMode(WsWindowMode::Edit);
+    EXPECT_LE(controller->window()->minimumSizeHint().height(), screen);
+}
+
 TEST_F(Regions, areRecalledWhenTheConcertIsShownAgain)
 {
     concert.document.setDocValueForKey(300.0, "left view size");

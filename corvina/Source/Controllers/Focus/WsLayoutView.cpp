@@ -157,7 +157,8 @@ void WsLayoutView::correctViewFrames()
         std::max(sideHeight, centerHeight + (hasBottom ? m_bottomCenterView->minHeight() + gap : 0));
     const int wantedWidth =
         centerWidth + (hasLeft ? m_leftView->minWidth() : 0) + (hasRight ? m_rightView->minWidth() : 0);
-    setMinimumSize(QSize(wantedWidth, wantedHeight).boundedTo(largestSizeOnScreen()));
+    if (!window()->isFullScreen())  // there, the title bar and the tool bar are missing
+        setMinimumSize(QSize(wantedWidth, wantedHeight).boundedTo(largestSizeOnScreen()));
     if (!m_isInWindow)
         return;  // the initial size is too small and would shrink the regions
 
