@@ -1000,6 +1000,7 @@ TEST_F(InspectorsInWindow, aPedalStaysLearnedWhileTheUserPlaysOn)
     };
     EXPECT_NE(receive(0x90, 60, 100), midi::Sustain);
     EXPECT_EQ(receive(0xB0, midi::Sustain, 127), midi::Sustain) << "a key that was touched first does not count";
+    EXPECT_EQ(receive(0xB0, midi::VelocityExtension, 50), midi::Sustain) << "it belongs to the next key";
     EXPECT_EQ(receive(0x90, 60, 100), midi::Sustain);
     document.undoManager()->undo();
     const int32_t key = receive(0x90, 62, 100);

@@ -27,6 +27,12 @@
 
 namespace {
 
+// Some keyboards send the velocity of a key in two messages.
+bool isOfKey(const WsController& controller)
+{
+    return controller.type() == WsController::Note || controller.controllerID() == midi::VelocityExtension;
+}
+
 // A parameter of another level of the concert can be driven through an alias of its channel. Null when that is not on
 // the node either.
 std::shared_ptr<WsMapping> mappingAtNode(const std::shared_ptr<WsMapping>& mapping, const WsAbstractNode& node)
@@ -230,12 +236,11 @@ void WsLearnController::learn(const std::function<void()>& change, const std::op
     auto* undo = document().undoManager();
     const auto before = ties();
     // The user may play on while Learn is still on: a key does not replace the pedal or knob that was moved, unless
-    // that was undone. The velocity extension is part of the key itself.
+    // that was undone.
     const bool hasLearnedPedal = !m_learnedSteps.empty() && m_learnedSteps.back().ties.control == before.control
         && m_learnedSteps.back().controller && m_learnedSteps.back().controller->controllerID() >= 0
-        && m_learnedSteps.back().controller->controllerID() != midi::VelocityExtension
-        && m_learnedSteps.back().controller == before.controller;
-    if (hasLearnedPedal && controller && controller->type() == WsController::Note)
+        && !isOfKey(*m_learnedSteps.back().controller) && m_learnedSteps.back().controller == before.controller;
+    if (hasLearnedPedal && controller && isOfKey(*controller))
         return;
     const bool isAssigned = controller && !m_learnedSteps.empty() && m_learnedSteps.back().controller == controller
         && m_learnedSteps.back().ties == before && m_learnedSteps.back().state == undo->state();
