@@ -520,6 +520,26 @@ TEST_F(ProjectsOnDisk, areSavedInAFolderThatWasRenamedWithAllAroundThem)
     EXPECT_EQ(concert->filePath(), pathOf("June/Hamburg/Show.concert"));
 }
 
+TEST_F(ProjectsWithPlugIns, keepTheirFilesWhenTheOldNameOfTheirFolderIsTakenAgain)
+{
+    concert->setProject(true);
+    concert->setShouldCopyLoopPlaybackFiles(true);
+    ASSERT_TRUE(save("Show/Show.concert"));
+    reopen("Show/Show.concert");
+    QDir().mkdir(pathOf("library"));
+    addSong("library/song.wav");
+    const auto saveInPlace = [&] {
+        return concert->saveToURLForSaveOperation(concert->filePath(), SaveOperation::Save);
+    };
+    ASSERT_TRUE(saveInPlace());
+    ASSERT_TRUE(QDir(pathOf("library")).removeRecursively());
+    ASSERT_TRUE(QDir().rename(pathOf("Show"), pathOf("Tour")));
+    QDir().mkdir(pathOf("Show"));
+    ASSERT_TRUE(saveInPlace());
+    reopen("Tour/Show.concert");
+    EXPECT_EQ(song(), pathOf("Tour/Audio Files/song.wav").toStdString());
+}
+
 TEST_F(ProjectsOnDisk, areNotMovedBeforeTheirFilesAreCopied)
 {
     ASSERT_TRUE(save("Show.concert"));

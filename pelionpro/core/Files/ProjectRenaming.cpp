@@ -55,11 +55,17 @@ void PnDocumentDidMove(PNDOCUMENT document, const std::string& path)
 {
     if (!document)
         return;
-    const auto folder = fs::path(document->path).parent_path();
+    const auto folder = fs::path(document->path).parent_path(), newFolder = fs::path(path).parent_path();
     takeOverMove(document->path, path);
     std::error_code error;
     if (!fs::exists(folder, error))
-        takeOverMove(folder, fs::path(path).parent_path());
+        return takeOverMove(folder, newFolder);
+    if (folder == newFolder)
+        return;
+    // A new folder can have the old name. What is missing there has moved.
+    rememberMovedFile(folder, newFolder);
+    for (auto& [original, copy] : document->copies)
+        copy.path = presentPath(copy.path);
 }
 
 int32_t PnDocumentRenameProject(PNDOCUMENT document, const std::string& name, int32_t mode)
