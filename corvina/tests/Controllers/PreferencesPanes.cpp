@@ -222,6 +222,31 @@ TEST_F(PreferencesPanes, keepADeviceThatIsAwayThoughAnEqualOneHasItsName)
     EXPECT_EQ(PnAudioGetDeviceID(PnAudioGetActiveDriver(AudioSide::Output).driver, AudioSide::Output), box->id());
 }
 
+TEST_F(PreferencesPanes, keepTheChosenDeviceWhileAnEqualOneWithItsNamePlaysAConcert)
+{
+    box->hardware = "S1";
+    begin("Stage Box");
+    OpenConcert concert;
+    int numTold = 0;
+    const auto observation = NotificationCenter::defaultCenter().addObserver(
+        WsDocument::audioDeviceChangedNotification, nullptr, [&](const auto&) { ++numTold; });
+    const auto playsOn = [&](const TestDevice& device) {
+        const auto active = [] {
+            return PnAudioGetDeviceID(PnAudioGetActiveDriver(AudioSide::Output).driver, AudioSide::Output);
+        };
+        return eventually([&] { return active() == device.id() && std::exchange(numTold, 0) > 0; },
+            [&] { PnApplicationIdle(concert.document.pelionDocument()); });
+    };
+    const auto other = std::make_shared<TestDevice>("Stage Box", 6, 2);
+    other->hardware = "S2";
+    devices.remove(box->id());
+    devices.add(other);
+    EXPECT_TRUE(playsOn(*other));
+    box->deviceName = "Stage Box 2";
+    devices.add(box);
+    EXPECT_TRUE(playsOn(*box));
+}
+
 TEST_F(PreferencesPanes, showWhatPlaysWhenTheDeviceIsPulled)
 {
     begin("Stage Box");

@@ -35,7 +35,8 @@ void storeActiveDriver(AudioSide side, const QString& preference)
 {
     const auto active = PnAudioGetActiveDriver(side);
     const auto name = active.followsSystem ? std::nullopt : PnAudioGetDriverNameCF(active.driver, side);
-    if (!name)
+    // An equal device may only stand in, under the name of the chosen one.
+    if (!name || QString::fromStdString(*name) == UserSettings::standard().stringForKey(preference))
         return;
     UserSettings::standard().setValue(QString::fromStdString(*name), preference);
     PnAudioRememberDriver(active.driver, side);  // the name may have been that of an equal device before
