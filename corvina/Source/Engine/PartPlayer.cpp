@@ -843,6 +843,8 @@ void PartPlayer::endPort(WsMIDIPortReference port)
     endNotesWhere(isHere);
     endControlsWhere(isHere);
     std::erase_if(m_sustainPedals, isHere);
+    std::erase_if(
+        m_positions, [&](const Position& position) { return isHere(position) && position.event.isController(Breath); });
     std::erase_if(m_repeats, isHere);
     m_waiting.forget(port);
     updateHolding();

@@ -863,6 +863,12 @@ TEST_F(Parts, breathThatStandsStillReachesTheNewPatch)
     add(*first, 4);
     perform(*first);
     EXPECT_EQ(take(), "") << "a wind controller that rests silences no keyboard";
+    perform(*second);
+    play({0xB0, 2, 80});
+    player.endPort(upper);
+    take();
+    perform(*first);
+    EXPECT_EQ(take(), "") << "it was unplugged";
 }
 
 TEST_F(Parts, channelsBeginWithTheLastValueOfTheExpressionPedal)
