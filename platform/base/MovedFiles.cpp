@@ -1,5 +1,6 @@
 #include "platform/base/MovedFiles.h"
 
+#include <algorithm>
 #include <map>
 #include <mutex>
 #include <tuple>
@@ -31,14 +32,24 @@ bool isPlaceOf(int descriptor, const std::filesystem::path& place)
         && std::filesystem::equivalent(pathOf(descriptor), place, error);
 }
 
-std::string movedPath(std::string path)
+bool isWithin(const std::string& path, const std::string& place)
 {
-    for (const auto& [from, to] : g_moves) {
-        const bool isPart = path.starts_with(from) && (path.size() == from.size() || path[from.size()] == '/');
-        if (isPart)
-            path.replace(0, from.size(), to);
+    return path.starts_with(place) && (path.size() == place.size() || path[place.size()] == '/');
+}
+
+// Where the path may lead now. Several files can have had it, one after the other: the last one comes first.
+std::vector<std::string> movedPaths(const std::string& path)
+{
+    std::vector<std::string> paths;
+    for (auto first = g_moves.end(); first != g_moves.begin();) {
+        if (!isWithin(path, (--first)->from))
+            continue;
+        auto& moved = paths.emplace_back(path);
+        for (auto move = first; move != g_moves.end(); ++move)
+            if (isWithin(moved, move->from))
+                moved.replace(0, move->from.size(), move->to);
     }
-    return path;
+    return paths;
 }
 
 }  // namespace
@@ -77,14 +88,13 @@ std::string presentPath(const std::string& path)
         const auto open = g_open.find(path);
         const int descriptor = open == g_open.end() ? -1 : open->second.back();
         std::error_code error;
-        return std::tuple(movedPath(path), descriptor, std::filesystem::read_symlink(pathOf(descriptor), error));
+        return std::tuple(movedPaths(path), descriptor, std::filesystem::read_symlink(pathOf(descriptor), error));
     }();  // others do not wait if the disk stops to answer now
     const bool isFollowed = isPlaceOf(descriptor, place);
-    const auto present = isFollowed ? place.string() : moved;
-    const bool isFound = isFollowed || isThere(moved);
+    const auto found = isFollowed ? moved.end() : std::ranges::find_if(moved, isThere);
     const std::scoped_lock lock(g_mutex);
-    if (isFound)
-        g_seen[path] = present;
+    if (isFollowed || found != moved.end())
+        g_seen[path] = isFollowed ? place.string() : *found;
     const auto seen = g_seen.find(path);
     return seen == g_seen.end() ? path : seen->second;
 }

@@ -22,6 +22,21 @@ TEST(MovedFiles, keepTheirNewPathWhileTheirDiskIsUnplugged)
     EXPECT_EQ(presentPath(old / "Song.wav"), old / "Song.wav");
 }
 
+TEST(MovedFiles, areNotMistakenForThoseThatHadTheirPathBefore)
+{
+    const TemporaryFolder folder;
+    const auto fresh = folder.path() / "New Folder", may = folder.path() / "May", june = folder.path() / "June";
+    folder.write("New Folder/Intro.wav", "la");
+    folder.write("New Folder/Song.wav", "la");
+    rename(fresh, may);
+    rememberMovedFile(fresh, may);
+    folder.write("New Folder/Song.wav", "la la");
+    rename(fresh, june);
+    rememberMovedFile(fresh, june);
+    EXPECT_EQ(presentPath(fresh / "Song.wav"), june / "Song.wav");
+    EXPECT_EQ(presentPath(fresh / "Intro.wav"), may / "Intro.wav");
+}
+
 TEST(MovedFiles, areFollowedWhileTheyAreOpen)
 {
     const TemporaryFolder folder;
