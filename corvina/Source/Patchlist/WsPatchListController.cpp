@@ -28,6 +28,18 @@
 #include "corvina/Source/UI/Views/WsOutlineViewAdditions.h"
 #include "platform/model/files/FileWrapper.h"
 
+namespace {
+
+// Foreign keyboards lack the letters of "Señorita", and the apostrophe of "Can’t".
+QString withoutAccents(const QString& text)
+{
+    auto plain = text.normalized(QString::NormalizationForm_KD);
+    plain.removeIf([](QChar letter) { return letter.category() == QChar::Mark_NonSpacing; });
+    return plain.replace(u'’', u'\'');
+}
+
+}  // namespace
+
 QString WsPatchListController::titleOf(const WsAbstractNode& node) { return ::titleOf(*node.engineNode()); }
 
 QString WsPatchListController::fileNameOf(const WsAbstractNode& node, int digits)
@@ -456,6 +468,10 @@ void WsPatchListController::processQuickSearchWithStringRestrictToPatches(const 
     }
     if (!found)
         found = find(hasName);
+    if (!found)
+        found = find([&](const auto& node) {
+            return withoutAccents(titleOf(node)).startsWith(withoutAccents(text), Qt::CaseInsensitive);
+        });
     if (found) {
         selectItemsByExtendingSelection({found}, false);
         return;

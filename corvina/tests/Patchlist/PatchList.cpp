@@ -330,6 +330,22 @@ TEST_F(PatchList, aPerformerFindsTheBarOfTheScoreWherePatchesAreCalledAfterBars)
     EXPECT_EQ(find("3"), "Aria") << "its name has no number, so the list's counts";
 }
 
+TEST_F(PatchList, aPerformerFindsSongsWithoutTypingTheirAccents)
+{
+    piano->setName("Über Nacht");
+    organ->setName("Can’t Wait");
+    strings->setName("Señorita");
+    addPatch("Oh Well", *concert);
+    addPatch("Öland", *concert);
+    turn();
+    const std::pair<QString, QString> cases[] {
+        {"uber", "Über Nacht"}, {"can't", "Can’t Wait"}, {"SENO", "Señorita"}, {"ö", "Öland"}, {"o", "Oh Well"}};
+    for (const auto& [text, found] : cases) {
+        pane.controller().processQuickSearchWithStringRestrictToPatches(text, true);
+        EXPECT_EQ(playing(), found) << text.toStdString();
+    }
+}
+
 TEST_F(PatchList, aPerformerFindsTheSongOfTonightBeforeThoseThatAreSkippedOrInClosedSets)
 {
     piano->setName("Song");
