@@ -177,6 +177,20 @@ TEST_F(Learning, takesTheFootSwitchThatIsPressedWhileTheBellowsNeverRest)
     EXPECT_EQ(learned.back().controllerID(), midi::Expression) << "moved again after a rest";
 }
 
+TEST_F(Learning, takesTheRegisterThatIsChosenWhileTheBellowsNeverRest)
+{
+    manager->setLearnMode(true);
+    const auto blow = [&] {
+        for (int i = 0; i < 20; ++i)
+            receive(0xB0, midi::Expression, 60 + i % 5);
+    };
+    blow();
+    for (const int channel : {0, 1, 2})  // right hand, bass and chords
+        receive(0xC0 + channel, 3, 0);
+    blow();
+    EXPECT_EQ(learned.back().controllerID(), WsController::ProgramChange);
+}
+
 TEST_F(Learning, takesTheFootSwitchThatIsPressedWhileASequencerPlays)
 {
     manager->setLearnMode(true);

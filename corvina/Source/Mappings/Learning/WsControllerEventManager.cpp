@@ -50,12 +50,14 @@ bool isNote(const WsController& controller)
     return controller.controllerID() < 0 && controller.type() == WsController::Note;
 }
 
-bool isButton(const WsController& controller)
+// A button, or the register switch of an accordion.
+bool isSwitch(const WsController& controller)
 {
     const int32_t type = controller.type();
-    return controller.controllerID() >= 0
-        && (type == WsController::ButtonSingle || type == WsController::ButtonAlternate
-            || type == WsController::ButtonMomentary);
+    return controller.controllerID() == WsController::ProgramChange
+        || (controller.controllerID() >= 0
+            && (type == WsController::ButtonSingle || type == WsController::ButtonAlternate
+                || type == WsController::ButtonMomentary));
 }
 
 }  // namespace
@@ -107,11 +109,11 @@ void WsControllerEventManager::addToLearnQueue(const MIDIActivity& activity)
             return;
         const auto movement = movementBy(activity);
         controller = movement.controller;
-        const bool isOtherButton = m_last && m_last->controller.type() == WsController::Absolute && isButton(controller)
-            && controller != m_last->controller;
+        const bool isOtherSwitch = m_last && m_last->controller.type() == WsController::Absolute
+            && !isSwitch(m_last->controller) && isSwitch(controller) && controller != m_last->controller;
         const bool isBesideNotes =
             m_last && isNote(m_last->controller) && controller.port() != m_last->controller.port();
-        if (isOtherButton || isBesideNotes)
+        if (isOtherSwitch || isBesideNotes)
             m_beforePress = m_last;
         m_last = movement;
     }
