@@ -26,7 +26,7 @@ constexpr int nestedFolders = 64;  // in a package
 constexpr int name = 4000;
 // A letter with its accents, in UTF-16. The time to draw them grows with their square. Emoji of whole families have 20.
 constexpr int letter = 32;
-// The letters of a styled text, times their size in points. Above about ten times as much, Qt's text fields never
+// The letters of a styled text, times their size in points. Above about twice as much, Qt's text fields never
 // finish their layout.
 constexpr int text = 2'000'000;
 // The channels of a patch, and the mappings of its screen controls.
