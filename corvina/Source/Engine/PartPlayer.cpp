@@ -44,6 +44,9 @@ bool isBank(const CEv& event) { return event.isController(BankSelect) || event.i
 
 bool isSustainDown(const CEv& event) { return event.isController(Sustain) && event.value7() >= midi::middleValue; }
 
+// Pedals that a new patch takes as they are. The sostenuto pedal only holds keys that were down before it.
+bool isForNextPatch(const CEv& event) { return event.isController(Sustain) || event.isController(SoftPedal); }
+
 CEv noteOffAt(uint32_t frame)
 {
     auto event = eventFromMessage(NoteOff, 0, midi::middleValue);
@@ -130,7 +133,7 @@ ControllerTransform transformOf(const WsChannelEngine& channel, CEv event)
 PartPlayer::PartPlayer(Outputs outputs) : m_outputs(std::move(outputs)), m_published(midiGracePeriod())
 {
     m_controls.reserve(mostControls);
-    m_sustainPedals.reserve(mostPedals);
+    m_pedals.reserve(mostPedals);
     m_positions.reserve(mostControls);
     m_movedChannels.reserve(mostMovedChannels);
     m_lastSounds.reserve(mostSounds);
@@ -322,7 +325,7 @@ void PartPlayer::handOverPedals()
 {
     followPositions();
     restChangedChannels();
-    for (const auto& pedal : m_sustainPedals)
+    for (const auto& pedal : m_pedals)
         handOver(pedal.input, pedal.event);
     for (const auto& position : m_positions) {
         if (position.event.isController(Breath) && position.event.value != 0)
@@ -517,8 +520,8 @@ void PartPlayer::letGo(const MIDIInput& input, const CEv& event, bool isHeardOth
 {
     if (event.isNoteOff())
         release(input, event);
-    if (event.isController(Sustain) && !isSustainDown(event))
-        std::erase_if(m_sustainPedals, [&](const SustainPedal& pedal) { return pedal.input == input; });
+    if (event.value7() < midi::middleValue)
+        forgetPedal(input, event);
     rememberMissedMove(input, event, !isHeardOtherwise);
     controlWhereHeld(input, event);
     updateHolding();
@@ -741,13 +744,18 @@ void PartPlayer::controlPart(const Part& part, const MIDIInput& input, const CEv
 // Stores the position of a pedal, for parts that start to use it later.
 void PartPlayer::rememberPedal(const MIDIInput& input, const CEv& event)
 {
-    if (event.isController(Sustain)) {
-        std::erase_if(m_sustainPedals, [&](const SustainPedal& pedal) { return pedal.input == input; });
-        if (event.value != 0 && m_sustainPedals.size() < mostPedals)
-            m_sustainPedals.push_back({input, withoutFrame(event)});
-        return;
+    if (isForNextPatch(event)) {
+        forgetPedal(input, event);
+        if (event.value != 0 && m_pedals.size() < mostPedals)
+            m_pedals.push_back({input, withoutFrame(event)});
     }
     rememberMissedMove(input, event, true);
+}
+
+void PartPlayer::forgetPedal(const MIDIInput& input, const CEv& event)
+{
+    std::erase_if(m_pedals,
+        [&](const HeldPedal& pedal) { return pedal.input == input && event.isController(pedal.event.data1); });
 }
 
 void PartPlayer::rememberMissedMove(const MIDIInput& input, const CEv& event, bool alsoInPlay)
@@ -826,7 +834,7 @@ bool PartPlayer::runsModeMessage(const MIDIInput& input, const CEv& event)
     const auto isHere = [&](const auto& held) { return held.input == input; };
     if (event.data1 == ResetAllControllers) {
         endControlsWhere(isHere);
-        std::erase_if(m_sustainPedals, isHere);
+        std::erase_if(m_pedals, isHere);
     }
     if (event.data1 == AllSoundOff || event.data1 >= AllNotesOff)
         endNotesWhere(isHere);
@@ -842,7 +850,7 @@ void PartPlayer::endPort(WsMIDIPortReference port)
     const auto isHere = [&](const auto& held) { return held.input.port == port; };
     endNotesWhere(isHere);
     endControlsWhere(isHere);
-    std::erase_if(m_sustainPedals, isHere);
+    std::erase_if(m_pedals, isHere);
     std::erase_if(
         m_positions, [&](const Position& position) { return isHere(position) && position.event.isController(Breath); });
     std::erase_if(m_repeats, isHere);
@@ -889,7 +897,7 @@ void PartPlayer::endEverything()
     m_expressionPedals.forgetAll();
     endNotesWhere([](const auto&) { return true; });
     endControlsWhere([](const auto&) { return true; });
-    m_sustainPedals.clear();
+    m_pedals.clear();
     m_positions.clear();
     // The caller resets the strips; external instruments keep the pedal's last value.
     std::erase_if(m_movedChannels, [](const MovedChannel& moved) { return moved.destination.strip >= 0; });

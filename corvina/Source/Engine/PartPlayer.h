@@ -142,8 +142,8 @@ private:
         int32_t key = 0;
         int32_t count = 0;
     };
-    // A sustain pedal that is not at rest.
-    struct SustainPedal {
+    // A sustain or soft pedal that is not at rest.
+    struct HeldPedal {
         MIDIInput input;
         CEv event;
     };
@@ -214,6 +214,7 @@ private:
     void moveChannelOf(const HeldNote& note, const CEv& event, const CEv& output);
     void controlPart(const Part& part, const MIDIInput& input, const CEv& event);
     void rememberPedal(const MIDIInput& input, const CEv& event);
+    void forgetPedal(const MIDIInput& input, const CEv& event);
     void rememberPosition(const MIDIInput& input, const CEv& event);
     // The channels that the control has moved before take its position later.
     void rememberMissedMove(const MIDIInput& input, const CEv& event, bool alsoInPlay);
@@ -254,7 +255,7 @@ private:
     PatchChangeQueue m_waiting;
     std::vector<OutsideInstrument> m_outsideInstruments;  // in play, with the programs that they have received
     std::vector<OutsideInstrument> m_greeted;             // each destination with its last connection
-    std::vector<SustainPedal> m_sustainPedals;
+    std::vector<HeldPedal> m_pedals;
     std::vector<Position> m_positions;
     std::vector<MovedChannel> m_movedChannels;
     uint64_t m_moves = 0;  // numbers the movements of all controls

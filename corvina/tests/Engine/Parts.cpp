@@ -789,6 +789,21 @@ TEST_F(Parts, aSustainPedalThatIsDownReachesTheNewPatch)
     EXPECT_EQ(take(), "") << "the pedal went with its port";
 }
 
+TEST_F(Parts, aSoftPedalThatIsDownReachesTheNewPatchButNoSostenutoPedal)
+{
+    add(*first, 1);
+    add(*second, 2);
+    perform(*first);
+    EXPECT_EQ(play({0xB0, 66, 127}), "1:b0 66 127");
+    EXPECT_EQ(play({0xB0, 67, 100}), "1:b0 67 100");
+    EXPECT_EQ(play({0xB0, 64, 0}), "1:b0 64 0") << "leaves the other pedals alone";
+    perform(*second);
+    EXPECT_EQ(take(), "2:b0 67 100");
+    play({0xB0, 67, 0});
+    perform(*first);
+    EXPECT_EQ(take(), "");
+}
+
 TEST_F(Parts, aSustainPedalThatIsDownHoldsNoNotesWhereItDoesSomethingElse)
 {
     MappingPlayer mappings(player, {.send = [](const auto&...) {}, .report = [] {}});
