@@ -2196,6 +2196,24 @@ TEST_F(MappedControllers, aMotorFaderStandsWhereTheTextOfItsMappingSays)
     EXPECT_TRUE(eventually([&] { return sentAt() > before; })) << "another concert may have moved it";
 }
 
+TEST_F(MappedControllers, aButtonIsLitBeforeItIsReleased)
+{
+    const auto button = addControl(20, WsController::ButtonMomentary);
+    const auto setup = document.hardwareSetup();
+    setup->setPluginIdentityForOutputController(
+        button, WsController({WsMIDIPortReference::Hardware, 1}, 1, 20, WsController::Absolute));
+    setup->setGlobalSettingKeyWithValueAndIdentity(WsHardwareSetup::outputEnabledSetting, true, button);
+    addMapping(*patch, button, valueOf(piano, kPnMute));
+    rebuild();
+    const auto table = engine->mappingEngine().table();
+    auto& state = *table->controlWithIdentity(button)->state;
+    EXPECT_EQ(state.feedback, 0);
+    turn(20, 127);
+    state.movedAt = microsecondsNow() + 60'000'000;  // the hand stays
+    deliver();
+    EXPECT_EQ(state.feedback, 127);
+}
+
 TEST_F(MappedControllers, aButtonIsLitOnlyWhileItsActionIsOn)
 {
     const std::pair<WsAction, int> cases[] = {

@@ -39,8 +39,9 @@ void sendFeedback(const WsCorvinaEngine& engine, const Control& control, uint64_
     auto& state = *control.state;
     if (!control.outputController || !control.outputController->isValid() || WsMIDIIsInBackground(engine))
         return;
+    // A button's light answers the press at once, and is sent again later, as the release may have put it out.
     state.isFeedbackDue = isBeingMoved(control, now);
-    if (state.isFeedbackDue)
+    if (state.isFeedbackDue && !control.isButton())
         return;
     auto output = *control.outputController;
     output.setObjectValue(shownPosition(control) / top);

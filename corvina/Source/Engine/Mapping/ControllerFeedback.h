@@ -11,8 +11,8 @@ namespace mapping {
 bool isBeingMoved(const Control& control, uint64_t now);
 
 // Sends the control's position unless the hardware already has it. While the controller is being moved, the feedback is
-// only marked as due, and the caller has to try again. Sends nothing for a concert in the background. Any thread but
-// the MIDI thread.
+// marked as due, and the caller has to try again; only buttons get it at once, too. Sends nothing for a concert in the
+// background. Any thread but the MIDI thread.
 void sendFeedback(const WsCorvinaEngine& engine, const Control& control, uint64_t now);
 
 }  // namespace mapping
