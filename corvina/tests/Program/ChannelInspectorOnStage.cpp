@@ -121,11 +121,15 @@ struct SplitOnStage : ChannelInspectorOnStage {
         if (program.look().find("None"))
             program.choose({"None", "Keyboard 1"});
     }
-    void learn(const char* end, uint8_t note)
+    void learn(const QString& end, uint8_t note, const QString& name)
     {
-        program.click(end);
-        program.keyboard.play({0x90, note, 100});
-        program.keyboard.play({0x80, note, 0});  // ends learning
+        program.click("Learn " + end);
+        EXPECT_TRUE(eventually([&] {  // the first key can come before the click
+            program.keyboard.play({0x90, note, 100});
+            program.keyboard.play({0x80, note, 0});  // ends learning
+            const auto key = program.look().find(end);
+            return key && key->value == name;
+        }));
     }
     // Plays all notes from 48 to 72, each second again.
     static std::string scales()
@@ -154,9 +158,9 @@ TEST_F(SplitOnStage, twoInstrumentsChangeOverAtTheVeryKey)
 {
     program.openConcert();
     addStripFor(low);
-    learn("Learn High Key", 59);
+    learn("High Key", 59, "B2");
     addStripFor(high);
-    learn("Learn Low Key", 60);
+    learn("Low Key", 60, "C3");
     const auto player = program.server.launch(scales());
     EXPECT_TRUE(eventually([&] { return program.server.areConnected("Scale:out", "Corvina:"); }));
     EXPECT_EQ(heardNotes(), Heard("48-59", "60-72"));

@@ -249,9 +249,9 @@ TEST_F(OwnWindows, leaveTheProgramItsKeys)
         outputOf("xdotool key a");
         return within(std::chrono::milliseconds(500), [&] { return probe.numKeys > atFirst; });
     }));
+    const int before = probe.numKeys + 1;  // Ctrl itself
     outputOf("xdotool key ctrl+period");
-    EXPECT_TRUE(eventually([&] { return numPanics == 1; }));
-    const int before = probe.numKeys;  // Ctrl itself
+    EXPECT_TRUE(eventually([&] { return numPanics == 1 && probe.numKeys == before; }));
     outputOf("xdotool key ctrl+c");
     EXPECT_TRUE(eventually([&] { return probe.numKeys == before + 2; })) << "a text field of the plug-in needs it";
     EXPECT_EQ(numCopies, 0);
