@@ -1,8 +1,13 @@
-// Finds the steps that a failure needs.
+// Plays random steps, and finds those that a failure needs.
 #pragma once
 
+#include <gtest/gtest.h>
+
+#include <QString>
 #include <cstddef>
 #include <functional>
+#include <random>
+#include <string>
 #include <vector>
 
 inline namespace corvina_tests {
@@ -22,6 +27,27 @@ std::vector<Step> fewestSteps(std::vector<Step> steps, const std::function<bool(
         }
     }
     return steps;
+}
+
+// Plays a new list of steps in each round, and reports each failure with as few of them as possible. `play` returns
+// what is wrong, or "". CORVINA_ROUNDS asks for another number of rounds. Round N begins with the seed CORVINA_SEED +
+// N.
+template <typename Step>
+void playRounds(int usualRounds, const std::function<std::vector<Step>(std::mt19937& random)>& makeSteps,
+    const std::function<std::string(unsigned seed, const std::vector<Step>&)>& play)
+{
+    const auto first = qEnvironmentVariable("CORVINA_SEED", "1").toUInt();
+    const auto rounds = qEnvironmentVariable("CORVINA_ROUNDS", QString::number(usualRounds)).toUInt();
+    for (auto seed = first; seed < first + rounds; ++seed) {
+        std::mt19937 random(seed);
+        const auto steps = makeSteps(random);
+        const auto fault = play(seed, steps);
+        if (fault.empty())
+            continue;
+        const auto fewest = fewestSteps<Step>(steps, [&](const auto& fewer) { return !play(seed, fewer).empty(); });
+        const auto again = play(seed, fewest);
+        ADD_FAILURE() << "seed " << seed << '\n' << (again.empty() ? "Only once:\n" + fault : again);
+    }
 }
 
 }  // namespace corvina_tests

@@ -374,18 +374,11 @@ struct RandomFiles : testing::Test {
 
 TEST_F(RandomFiles, arePlayedWhereverTheUserMovesThem)
 {
-    const auto first = qEnvironmentVariable("CORVINA_SEED", "1").toUInt();
-    const auto rounds = qEnvironmentVariable("CORVINA_ROUNDS", "5").toUInt();
-    for (auto seed = first; seed < first + rounds; ++seed) {
-        std::mt19937 random(seed);
+    const auto makeSteps = [](std::mt19937& random) {
         std::vector<Dice> steps;
         while (steps.size() < 30)
             steps.emplace_back(random);
-        const auto fault = play(steps);
-        if (fault.empty())
-            continue;
-        const auto fewest = fewestSteps<Dice>(steps, [this](const auto& fewer) { return !play(fewer).empty(); });
-        const auto again = play(fewest);
-        ADD_FAILURE() << "seed " << seed << '\n' << (again.empty() ? "Only once:\n" + fault : again);
-    }
+        return steps;
+    };
+    playRounds<Dice>(5, makeSteps, [this](unsigned, const auto& steps) { return play(steps); });
 }

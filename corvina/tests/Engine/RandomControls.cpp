@@ -501,16 +501,11 @@ std::string play(const std::vector<Step>& steps)
 
 TEST(RandomControls, areHeardAndShownAsAModelSays)
 {
-    const auto first = qEnvironmentVariable("CORVINA_SEED", "1").toUInt();
-    const auto rounds = qEnvironmentVariable("CORVINA_ROUNDS", "50").toUInt();
-    for (auto seed = first; seed < first + rounds; ++seed) {
-        std::mt19937 random(seed);
+    const auto makeSteps = [](std::mt19937& random) {
         std::vector<Step> steps;
         while (steps.size() < 60)
             steps.push_back({Dice(random), steps.size() < 20});
-        if (play(steps).empty())
-            continue;
-        const auto fewest = fewestSteps<Step>(steps, [](const auto& fewer) { return !play(fewer).empty(); });
-        ADD_FAILURE() << "seed " << seed << '\n' << play(fewest);
-    }
+        return steps;
+    };
+    playRounds<Step>(50, makeSteps, [](unsigned, const auto& steps) { return play(steps); });
 }

@@ -454,20 +454,16 @@ private:
 
 TEST(RandomTime, isOneForSongsAndLoops)
 {
-    const int rounds = qEnvironmentVariable("CORVINA_ROUNDS", "60").toInt();
-    const auto firstSeed = qEnvironmentVariable("CORVINA_SEED", "1").toUInt();
-    for (auto seed = firstSeed; seed < firstSeed + unsigned(rounds); ++seed) {
-        std::mt19937 random(seed);
+    const auto makeSteps = [](std::mt19937& random) {
         std::vector<Step> steps;
-        for (int i = 0; i < 25; ++i)
+        while (steps.size() < 25)
             steps.emplace_back(random);
+        return steps;
+    };
+    playRounds<Step>(60, makeSteps, [](unsigned seed, const auto& steps) {
         const bool followsMIDI = seed % 2 == 0;
-        const auto breachBy = [&](const auto& tried) { return Gig(followsMIDI).breachBy(tried); };
-        if (breachBy(steps).empty())
-            continue;
-        steps = fewestSteps<Step>(steps, [&](const auto& fewer) { return !breachBy(fewer).empty(); });
         Gig gig(followsMIDI);
         const auto breach = gig.breachBy(steps);
-        FAIL() << "seed " << seed << ": " << breach << '\n' << gig.log.toStdString();
-    }
+        return breach.empty() ? "" : breach + '\n' + gig.log.toStdString();
+    });
 }

@@ -67,6 +67,15 @@ struct ProjectFolders : testing::Test {
         EXPECT_TRUE(PnInsertSet(stage.document, instance, 0, plugInWithID(kPnPlayback)));
         load(instance, file);
     }
+    // Others can read the project, but not the song.
+    void addClosedSong()
+    {
+        const auto home = stage.folder.path() / "home";
+        fs::create_directories(home);
+        addSong(makeSound(stage.folder, "home/Song.wav", "synth 0.1 sine 440"));
+        fs::permissions(home, fs::perms(0700));
+        fs::permissions(stage.folder.path(), fs::perms(0755));
+    }
     // As a program does that keeps the project's bytes as the concert.
     bool save(const fs::path& path, PnSaveKind kind = kPnSave, bool canBeWritten = true)
     {
@@ -1164,11 +1173,7 @@ TEST_F(ProjectFolders, nameEachClosedFileInAQuestionThatFitsIntoAnAlert)
 
 TEST_F(ProjectFolders, askAfterThePerformanceAboutAClosedFileThatWasNotCopiedMeanwhile)
 {
-    const auto home = stage.folder.path() / "home";
-    fs::create_directories(home);
-    addSong(makeSound(stage.folder, "home/Song.wav", "synth 0.1 sine 440"));
-    fs::permissions(home, fs::perms(0700));
-    fs::permissions(stage.folder.path(), fs::perms(0755));
+    addClosedSong();
     PnApplicationSetAlertHandler([](const PnAlert&) { return true; });
     for (const bool isLive : {true, false}) {
         PnApplicationSetLiveMode(isLive);
@@ -1180,11 +1185,7 @@ TEST_F(ProjectFolders, askAfterThePerformanceAboutAClosedFileThatWasNotCopiedMea
 
 TEST_F(ProjectFolders, askAgainAboutAClosedFileIfTheUserCancelsTheSaveAfterHisAnswer)
 {
-    const auto home = stage.folder.path() / "home";
-    fs::create_directories(home);
-    addSong(makeSound(stage.folder, "home/Song.wav", "synth 0.1 sine 440"));
-    fs::permissions(home, fs::perms(0700));
-    fs::permissions(stage.folder.path(), fs::perms(0755));
+    addClosedSong();
     static int numQuestions = 0;
     numQuestions = 0;
     PnApplicationSetAlertHandler([](const PnAlert&) { return ++numQuestions > 0; });
