@@ -13,6 +13,7 @@
 #include <unordered_map>
 #include <utility>
 
+#include "platform/base/Folders.h"
 #include "platform/base/TextEncoding.h"
 
 namespace filesystem {
@@ -21,11 +22,6 @@ namespace {
 
 constexpr size_t kLongestSpecName = 63;
 constexpr std::string_view kStartUpVolume = "System";
-
-bool isInside(std::string_view path, std::string_view folder)
-{
-    return folder == "/" || (path.starts_with(folder) && (path.size() == folder.size() || path[folder.size()] == '/'));
-}
 
 // Assigns numbers to items. A number is derived from the item's identity, so that a number that a file has stored in an
 // earlier run refers to the same item or to none.
@@ -188,7 +184,7 @@ Volume volumeOfPath(std::string_view path)
     const auto volumes = mountedVolumes();
     const auto* best = &volumes.front();
     for (const auto& volume : volumes) {
-        if (isInside(path, volume.root) && volume.root.size() > best->root.size())
+        if (isInFolder(path, volume.root) && volume.root.size() > best->root.size())
             best = &volume;
     }
     return *best;

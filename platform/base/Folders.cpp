@@ -70,6 +70,11 @@ path homeFolder()
     return account;
 }
 
+bool isInFolder(std::string_view path, std::string_view folder)
+{
+    return folder == "/" || (path.starts_with(folder) && (path.size() == folder.size() || path[folder.size()] == '/'));
+}
+
 path resourceFolder()
 {
     // Beside the program's folder, as /usr/share is beside /usr/bin, or further up, as in the build's folder.

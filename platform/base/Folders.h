@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <string_view>
 
 enum class Domain : uint8_t { User, Machine };
 
@@ -11,6 +12,9 @@ enum class Domain : uint8_t { User, Machine };
 std::filesystem::path applicationSupportFolder(Domain domain);
 
 std::filesystem::path homeFolder();
+
+// True for the folder itself and for all paths below it, whether or not they exist.
+bool isInFolder(std::string_view path, std::string_view folder);
 
 // For files that can be regenerated at any time.
 std::filesystem::path cacheFolder();

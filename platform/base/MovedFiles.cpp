@@ -32,21 +32,16 @@ bool isPlaceOf(int descriptor, const std::filesystem::path& place)
         && std::filesystem::equivalent(pathOf(descriptor), place, error);
 }
 
-bool isWithin(const std::string& path, const std::string& place)
-{
-    return path.starts_with(place) && (path.size() == place.size() || path[place.size()] == '/');
-}
-
 // Where the path may lead now. Several files can have had it, one after the other: the last one comes first.
 std::vector<std::string> movedPaths(const std::string& path)
 {
     std::vector<std::string> paths;
     for (auto first = g_moves.end(); first != g_moves.begin();) {
-        if (!isWithin(path, (--first)->from))
+        if (!isInFolder(path, (--first)->from))
             continue;
         auto& moved = paths.emplace_back(path);
         for (auto move = first; move != g_moves.end(); ++move)
-            if (isWithin(moved, move->from))
+            if (isInFolder(moved, move->from))
                 moved.replace(0, move->from.size(), move->to);
     }
     return paths;
