@@ -185,8 +185,11 @@ TEST_F(Learning, takesTheRegisterThatIsChosenWhileTheBellowsNeverRest)
             receive(0xB0, midi::Expression, 60 + i % 5);
     };
     blow();
-    for (const int channel : {0, 1, 2})  // right hand, bass and chords
+    for (const int channel : {0, 1, 2}) {  // right hand, bass and chords
+        receive(0xB0 + channel, midi::BankSelect, 1, 0);
+        receive(0xB0 + channel, midi::BankSelectLSB, 2, 0);
         receive(0xC0 + channel, 3, 0);
+    }
     blow();
     EXPECT_EQ(learned.back().controllerID(), WsController::ProgramChange);
 }

@@ -50,12 +50,12 @@ bool isNote(const WsController& controller)
     return controller.controllerID() < 0 && controller.type() == WsController::Note;
 }
 
-// A button, or the register switch of an accordion.
+// A button, or the register switch of an accordion, which may choose a bank first.
 bool isSwitch(const WsController& controller)
 {
-    const int32_t type = controller.type();
-    return controller.controllerID() == WsController::ProgramChange
-        || (controller.controllerID() >= 0
+    const int32_t type = controller.type(), message = controller.controllerID();
+    return message == WsController::ProgramChange || message == midi::BankSelect || message == midi::BankSelectLSB
+        || (message >= 0
             && (type == WsController::ButtonSingle || type == WsController::ButtonAlternate
                 || type == WsController::ButtonMomentary));
 }
