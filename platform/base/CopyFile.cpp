@@ -246,9 +246,11 @@ private:
         }
         if (m_how.isFile && !S_ISREG(item.st_mode))
             return fail(given, std::make_error_code(std::errc::not_supported));
-        if (m_how.sharesContents && !S_ISDIR(item.st_mode)
-            && ::linkat(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), 0) == 0)
-            return take(target.numberOf(name));
+        if (m_how.sharesContents && !S_ISDIR(item.st_mode)) {
+            const auto original = folder.item(source);  // some network disks give its second name another number
+            if (::linkat(AT_FDCWD, pathOf(original).c_str(), AT_FDCWD, to.c_str(), AT_SYMLINK_FOLLOW) == 0)
+                return take(ItemNumber(original));
+        }
         if (m_how.canBeMoved && S_ISREG(item.st_mode) && item.st_uid != ::geteuid())
             return fail(given, std::make_error_code(std::errc::permission_denied));
         const OpenedItem opened(folder, source, item);

@@ -15,6 +15,7 @@
 #include <chrono>
 #include <fstream>
 #include <map>
+#include <string>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -42,6 +43,9 @@ std::atomic<bool> g_hasShares = false;
 // Added to the numbers of all items: FAT numbers them anew each time the disk is connected.
 std::atomic<uint64_t> g_renumbering = 0;
 
+// Under this name, an item has another number: some network disks give each name its own.
+std::string g_secondName;
+
 // With which a stranger exchanges the next folder as soon as it is made.
 fs::path g_exchanged;
 
@@ -66,7 +70,7 @@ extern "C" int statx(int folder, const char* name, int flags, unsigned mask, str
 {
     const auto result = int(::syscall(SYS_statx, folder, name, flags, mask, item));
     if (result == 0)
-        item->stx_ino += g_renumbering;
+        item->stx_ino += g_renumbering + (name == g_secondName && !g_secondName.empty());
     return result;
 }
 
@@ -666,6 +670,18 @@ TEST(HeldFolders, areNotCopiedWithoutEndWhenLinksOfOthersNameFolders)
     }
     EXPECT_FALSE(copyItem(folder.path() / "Show", folder.path() / "Copy", {.leavesOutLinks = true}));
     EXPECT_LT(std::distance(fs::recursive_directory_iterator(folder.path() / "Copy"), {}), 10000);
+}
+
+TEST(HeldFolders, tellWhichItemsWereCopiedWhereEachNameHasItsOwnNumber)
+{
+    const TemporaryFolder folder;
+    folder.write("notes.txt");
+    ItemNumbers taken;
+    g_secondName = "copy.txt";
+    EXPECT_FALSE(
+        copyItem(folder.path() / "notes.txt", folder.path() / g_secondName, {.sharesContents = true, .taken = &taken}));
+    g_secondName.clear();
+    EXPECT_TRUE(taken.contains(HeldFolder(folder.path()).numberOf("notes.txt")));
 }
 
 TEST(HeldFolders, areCopiedWithTheUsersLinksFromDisksThatDoNotShowThemAsHis)
