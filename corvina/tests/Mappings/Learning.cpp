@@ -200,6 +200,7 @@ TEST_F(Learning, takesTheFootSwitchThatIsPressedWhileASequencerPlays)
     const auto playSequence = [&] {
         port = 2;
         for (int key = 60; key < 64; ++key) {
+            receive(0xB0, midi::VelocityExtension, key);
             receive(0x90, key, 100, 60 * ms);
             receive(0x80, key, 0, 400 * ms);
         }

@@ -1015,6 +1015,10 @@ TEST_F(InspectorsInWindow, aPedalStaysLearnedWhileTheUserPlaysOn)
         receive(0xB0, midi::VelocityExtension, 50);
         EXPECT_LT(receive(status, 60, 100), 0) << "this keyboard sends the velocity in two messages";
     }
+    EXPECT_EQ(receive(0xB0, midi::Sustain, 127), midi::Sustain);
+    for (const uint8_t value : {50, 51, 52})
+        receive(0xB0, midi::VelocityExtension, value);
+    EXPECT_EQ(receive(0x90, 60, 100), midi::VelocityExtension) << "a fader that has this number";
     learning().setLearnModeEnabled(false);
 }
 

@@ -129,7 +129,8 @@ bool WsControllerEventManager::neverRests(const MIDIActivity& activity)
         return false;
     const auto& moving = m_beforePress->controller;
     const auto& controller = *activity.controller;
-    const bool isOfSequence = isNote(moving) && isNote(controller) && controller.port() == moving.port();
+    const bool isOfKey = isNote(controller) || controller.controllerID() == midi::VelocityExtension;
+    const bool isOfSequence = isNote(moving) && isOfKey && controller.port() == moving.port();
     const bool isSame = controller.port() == moving.port() && controller.controllerID() == moving.controllerID();
     if (!isOfSequence && !isSame && !accompaniesBreath(controller, moving))
         return false;

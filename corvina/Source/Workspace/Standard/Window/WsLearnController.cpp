@@ -27,10 +27,12 @@
 
 namespace {
 
-// Some keyboards send the velocity of a key in two messages.
+// Some keyboards send the velocity of a key in two messages. A fader with the same number soon sends several in a row.
 bool isOfKey(const WsController& controller)
 {
-    return controller.type() == WsController::Note || controller.controllerID() == midi::VelocityExtension;
+    return controller.type() == WsController::Note
+        || (controller.controllerID() == midi::VelocityExtension
+            && controller.learnedType().evidence <= LearnedType::Guessed);
 }
 
 // A parameter of another level of the concert can be driven through an alias of its channel. Null when that is not on
@@ -238,8 +240,8 @@ void WsLearnController::learn(const std::function<void()>& change, const std::op
     // The user may play on while Learn is still on: a key does not replace the pedal or knob that was moved, unless
     // that was undone.
     const bool hasLearnedPedal = !m_learnedSteps.empty() && m_learnedSteps.back().ties.control == before.control
-        && m_learnedSteps.back().controller && m_learnedSteps.back().controller->controllerID() >= 0
-        && !isOfKey(*m_learnedSteps.back().controller) && m_learnedSteps.back().controller == before.controller;
+        && before.controller && m_learnedSteps.back().controller == before.controller
+        && before.controller->controllerID() >= 0 && !isOfKey(*before.controller);
     if (hasLearnedPedal && controller && isOfKey(*controller))
         return;
     const bool isAssigned = controller && !m_learnedSteps.empty() && m_learnedSteps.back().controller == controller
