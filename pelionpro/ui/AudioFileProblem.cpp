@@ -1,6 +1,7 @@
 #include "pelionpro/ui/AudioFileProblem.h"
 
 #include <QCoreApplication>
+#include <QDir>
 #include <QFile>
 #include <QFileInfo>
 
@@ -8,6 +9,7 @@
 #include "kxfiles/Source/CFileRef.h"
 #include "kxfiles/Source/XStream/XStreamRefusal.h"
 #include "pelionpro/core/PlugIns/PlaybackFiles.h"
+#include "platform/base/Folders.h"
 #include "platform/model/values/InOneLine.h"
 #include "platform/ui/Alert.h"
 
@@ -16,6 +18,8 @@ namespace {
 struct AudioFileProblem {
     Q_DECLARE_TR_FUNCTIONS(AudioFileProblem)
 };
+
+constexpr qsizetype mostNames = 3;
 
 // Files are only read as MPEG-4 if their names say so. Many converters call them ".mp3".
 bool isMovieWithAnotherName(const QString& path)
@@ -80,7 +84,6 @@ QString unheardChannels(const QStringList& paths)
 
 QString neededDisks(const QStringList& paths, const std::vector<kxfiles::Volume>& disks)
 {
-    constexpr qsizetype mostNames = 3;
     QStringList files, names;
     for (const auto& disk : disks) {
         const auto root = QString::fromStdString(disk.root);
@@ -99,8 +102,28 @@ QString neededDisks(const QStringList& paths, const std::vector<kxfiles::Volume>
         .arg(shortList(files, mostNames).join(", "), names.join(", "));
 }
 
+QString filesInTemporaryFolders(QStringList paths)
+{
+    paths.removeIf([](const QString& path) {
+        const auto file = path.toStdString();
+        const bool isTemporary = isInFolder(file, QDir::tempPath().toStdString())
+            && !isInFolder(file, homeFolder().native());  // a guest's home is temporary as a whole
+        return !isTemporary && !isInFolder(file, cacheFolder().native()) && !isInTrash(file);
+    });
+    if (paths.isEmpty())
+        return {};
+    for (auto& path : paths)
+        path = '"' + fileNameInText(path) + '"';
+    return AudioFileProblem::tr("Corvina plays %1 from a folder that is emptied later. Save the concert as a project, "
+                                "or copy the music to a folder of your own and use the copy.")
+        .arg(shortList(paths, mostNames).join(", "));
+}
+
 void warnOfPlayback(const QStringList& paths, QWidget* window)
 {
+    if (const auto text = filesInTemporaryFolders(paths); !text.isEmpty())
+        Alert(Alert::Warning, AudioFileProblem::tr("The music is in a temporary folder."), text)
+            .openFor(window, [](auto) {});
     if (const auto text = unheardChannels(paths); !text.isEmpty())
         Alert(Alert::Warning, AudioFileProblem::tr("Some channels do not play."), text).openFor(window, [](auto) {});
     if (const auto text = neededDisks(paths); !text.isEmpty()) {

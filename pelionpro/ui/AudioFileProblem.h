@@ -23,5 +23,8 @@ QString unheardChannels(const QStringList& paths);
 // A warning for files on disks that can be unplugged, such as a USB stick, from which they are played. Empty if there
 // are none.
 QString neededDisks(const QStringList& paths, const std::vector<kxfiles::Volume>& disks = filesystem::mountedVolumes());
+// A warning for files in temporary folders, where mail programs and archive managers put what they open, or in the
+// trash. Empty if there are none.
+QString filesInTemporaryFolders(QStringList paths);
 // Shows these warnings in front of the window, if there are any. Returns at once.
 void warnOfPlayback(const QStringList& paths, QWidget* window);

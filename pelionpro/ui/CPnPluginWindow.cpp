@@ -234,7 +234,8 @@ void CPnPluginWindow::addForm()
         const bool isPlayedBack = index < std::ssize(files) && files[size_t(index)].isPlayedBack;
         if (isTaken) {
             PnDocumentDidChooseFile(m_place.document, path.toStdString());
-            const auto warnings = unheardChannels({path}) + ' ' + neededDisks({path});
+            const auto warnings =
+                unheardChannels({path}) + ' ' + neededDisks({path}) + ' ' + filesInTemporaryFolders({path});
             return showMessage(isPlayedBack ? warnings.trimmed() : QString());
         }
         showMessage(tr("The plug-in could not take \"%1\".").arg(fileNameInText(path))

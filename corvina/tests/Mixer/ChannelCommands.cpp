@@ -1,6 +1,7 @@
 // Strips are made, copied, dragged from and deleted by the commands of the mixer.
 #include <QApplication>
 #include <QClipboard>
+#include <QDir>
 #include <QDropEvent>
 #include <QFileDialog>
 #include <QLineEdit>
@@ -563,6 +564,7 @@ TEST_F(ChannelCommands, importedAudioFilesBecomeStripsOrTellWhatIsWrong)
         + " && ffmpeg -v error -f lavfi -i sine=d=1 -ac 2 -b:a 128k -ar 48000 song.m4a -c:a alac lossless.m4a "
           "-c:a pcm_alaw phone.wav -c:a pcm_f64le long.wav; echo no > a.wav; sox -n -r 8000 empty.wav trim 0 0; cp "
           "song.m4a song.mp3");
+    const EnvironmentVariable home {"HOME", folder.path()};
     const AlertAnswer answer("OK");
     const Details details;
     EXPECT_TRUE(pane.importAudioFilePathsAtIndexInNode({at("song.m4a"), at("lossless.m4a"), at("a.wav")}, 0, patch));
@@ -589,6 +591,9 @@ TEST_F(ChannelCommands, importedAudioFilesBecomeStripsOrTellWhatIsWrong)
     EXPECT_EQ(neededDisks({at("song.m4a"), at("Stick 2/song.m4a")}, disks), "");
     EXPECT_TRUE(neededDisks({at("song.m4a"), at("Stick/First Dance.mp3")}, disks)
                     .startsWith("Corvina plays \"First Dance.mp3\" from the disk \"Stick\"."));
+    EXPECT_EQ(filesInTemporaryFolders({at("song.m4a")}), "");
+    EXPECT_TRUE(filesInTemporaryFolders({at("song.m4a"), QDir::tempPath() + "/First Dance.mp3"})
+                    .startsWith("Corvina plays \"First Dance.mp3\" from a folder that is emptied later."));
     EXPECT_TRUE(audioFileProblem(at("gone.wav")).contains("read"));
 }
 
@@ -689,6 +694,7 @@ TEST_F(ChannelCommands, aSurroundFileIsImportedWithANoticeOfWhatDoesNotPlay)
     const TemporaryFolder folder;
     const auto path = QString::fromStdString(folder.path() / "film.wav");
     outputOf("ffmpeg -v error -f lavfi -i sine=d=1 -af aformat=channel_layouts=5.1 " + path.toStdString());
+    const EnvironmentVariable home {"HOME", folder.path()};
     const AlertAnswer answer("OK");
     const Details details;
     EXPECT_TRUE(pane.importAudioFilePathsAtIndexInNode({path}, 0, patch));

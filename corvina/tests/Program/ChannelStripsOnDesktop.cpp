@@ -93,7 +93,7 @@ void writeTone(const std::filesystem::path& path, int frequency)
 TEST(ChannelStripsOnDesktop, playSoundFilesThatAreDroppedOrImported)
 {
     RunningProgram program;
-    const TemporaryFolder home;
+    const auto& home = program.home();
     writeTone(home.path() / "Sounds/Church Bell.wav", 660);
     program.openConcert();
     const auto mixer = program.find("mixer").frame;
