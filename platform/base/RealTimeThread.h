@@ -24,6 +24,11 @@ private:
 // system refuses. The audio server's thread should have the highest priority in the program.
 bool becomeRealTime(int priority);
 
+// PipeWire has the system kill a program in which a real-time thread computes for 0.2 seconds without sleeping, as it
+// does when there are too many effects. From now on, such a thread is interrupted before that, and sleeps for a moment.
+// Call this again after each connection to the server, which sets the limit (RLIMIT_RTTIME) anew.
+void outliveOverloads();
+
 // Runs `run` on a new thread. The destructor waits for it, so the owner must make `run` return first.
 class RealTimeThread {
 public:

@@ -180,6 +180,7 @@ void JackClient::waitForThreads()
 
 void JackClient::waitForChanges()
 {
+    outliveOverloads();  // here, as PipeWire's library may set its limit a little later than it connects
     // Such a connection is dropped at the next check if the other port still exists.
     const auto remembersTakenOff = [](const JackPort* port) {
         return std::ranges::any_of(port->m_connections, [](const auto& one) { return one.takenOff.has_value(); });

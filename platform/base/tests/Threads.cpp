@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <link.h>
 #include <sched.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 
 #include <array>
@@ -230,6 +231,19 @@ TEST(HangWatch, leavesTheLoaderToOthers)
         }).detach();
     }
     EXPECT_TRUE(eventually([] { return numFree == std::ssize(watches); })) << numFree;
+}
+
+TEST(RealTimeThread, OutlivesOverloads)
+{
+    const auto neverSleep = [] {
+        constexpr rlimit limit {.rlim_cur = 100'000, .rlim_max = 100'000};
+        setrlimit(RLIMIT_RTTIME, &limit);
+        outliveOverloads();
+        becomeRealTime(1);
+        for (const uint64_t end = microsecondsNow() + 500'000; microsecondsNow() < end;) {}
+        _exit(0);
+    };
+    EXPECT_EXIT(neverSleep(), testing::ExitedWithCode(0), "");
 }
 #endif
 
