@@ -30,12 +30,12 @@
 
 namespace {
 
-// Foreign keyboards lack the letters of "Señorita", and the apostrophe of "Can’t".
-QString withoutAccents(const QString& text)
+// Foreign keyboards lack the letters of "Señorita", and the apostrophes of "Can’t" and "‘Round Midnight".
+QString withoutAccents(QString text)
 {
-    auto plain = text.normalized(QString::NormalizationForm_KD);
-    plain.removeIf([](QChar letter) { return letter.category() == QChar::Mark_NonSpacing; });
-    return plain.replace(u'’', u'\'');
+    static const QRegularExpression apostrophe("[’‘´`]");
+    auto plain = text.replace(apostrophe, "'").normalized(QString::NormalizationForm_KD);
+    return plain.removeIf([](QChar letter) { return letter.category() == QChar::Mark_NonSpacing; });
 }
 
 }  // namespace

@@ -337,9 +337,11 @@ TEST_F(PatchList, aPerformerFindsSongsWithoutTypingTheirAccents)
     strings->setName("Señorita");
     addPatch("Oh Well", *concert);
     addPatch("Öland", *concert);
+    addPatch("‘Round Midnight", *concert);
+    addPatch("Don´t Stop", *concert);
     turn();
-    const std::pair<QString, QString> cases[] {
-        {"uber", "Über Nacht"}, {"can't", "Can’t Wait"}, {"SENO", "Señorita"}, {"ö", "Öland"}, {"o", "Oh Well"}};
+    const std::pair<QString, QString> cases[] {{"uber", "Über Nacht"}, {"can't", "Can’t Wait"}, {"SENO", "Señorita"},
+        {"ö", "Öland"}, {"o", "Oh Well"}, {"'ro", "‘Round Midnight"}, {"don't", "Don´t Stop"}};
     for (const auto& [text, found] : cases) {
         pane.controller().processQuickSearchWithStringRestrictToPatches(text, true);
         EXPECT_EQ(playing(), found) << text.toStdString();
