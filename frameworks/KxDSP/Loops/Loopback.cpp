@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "platform/base/SpareMemory.h"
 #include "platform/base/WrappedPosition.h"
 
 namespace {
@@ -143,8 +144,12 @@ void Loopback::growTape()
             const std::lock_guard lock(m_mutex);
             tape = m_tapeToGrow;
         }
-        if (tape)
+        if (!tape)
+            continue;
+        if (hasSpareMemory((m_wantedRoom - tape->room()) * int64_t(2 * sizeof(float))))
             tape->growTo(m_wantedRoom);
+        else
+            m_wantedRoom = tape->room();  // the take ends there
     }
 }
 

@@ -1,6 +1,7 @@
 #include "frameworks/KxDSP/Loops/Loopback.h"
 
 #include "frameworks/KxDSP/tests/Loops/LoopHost.h"
+#include "platform/base/SpareMemory.h"
 
 namespace {
 
@@ -188,6 +189,16 @@ TEST_F(LoopbackPlugIn, aFullTapeClosesTheLoop)
         play(sine(1, 100));
     EXPECT_EQ(plugIn.GetControlValue(Loopback::Record), 0);
     EXPECT_EQ(plugIn.GetControlValue(Loopback::Play), 1);
+    EXPECT_GT(peak(play(1)), 0.4);
+}
+
+// One button can record in hundreds of them.
+TEST_F(LoopbackPlugIn, aTakeEndsWhereTheMachinesMemoryDoes)
+{
+    const NoSpareMemory none;
+    set(Loopback::Record);
+    play(sine(10, 100));
+    EXPECT_EQ(plugIn.GetControlValue(Loopback::Record), 0);
     EXPECT_GT(peak(play(1)), 0.4);
 }
 
