@@ -116,14 +116,13 @@ int64_t PnSong_SPL(PNDOCUMENT document) { return document ? document->transport.
 
 PnClockElements PnSong_ClockToElements(PNDOCUMENT document, int64_t position)
 {
-    if (position < 0)
-        return {.bar = PnClockElements::kBarBeforeStart};
     constexpr int64_t division = kPnTicksPerQuarter / 4;
     const PnMeter meter = PnSong_GetMeter(document);
-    const int64_t beats = position / pelion::ticksPerBeat(meter);
-    const int64_t ticks = position % pelion::ticksPerBeat(meter);
-    return {int32_t(beats / meter.numerator + 1), int32_t(beats % meter.numerator + 1), int32_t(ticks / division + 1),
-        int32_t(ticks % division + 1)};
+    const int64_t bar = pelion::ticksPerBar(meter);
+    const int64_t inBar = (position % bar + bar) % bar;
+    const int64_t ticks = inBar % pelion::ticksPerBeat(meter);
+    return {position < 0 ? PnClockElements::kBarBeforeStart : int32_t(position / bar + 1),
+        int32_t(inBar / pelion::ticksPerBeat(meter) + 1), int32_t(ticks / division + 1), int32_t(ticks % division + 1)};
 }
 
 void PnMetronomeSet(PNDOCUMENT document, bool isOn, int32_t outputPair, int32_t volume)

@@ -51,7 +51,7 @@ void PnLoopersEndTakes(PNDOCUMENT document);
 // ---- The song's position, in ticks
 
 constexpr int64_t kPnTicksPerQuarter = 960;
-int64_t PnSong_SPL(PNDOCUMENT document);
+int64_t PnSong_SPL(PNDOCUMENT document);  // negative while a song is counted in
 
 // Position in the current meter; all values count from 1.
 struct PnClockElements {

@@ -41,7 +41,7 @@ void Transport::stop()
 
 int64_t Transport::position() const
 {
-    return m_wish / kRewind == m_followedWish / kRewind ? std::max<int64_t>(int64_t(m_ticks), 0) : 0;
+    return m_wish / kRewind == m_followedWish / kRewind ? int64_t(std::floor(m_ticks)) : 0;
 }
 
 void Transport::setTempoAfterSong(double bpm)

@@ -239,6 +239,7 @@ TEST(SongTime, isThatOfTheSongWhateverTheBandDoes)
         band.play(0.9 * bar);
         EXPECT_EQ(band.clicks.size(), 4U);
         EXPECT_EQ(band.messages, std::vector<int>()) << "MIDI Start comes with the song";
+        EXPECT_LT(band.transport.position(), 0);
         band.expectOneTime(2 * bar, "counted in");
         EXPECT_EQ(band.messages, std::vector<int>({midi::Start}));
         song.set(Playback::Play, 0);

@@ -138,7 +138,8 @@ TEST(Metronome, clicksOnItsOwnStreamWhateverTheStripsDo)
     PnSong_SetMeter(stage.document, {6, 8});
     const auto elements = PnSong_ClockToElements(stage.document, 3 * 960 + 480 + 250);
     EXPECT_EQ(std::tuple(elements.bar, elements.beat, elements.division, elements.tick), std::tuple(2, 2, 2, 11));
-    EXPECT_EQ(PnSong_ClockToElements(stage.document, -1).bar, -8);
+    const auto countIn = PnSong_ClockToElements(stage.document, -480 - 1);
+    EXPECT_EQ(std::tuple(countIn.bar, countIn.beat, countIn.division, countIn.tick), std::tuple(-8, 5, 2, 240));
 }
 
 // The last pulse is as old as the blocks that were played since.

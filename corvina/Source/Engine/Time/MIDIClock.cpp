@@ -99,7 +99,8 @@ bool ClockFollower::follow(const Performance& performance, PNDOCUMENT project, W
         if (const auto wanted = std::exchange(m_wantedClock, {}))
             m_nextClock = *wanted;
         else if (m_nextClock == unknown)
-            m_nextClock = std::llround(double(PnSong_SPL(project)) * clocksPerQuarter / kPnTicksPerQuarter);
+            m_nextClock =
+                std::llround(double(std::max<int64_t>(PnSong_SPL(project), 0)) * clocksPerQuarter / kPnTicksPerQuarter);
         m_song = Song::Starting;
         if (!hasLeader)
             PnTransportStart(project, false);
