@@ -468,10 +468,12 @@ void WsPatchListController::processQuickSearchWithStringRestrictToPatches(const 
     }
     if (!found)
         found = find(hasName);
-    if (!found)
-        found = find([&](const auto& node) {
-            return withoutAccents(titleOf(node)).startsWith(withoutAccents(text), Qt::CaseInsensitive);
-        });
+    if (!found) {
+        // On stage nobody types the emoji or the invisible sign that a name begins with.
+        const QRegularExpression beginning(R"(^[^\p{L}\p{N}]*)" + QRegularExpression::escape(withoutAccents(text)),
+            QRegularExpression::CaseInsensitiveOption);
+        found = find([&](const auto& node) { return withoutAccents(titleOf(node)).contains(beginning); });
+    }
     if (found) {
         selectItemsByExtendingSelection({found}, false);
         return;

@@ -330,7 +330,7 @@ TEST_F(PatchList, aPerformerFindsTheBarOfTheScoreWherePatchesAreCalledAfterBars)
     EXPECT_EQ(find("3"), "Aria") << "its name has no number, so the list's counts";
 }
 
-TEST_F(PatchList, aPerformerFindsSongsWithoutTypingTheirAccents)
+TEST_F(PatchList, aPerformerFindsSongsWithoutTypingTheirAccentsAndEmojis)
 {
     piano->setName("Über Nacht");
     organ->setName("Can’t Wait");
@@ -339,9 +339,13 @@ TEST_F(PatchList, aPerformerFindsSongsWithoutTypingTheirAccents)
     addPatch("Öland", *concert);
     addPatch("‘Round Midnight", *concert);
     addPatch("Don´t Stop", *concert);
+    addPatch("❤️‍🔥 Élodie", *concert);
+    addPatch(u"\u200Fשיר"_qs, *concert);
     turn();
     const std::pair<QString, QString> cases[] {{"uber", "Über Nacht"}, {"can't", "Can’t Wait"}, {"SENO", "Señorita"},
-        {"ö", "Öland"}, {"o", "Oh Well"}, {"'ro", "‘Round Midnight"}, {"don't", "Don´t Stop"}};
+        {"ö", "Öland"}, {"o", "Oh Well"}, {"'ro", "‘Round Midnight"}, {"don't", "Don´t Stop"},
+        {"elo", "❤️‍🔥 Élodie"}, {"round", "‘Round Midnight"}, {"❤", "❤️‍🔥 Élodie"},
+        {"שי", u"\u200Fשיר"_qs}, {"?", u"\u200Fשיר"_qs}};
     for (const auto& [text, found] : cases) {
         pane.controller().processQuickSearchWithStringRestrictToPatches(text, true);
         EXPECT_EQ(playing(), found) << text.toStdString();
