@@ -71,7 +71,7 @@ TEST_F(StripCells, theReadoutKeepsTheHighestLevelUntilItIsClicked)
     const struct {
         float peak;
         const char* text;
-    } cases[] = {{0.25F, "-12"}, {0.5F, "6.0"}, {0.3F, "6.0"}, {1.2F, "1.6"}};
+    } cases[] = {{0.25F, "-12"}, {0.5F, "-6.0"}, {0.3F, "-6.0"}, {1.2F, "1.6"}};
     for (const auto& [peak, text] : cases) {
         readout.setPeakValue(peak);
         EXPECT_EQ(readout.accessibleValue(), text) << peak;

@@ -49,7 +49,7 @@ TEST(ChannelStripsOnDesktop, carryASoundFromAnInputToTheOutput)
     }));
     EXPECT_TRUE(program.showsThat([&](const ShownControl& windows) {
         const auto readout = windows.find(last("Clipping"));
-        return readout && readout->value == "6.0";
+        return readout && readout->value == "-6.0";
     }));
 
     const auto levelAfter = [&](const char* volume, const char* shown) {

@@ -41,7 +41,7 @@ void WsClipIndicatorCell::reset()
 
 QString WsClipIndicatorCell::accessibleValue() const
 {
-    return m_peak > 0 ? WsLevelClipFormatter::sharedFormatter().stringForObjectValue(m_peak) : QString();
+    return m_peak > 0 ? WsLevelFormatter::sharedFormatter().stringForObjectValue(m_peak) : QString();
 }
 
 void WsClipIndicatorCell::draw(QPainter& painter)
@@ -50,5 +50,7 @@ void WsClipIndicatorCell::draw(QPainter& painter)
         .draw(painter, frame(), QRectF(QPointF(0, m_isClipping ? size().height() : 0), size()));
     painter.setFont(theme::font(9, true));
     painter.setPen(color(m_isClipping ? MixerColor::ClippingText : MixerColor::PeakText));
-    painter.drawText(frame().adjusted(0, 0, -1, 0), Qt::AlignRight | Qt::AlignVCenter, accessibleValue());
+    if (m_peak > 0)
+        painter.drawText(frame().adjusted(0, 0, -1, 0), Qt::AlignRight | Qt::AlignVCenter,
+            WsLevelClipFormatter::sharedFormatter().stringForObjectValue(m_peak));
 }
