@@ -214,6 +214,7 @@ void CellView::paintEvent(QPaintEvent* event)
     layoutIfNeeded();
     QPainter painter(this);
     painter.setRenderHint(QPainter::Antialiasing);
+    painter.setLayoutDirection(Qt::LayoutDirectionAuto);  // names can be Hebrew or Arabic
     drawBackground(painter);
     for (const auto* cells : {&m_cells, &m_overlays}) {
         for (const auto& cell : *cells) {

@@ -111,6 +111,7 @@ void WsPatchListCell::paint(QPainter* painter, const QStyleOptionViewItem& optio
     const bool isOneOfSeveral = isSelected && m_outlineView.selectionModel()->selectedIndexes().size() > 1;
     font.setBold(isOneOfSeveral && node->document()->currentNode() == node);  // the one that is played
     painter->setFont(font);
+    painter->setLayoutDirection(Qt::LayoutDirectionAuto);  // puts the "…" of Hebrew and Arabic names at their end
     painter->setPen(option.palette.color(isSelected ? QPalette::HighlightedText : QPalette::Text));
     const auto name =
         QFontMetrics(font).elidedText(index.data().toString().simplified(), Qt::ElideRight, int(text.width()) - 4);
