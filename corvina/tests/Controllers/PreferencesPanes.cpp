@@ -2,9 +2,11 @@
 #include <gtest/gtest.h>
 
 #include <QCheckBox>
+#include <QLineEdit>
 #include <QListView>
 #include <QMenu>
 #include <QPushButton>
+#include <QTest>
 #include <QTextBlock>
 #include <QWindow>
 #include <future>
@@ -381,6 +383,24 @@ TEST(HelpViewer, scrollsToTheHeadingAlsoWhenItWasHidden)
         EXPECT_EQ(viewer.windowType(), Qt::Dialog) << "Qt keeps no ordinary window above another";
         EXPECT_EQ(viewer.cursorForPosition({0, 0}).block().text(), "While you play");
         viewer.close();
+    }
+    HelpViewer::releaseSharedInstance();
+}
+
+TEST(HelpViewer, findsWordsFromTheTopAgainAfterTheLastOne)
+{
+    TemporaryFolder folder;
+    folder.write("page.md", "Transpose a song.\n\nSave it.\n\nTranspose a set.");
+    auto& viewer = HelpViewer::sharedInstance();
+    viewer.showPage(QUrl::fromLocalFile(QString::fromStdString((folder.path() / "page.md").string())));
+    QTest::keyClick(&viewer, Qt::Key_F, Qt::ControlModifier);
+    auto* field = viewer.findChild<QLineEdit*>();
+    ASSERT_EQ(viewer.focusWidget(), field);
+    field->setText("transpose");
+    for (const auto* paragraph : {"Transpose a song.", "Transpose a set.", "Transpose a song."}) {
+        QTest::keyClick(field, Qt::Key_Return);
+        EXPECT_EQ(viewer.textCursor().selectedText(), "Transpose");
+        EXPECT_EQ(viewer.textCursor().block().text(), paragraph);
     }
     HelpViewer::releaseSharedInstance();
 }

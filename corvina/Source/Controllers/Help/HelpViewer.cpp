@@ -1,8 +1,11 @@
 #include "corvina/Source/Controllers/Help/HelpViewer.h"
 
+#include <QKeyEvent>
+#include <QLineEdit>
 #include <QScrollBar>
 #include <QShortcut>
 #include <QTextBlock>
+#include <QVBoxLayout>
 
 #include "platform/ui/closeByKey.h"
 #include "platform/ui/ignoreUndoKeys.h"
@@ -15,7 +18,7 @@ QString anchorOf(const QString& heading) { return heading.toLower().replace(' ',
 
 }  // namespace
 
-HelpViewer::HelpViewer()
+HelpViewer::HelpViewer() : m_searchField(new QLineEdit)
 {
     setWindowTitle(tr("Corvina Help"));
     setAttribute(Qt::WA_QuitOnClose, false);
@@ -28,6 +31,26 @@ HelpViewer::HelpViewer()
     connect(new QShortcut(QKeySequence::Cancel, this), &QShortcut::activated, this, &QWidget::close);
     connect(new QShortcut(QKeySequence::Back, this), &QShortcut::activated, this, &QTextBrowser::backward);
     connect(this, &QTextBrowser::sourceChanged, this, &HelpViewer::spaceParagraphs);
+
+    m_searchField->setAccessibleName(tr("Search"));
+    m_searchField->setPlaceholderText(tr("Search This Page"));
+    connect(m_searchField, &QLineEdit::returnPressed, this, &HelpViewer::findNext);
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(0, 0, verticalScrollBar()->sizeHint().width(), 0);
+    layout->addWidget(m_searchField, 0, Qt::AlignTop);
+    setViewportMargins(0, m_searchField->sizeHint().height(), 0, 0);
+}
+
+// Ctrl+F leads to the search field. Without this, it would find patches in the main window.
+bool HelpViewer::event(QEvent* event)
+{
+    const bool isKey = event->type() == QEvent::ShortcutOverride || event->type() == QEvent::KeyPress;
+    if (!isKey || !static_cast<QKeyEvent*>(event)->matches(QKeySequence::Find))
+        return QTextBrowser::event(event);
+    m_searchField->setFocus();
+    m_searchField->selectAll();
+    event->accept();
+    return true;
 }
 
 void HelpViewer::showPage(const QUrl& page, const QWidget* mainWindow)
@@ -75,4 +98,15 @@ void HelpViewer::scrollToHeading(const QString& anchor)
         verticalScrollBar()->setValue(verticalScrollBar()->value() + cursorRect().top());
         return;
     }
+}
+
+void HelpViewer::findNext()
+{
+    const auto text = m_searchField->text();
+    const auto former = textCursor();
+    if (find(text))
+        return;
+    moveCursor(QTextCursor::Start);
+    if (!find(text))
+        setTextCursor(former);
 }

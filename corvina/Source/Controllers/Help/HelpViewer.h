@@ -7,6 +7,8 @@
 
 #include "frameworks/KxCore/ui/JxSingleton.h"
 
+class QLineEdit;
+
 class HelpViewer : public QTextBrowser, public JxSingleton<HelpViewer> {
     Q_OBJECT
 public:
@@ -14,6 +16,7 @@ public:
     void showPage(const QUrl& page, const QWidget* mainWindow = nullptr);
 
 protected:
+    bool event(QEvent* event) override;
     void doSetSource(const QUrl& name, QTextDocument::ResourceType type) override;
     QVariant loadResource(int type, const QUrl& name) override;
 
@@ -22,4 +25,7 @@ private:
     HelpViewer();
     void spaceParagraphs();
     void scrollToHeading(const QString& anchor);
+    void findNext();
+
+    QLineEdit* m_searchField;
 };
