@@ -34,10 +34,14 @@ constexpr int groupsInARow = 3;
 constexpr const char* lastSoundFolderKey = "LastPlugInFileFolder";
 
 // For a button, which would take "&" for the mark of a key.
-QString nameOfFile(const std::string& path)
+void showFile(QPushButton& button, const std::string& path)
 {
-    return path.empty() ? PlugInForm::tr("Choose a File…")
-                        : QFileInfo(QString::fromStdString(path)).fileName().replace('&', "&&");
+    const auto name =
+        path.empty() ? PlugInForm::tr("Choose a File…") : QFileInfo(QString::fromStdString(path)).fileName();
+    if (button.accessibleDescription() == name)
+        return;
+    button.setText(QString(name).replace('&', "&&"));
+    button.setAccessibleDescription(name);  // its accessible name tells what the file is for
 }
 
 // Where the plug-in's file is, or the last one that was chosen for any plug-in. Users keep none among the program's
@@ -157,7 +161,7 @@ void PlugInForm::refresh()
         showInstrument();
     if (m_playedBack) {
         const auto files = m_place.call(PnPlugInUsedFiles);
-        m_playedBack->setText(nameOfFile(files.empty() ? std::string() : files.front()));
+        showFile(*m_playedBack, files.empty() ? std::string() : files.front());
     }
 }
 
@@ -244,8 +248,9 @@ QLayout* PlugInForm::makeFileChoosers(const std::vector<PnPlugInFile>& files)
     auto* form = new QFormLayout;
     for (int32_t index = 0; const auto& file : files) {
         const auto name = file.name.empty() ? tr("File") : QString::fromStdString(file.name);
-        auto* button = new QPushButton(nameOfFile(file.path));
+        auto* button = new QPushButton;
         button->setAccessibleName(name);
+        showFile(*button, file.path);
         if (file.isPlayedBack)
             m_playedBack = button;
         form->addRow(name, button);
@@ -256,7 +261,7 @@ QLayout* PlugInForm::makeFileChoosers(const std::vector<PnPlugInFile>& files)
             connect(dialog, &QFileDialog::fileSelected, button, [=, this](const QString& path) {
                 rememberFolderOfSound(path);
                 emit fileChosen(index, path);
-                button->setText(nameOfFile(path.toStdString()));
+                showFile(*button, path.toStdString());
                 refresh();
             });
             fileDialogs::open(dialog);

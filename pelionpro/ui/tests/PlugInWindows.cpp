@@ -607,6 +607,7 @@ TEST_F(PlugInWindows, playbackNamesTheFileThatItCannotPlay)
     outputOf("sox -n -r 48000 '" + song + "' synth 0.1 sine 400");
     emit window->findChild<QFileDialog*>()->fileSelected(QString::fromStdString(song));
     EXPECT_EQ(button.text(), "Sun && Rain.wav");
+    EXPECT_EQ(button.accessibleDescription(), "Sun & Rain.wav");
     const auto folder = QString::fromStdString(stage.folder.path());
     button.click();
     EXPECT_EQ(window->findChildren<QFileDialog*>().last()->directory().path(), folder);
