@@ -666,6 +666,26 @@ TEST_F(Concerts, askBeforeTheyAreSavedWhereTheyAreNoLonger)
     EXPECT_EQ(save("Cancel"), 0);
 }
 
+TEST_F(Concerts, canBeSavedElsewhereWhenOthersHaveClosedThemOrAFolderInThem)
+{
+    auto& concert = savedConcert();
+    fs::permissions(folder.path(), fs::perms(0777));
+    for (const char* part : {"", "/Nodes"}) {
+        const fs::path closed = (concert.filePath() + part).toStdString();
+        fs::permissions(closed, fs::perms::none);
+        const AlertAnswer answer("OK");
+        {
+            const AnotherUser user;
+            DocumentError error;
+            EXPECT_TRUE(concert.saveToURLForSaveOperation(path + "-copy.concert", SaveOperation::SaveTo, &error))
+                << qUtf8Printable(error.suggestion);
+        }
+        EXPECT_TRUE(eventually([&] { return answer.messages().size() == 1 && !QApplication::activeModalWidget(); }))
+            << "it names what may be missing";
+        fs::permissions(closed, fs::perms(0755));
+    }
+}
+
 // Somebody else can rename the user's closed folders in a shared one, and put open ones there.
 TEST_F(Concerts, stayClosedWhenTheirFolderHasGoneOrIsAnotherOne)
 {

@@ -79,12 +79,13 @@ void UserFiles::moveTo(const FileWrapper& package)
 class UserFiles::Adding {
 public:
     Adding(const UserFiles& files, std::shared_ptr<FileWrapper> package, Owners& owners, const QString& concertPath,
-        const Usage& findUsedFiles)
+        const Usage& findUsedFiles, QStringList& closed)
         : m_files(files),
           m_package(std::move(package)),
           m_owners(owners),
           m_concertPath(concertPath.toStdString()),
-          m_findUsedFiles(findUsedFiles)
+          m_findUsedFiles(findUsedFiles),
+          m_closed(closed)
     {
         for (const auto& [folder, node] : owners)
             m_newFolders[node] = folder;
@@ -139,15 +140,23 @@ private:
             else if (isFolder || !concertPackage::isWrittenByProgram(path) || isStripOfUser(item->path().filename()))
                 m_items.push_back({*item, folder, node, newFolder, !newFolder || (moves && isUsed(*item))});
         }
-        if (error && error != std::errc::no_such_file_or_directory) {
-            std::error_code unknown;
-            const auto known = fs::canonical(place, unknown);  // the concert's folder may be a HeldFolder
-            const auto reason = QString::fromStdString(error.message());
-            if (unknown)  // its disk was removed
-                throw ArchiveError(reason);
-            throw ArchiveError(QCoreApplication::translate("WsDocument", "\"%1\" cannot be read: %2")
-                                   .arg(QString::fromStdString(known), reason));
-        }
+        endListing(place, error);
+    }
+
+    // Leaves out a folder that others have closed to the user, or that has gone.
+    void endListing(const fs::path& folder, std::error_code error)
+    {
+        if (!error || error == std::errc::no_such_file_or_directory)
+            return;
+        std::error_code unknown;
+        const auto known = QString::fromStdString(fs::canonical(folder, unknown));  // it may be in a HeldFolder
+        const auto reason = QString::fromStdString(error.message());
+        if (unknown)  // its disk was removed
+            throw ArchiveError(reason);
+        if (error != std::errc::permission_denied)
+            throw ArchiveError(
+                QCoreApplication::translate("WsDocument", "\"%1\" cannot be read: %2").arg(known, reason));
+        m_closed.append(known);
     }
 
     std::shared_ptr<FileWrapper> newFolderOf(const std::shared_ptr<WsAbstractNode>& node) const
@@ -195,7 +204,7 @@ private:
     }
 
     // Adds an item of the user. Folders are merged with existing folders of the same name.
-    static void add(const fs::path& item, FileWrapper& to)
+    void add(const fs::path& item, FileWrapper& to)
     {
         std::error_code error;
         const auto same = to.member(QString::fromStdString(item.filename()));
@@ -203,8 +212,7 @@ private:
             return to.addFromDisk(item);
         for (fs::directory_iterator inner(item, error); !error && inner != end(inner); inner.increment(error))
             add(*inner, *same);
-        if (error)
-            throw ArchiveError(QString::fromStdString(item.string() + ": " + error.message()));
+        endListing(item, error);
     }
 
     const UserFiles& m_files;
@@ -212,6 +220,7 @@ private:
     Owners& m_owners;
     const fs::path m_concertPath;
     const Usage& m_findUsedFiles;
+    QStringList& m_closed;
     std::map<std::shared_ptr<WsAbstractNode>, std::shared_ptr<FileWrapper>> m_newFolders;
     std::vector<Item> m_items;
     bool m_knowsUsage = false;
@@ -219,11 +228,11 @@ private:
 };
 
 UserFiles UserFiles::addTo(const std::shared_ptr<FileWrapper>& package, const std::shared_ptr<WsAbstractNode>& concert,
-    const QString& path, const Usage& findUsedFiles) const
+    const QString& path, const Usage& findUsedFiles, QStringList& closed) const
 {
     auto owners = ownersOfFolders(concert, *package);
     if (!path.isEmpty())
-        Adding(*this, package, owners, path, findUsedFiles).run();
+        Adding(*this, package, owners, path, findUsedFiles, closed).run();
     UserFiles next;
     next.remember(*package, {}, owners);
     return next;

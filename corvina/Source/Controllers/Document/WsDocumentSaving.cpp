@@ -212,7 +212,7 @@ struct WsDocument::Saving {
         std::shared_ptr<FileWrapper> package;
         ConcertPlace place;  // of the new package, once it is written
         std::optional<QString> problem;
-        QStringList leftOut;       // files of the user that are not in a copy
+        QStringList leftOut;       // files and folders of the user that are not in a copy
         bool isOvertaken = false;  // somebody else has saved the concert meanwhile
 
         Guarded<CopyingProgress> progress;
@@ -262,7 +262,8 @@ void WsDocument::Saving::makePackage(const WsDocument& document)
     if (target.others())
         present.moveTo(*target.others());
     userFiles = present.addTo(
-        package, document.m_concert, QString::fromStdString(folder), [&] { return document.usedFiles(); });
+        package, document.m_concert, QString::fromStdString(folder), [&] { return document.usedFiles(); },
+        writing->leftOut);
     // The name in it is that of the template that the concert was made from.
     if (operation == SaveOperation::SaveTo && !target.replacesOriginal())
         package->leaveOut("template.plist");
@@ -293,7 +294,7 @@ void WsDocument::Saving::Writing::run()
         problem = target->isInPlace() ? changedMeanwhile() : takenMeanwhile();
     else if (error)
         problem = textForFailedWrite(error, untaken.failed);
-    leftOut = untaken.leftOut;
+    leftOut += untaken.leftOut;
     if (!error) {
         place = ConcertPlace::of(path);
         if (place.identity && place.identity->folder != package->state().number)
