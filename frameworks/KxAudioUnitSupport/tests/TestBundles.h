@@ -19,7 +19,7 @@ inline namespace lv2_tests {
 
 class TestBundles {
 public:
-    enum Kind { Midi = 1, Sound = 2, Window = 4, ManyControls = 8, TallForm = 16, File = 32 };
+    enum Kind { Midi = 1, Sound = 2, Window = 4, ManyControls = 8, TallForm = 16, File = 32, ThreeOutputs = 64 };
 
     TestBundles() { std::filesystem::create_directory(m_folder.path() / "lv2"); }
     TestBundles(const TestBundles&) = delete;
@@ -46,24 +46,36 @@ public:
     {
         create_directory_symlink(std::filesystem::path("/usr/lib/lv2") / bundle, path(bundle));
     }
+    // With ThreeOutputs, only the last one sounds.
     void add(const std::string& name, int kind) const
     {
         const auto binary = "<file://" + libraryFolder().string() + "/libtestplugins.so>";
         const std::string uri = "<urn:corvina:test:" + name + ">";
+        const auto* output = "a lv2:OutputPort, lv2:AudioPort";
         std::string text = "@prefix lv2: <http://lv2plug.in/ns/lv2core#> .\n"
                            "@prefix ui: <http://lv2plug.in/ns/extensions/ui#> .\n"
-            + uri + " a lv2:Plugin ; lv2:binary " + binary
-            + " ; <http://usefulinc.com/ns/doap#name> \"Test " + name + ": 1/2\" ; lv2:port\n"
-            + port(0, "events", "a lv2:InputPort, <http://lv2plug.in/ns/ext/atom#AtomPort> ;"
-                  " <http://lv2plug.in/ns/ext/atom#bufferType> <http://lv2plug.in/ns/ext/atom#Sequence>"
-                      + std::string(kind & Midi ? " ; <http://lv2plug.in/ns/ext/atom#supports>"
-                                                  " <http://lv2plug.in/ns/ext/midi#MidiEvent>" : "")
-                      + std::string(kind & File ? " ; <http://lv2plug.in/ns/ext/atom#supports>"
-                                                  " <http://lv2plug.in/ns/ext/patch#Message>" : ""))
-            + ",\n" + port(1, "in", kind & Sound ? "a lv2:InputPort, lv2:AudioPort" : "a lv2:InputPort, lv2:CVPort")
-            + ",\n" + port(2, "level", "a lv2:InputPort, lv2:ControlPort ; lv2:minimum 0.0 ; lv2:maximum 1.0 ; "
-                "lv2:default 0.0")
-            + ",\n" + port(3, "out", "a lv2:OutputPort, lv2:AudioPort");
+            + uri + " a lv2:Plugin ; lv2:binary " + binary + " ; <http://usefulinc.com/ns/doap#name> \"Test " + name
+            + ": 1/2\" ; lv2:port\n"
+            + port(0, "events",
+                "a lv2:InputPort, <http://lv2plug.in/ns/ext/atom#AtomPort> ;"
+                " <http://lv2plug.in/ns/ext/atom#bufferType> <http://lv2plug.in/ns/ext/atom#Sequence>"
+                    + std::string(kind & Midi ? " ; <http://lv2plug.in/ns/ext/atom#supports>"
+                                                " <http://lv2plug.in/ns/ext/midi#MidiEvent>"
+                                              : "")
+                    + std::string(kind & File ? " ; <http://lv2plug.in/ns/ext/atom#supports>"
+                                                " <http://lv2plug.in/ns/ext/patch#Message>"
+                                              : ""))
+            + ",\n"
+            + port(1, "in",
+                kind & ThreeOutputs ? output
+                    : kind & Sound  ? "a lv2:InputPort, lv2:AudioPort"
+                                    : "a lv2:InputPort, lv2:CVPort")
+            + ",\n"
+            + port(2, "level",
+                kind & ThreeOutputs ? output
+                                    : "a lv2:InputPort, lv2:ControlPort ; "
+                                      "lv2:minimum 0.0 ; lv2:maximum 1.0 ; lv2:default 0.0")
+            + ",\n" + port(3, "out", output);
         const int numPorts = kind & ManyControls ? 44 : kind & TallForm ? 34 : 4;
         for (int index = 4; index < numPorts; ++index)
             text += ",\n" + port(index, "more" + std::to_string(index), "a lv2:InputPort, lv2:ControlPort");

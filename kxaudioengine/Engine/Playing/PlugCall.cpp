@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr float kMinus3dB = 0.7079458F;
-
 void takeControls(const ProcessBlock& block, MDPlug& plug, Position before)
 {
     while (EventCell* change = plug.controlChanges.takeBefore(before)) {

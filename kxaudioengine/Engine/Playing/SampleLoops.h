@@ -6,6 +6,8 @@
 
 inline namespace kxaudioengine {
 
+inline constexpr float kMinus3dB = 0.7079458F;
+
 // A constant or ramped gain: frame i is multiplied by from + (i + 1) * step.
 struct GainRamp {
     float from = 1.0F;

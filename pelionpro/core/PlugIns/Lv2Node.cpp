@@ -623,6 +623,14 @@ void Lv2Node::copyOutputs(const MDPlugOutputBusList& outputs, Long done, Long fr
         const auto& instance = m_instances[isDoubled ? std::min(index, m_instances.size() - 1) : 0];
         return instance->audio(m_outputs[isDoubled ? 0 : std::min(index, m_outputs.size() - 1)]);
     };
+    // Outputs without a bus of their own are heard in the main one, as with an instrument of several buses.
+    for (size_t output = kMaxChannels; outputs.numBuses == 1 && output < m_outputs.size(); ++output) {
+        const bool isMono = formatOfExtraBus(Long(output / 2)) == kBusMono;
+        for (size_t side = 0; side < kMaxChannels; ++side) {
+            if (isMono || side == output % 2)
+                add(made(side), made(output), frames, {isMono ? kMinus3dB : 1, 0});
+        }
+    }
     bool areNumbers = true;
     const auto put = [&](float* to, const float* from) {
         if (to)

@@ -406,6 +406,19 @@ TEST_F(Lv2Nodes, playNotesAtTheirFramesAlsoInBlocksThatAreCut)
     EXPECT_GE(play(*node, Samples(200), 200, 5000)[0][0], 0) << "none is out of order";
 }
 
+// Such as a drum kit that has an output for each drum.
+TEST_F(Lv2Nodes, letAllOutputsBeHeardWithoutFurtherStrips)
+{
+    bundles.add("notes", TestBundles::Midi | TestBundles::ThreeOutputs);
+    const auto node = make("urn:corvina:test:notes", 0, 2);
+    load();
+    const MidiRegion note {.time = 0, .status = 0x90, .data1 = 60, .data2 = 127};
+    node->MidiEvent(&note, true);
+    const auto [left, right] = play(*node, Samples(512));
+    EXPECT_NEAR(left[0], 0.708F, 0.001F);
+    EXPECT_EQ(left, right);
+}
+
 TEST_F(Lv2Nodes, playNotesInOrderWhenControllersAreReset)
 {
     bundles.add("notes", TestBundles::Midi);
