@@ -107,10 +107,13 @@ protected:
         noteMoved(control->identity());
         if (controller->controllerID() == WsController::PitchBend)
             return send(eventFromMessage(midi::PitchBend, 0, value));
-        const auto number = uint8_t(controller->controllerID());
-        send(eventFromMessage(midi::ControlChange, number, value));
+        const auto sendValue = [&](uint8_t value) {
+            const auto event = eventFromMessage(controller->midiStatus(), controller->midiByte1(), value);
+            send(event.onChannel(std::max(controller->channelID(), 1)));
+        };
+        sendValue(value);
         if (controller->isMomentaryType() && dice.below(4))
-            send(eventFromMessage(midi::ControlChange, number, 0));
+            sendValue(0);
     }
     // Empty for keyboards, too.
     std::optional<WsController> controllerOf(const WsPluginFactory& control) const
