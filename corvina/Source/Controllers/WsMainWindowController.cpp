@@ -170,8 +170,10 @@ void WsMainWindowController::observeDocument()
     validateFor(WsCorvinaEngine::masterMuteNotification, document->corvinaEngine());
     validateFor(WsAbstractChannel::resetCompareToggledNotification, nullptr);
     validateFor(WsDocument::transportStateDidChangeNotification, document);
-    m_observations.push_back(
-        document->mixerModelController()->observe("recording", [](const auto&) { Commands::validateToolBars(); }));
+    m_observations.push_back(document->mixerModelController()->observe("recording", [this](const auto&) {
+        Commands::validateToolBars();
+        deactivateScreenSaver();
+    }));
     // Songs switch it, too.
     m_observations.push_back(UserSettings::standard().observe(
         "metronomeEnabled", [](const auto&) { Commands::validateToolBars(); }));
@@ -260,8 +262,8 @@ void WsMainWindowController::fillScreen(bool isAlone)
 // Called repeatedly, as the user can change the preference. A negative value leaves the screen saver to the desktop.
 void WsMainWindowController::deactivateScreenSaver()
 {
-    const bool isWanted = isPerforming(m_windowMode) && UserSettings::standard().intForKey("systemActivity") >= 0;
-    if (!isWanted)
+    const bool isNeeded = isPerforming(m_windowMode) || concertDocument()->mixerModelController()->isRecording();
+    if (!isNeeded || UserSettings::standard().intForKey("systemActivity") < 0)
         return m_idleInhibition.reset();
     if (!m_idleInhibition)
         m_idleInhibition = std::make_unique<IdleInhibition>(tr("A concert is being performed"));

@@ -53,4 +53,26 @@ TEST_F(RecordingAShow, canBeHeardWhenTheProgramIsKilled)
     EXPECT_GT(*std::ranges::max_element(recorded), 0.01F);
 }
 
+// Otherwise a laptop that nobody touches during a talk suspends, and the rest is lost.
+TEST_F(RecordingAShow, keepsTheComputerAwakeInEditMode)
+{
+    const QString address = "unix:path=" + program.pathOf("bus");
+    QProcess bus, monitor;
+    bus.start("dbus-daemon", {"--session", "--address=" + address});
+    ASSERT_TRUE(eventually([&] { return QFile::exists(program.pathOf("bus")); }));
+    QFile calls(program.pathOf("calls"));
+    monitor.setStandardOutputFile(calls.fileName());
+    monitor.start("dbus-monitor", {"--address", address, "interface='org.freedesktop.ScreenSaver'"});
+    ASSERT_TRUE(eventually([&] { return calls.size() > 0; }));
+    program.setEnvironment("DBUS_SESSION_BUS_ADDRESS", address);
+    program.openConcert();
+    program.press("ctrl+r");
+    ASSERT_TRUE(calls.open(QIODevice::ReadOnly));
+    EXPECT_TRUE(eventually([&] { return calls.readAll().contains("member=Inhibit"); }));
+    for (auto* process : {&monitor, &bus}) {
+        process->kill();
+        process->waitForFinished();
+    }
+}
+
 }  // namespace

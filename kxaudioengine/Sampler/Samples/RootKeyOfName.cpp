@@ -42,15 +42,16 @@ bool isLastLetterOfWord(std::string_view text)
     return endsWithWord(text) && !(std::isupper(uint8_t(text.back())) && std::islower(uint8_t(text[text.size() - 2])));
 }
 
-// Whether a unit follows a number, as in "120 BPM", "24bit" and "96k".
+// Whether a unit follows a number, as in "120 BPM", "24bit", "96k" and "30s". In "60_s", the "s" may stand for "soft".
 bool beginsWithUnit(std::string_view text)
 {
-    if (!text.empty() && (text.front() == ' ' || text.front() == '_' || text.front() == '-'))
+    const bool isApart = !text.empty() && (text.front() == ' ' || text.front() == '_' || text.front() == '-');
+    if (isApart)
         text.remove_prefix(1);
     std::string word;
     for (size_t i = 0; i < text.size() && isLetter(text[i]); ++i)
         word += char(std::tolower(uint8_t(text[i])));
-    return word == "bpm" || word == "bit" || word == "k" || word == "khz";
+    return word == "bpm" || word == "bit" || word == "k" || word == "khz" || word == "sec" || (word == "s" && !isApart);
 }
 
 // Whether the number at `position` belongs to a time or date, as in "18.14.36".
