@@ -1,5 +1,6 @@
 #include "corvina/Source/Controllers/SoundOutputLabel.h"
 
+#include "corvina/Source/Controllers/Window/StageMessage.h"
 #include "frameworks/Tessel/theme.h"
 #include "pelionpro/core/Engine/PnAudio.h"
 #include "platform/audio/AudioDevices.h"
@@ -54,6 +55,14 @@ SoundOutputLabel::SoundOutputLabel(QWidget* parent) : QLabel(parent)
 QSize SoundOutputLabel::sizeHint() const { return QLabel::sizeHint().expandedTo(minimumSize()); }
 
 void SoundOutputLabel::updateText()
+{
+    const auto before = text();
+    showOutput();
+    if (text() != before && window()->isFullScreen())  // the tool bar is hidden
+        showBriefly(*window(), text(), std::chrono::seconds(20));
+}
+
+void SoundOutputLabel::showOutput()
 {
     setMinimumWidth(sizeHint().width());
     const auto device = activeDevice();

@@ -16,6 +16,7 @@ public:
 
 private:
     void updateText();
+    void showOutput();
 
     std::vector<Observation> m_driverObservations;
     std::shared_ptr<void> m_deviceObservation;  // notified when the audio server ends or returns

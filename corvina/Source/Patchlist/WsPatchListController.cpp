@@ -8,10 +8,9 @@
 #include <QMenuBar>
 #include <QRegularExpression>
 #include <QScopedValueRollback>
-#include <QToolTip>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
-#include "corvina/Source/Controllers/Window/SpokenTexts.h"
+#include "corvina/Source/Controllers/Window/StageMessage.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/NodeTitle.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
@@ -478,12 +477,7 @@ void WsPatchListController::processQuickSearchWithStringRestrictToPatches(const 
         selectItemsByExtendingSelection({found}, false);
         return;
     }
-    const auto message = tr("“%1” was not found.").arg(text);
-    announce(message);
-    const auto* window = m_outlineView->window();
-    constexpr int distance = 60, time = 3000;  // pixels from the lower edge, milliseconds
-    QToolTip::showText(
-        window->mapToGlobal(QPoint(window->width() / 2, window->height() - distance)), message, nullptr, {}, time);
+    showBriefly(*m_outlineView->window(), tr("“%1” was not found.").arg(text), std::chrono::seconds(3));
 }
 
 // ---- Commands ------------------------------------------------------------------------------------------------------

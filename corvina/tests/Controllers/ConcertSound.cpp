@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <QTest>
+#include <QToolTip>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
@@ -188,8 +189,10 @@ TEST_F(ConcertSound, isSaidToBeHeardOnlyWhileItIs)
     const SoundOutputLabel label;
     EXPECT_TRUE(label.text().startsWith("Sound goes to")) << label.text().toStdString();
     const int room = label.sizeHint().width();
+    documents.currentDocument()->mainWindowController()->setWindowMode(WsWindowMode::FullScreen);
     server.stop();
     EXPECT_TRUE(eventually([&] { return label.text().startsWith("No sound"); })) << label.text().toStdString();
+    EXPECT_TRUE(eventually([&] { return QToolTip::text() == label.text(); })) << "the tool bar is hidden";
     EXPECT_EQ(label.sizeHint().width(), room) << "the tool bar's buttons move";
 }
 

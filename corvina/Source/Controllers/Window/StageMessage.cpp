@@ -1,5 +1,6 @@
 #include "corvina/Source/Controllers/Window/StageMessage.h"
 
+#include <QToolTip>
 #include <map>
 #include <vector>
 
@@ -34,4 +35,12 @@ void showStageMessage(Alert alert, const std::function<void(Alert::Answer)>& end
         return alert.showBeside(controller->window(), close);
     }
     close(alert.runModal());
+}
+
+void showBriefly(const QWidget& window, const QString& text, std::chrono::milliseconds time)
+{
+    constexpr int distance = 60;  // pixels from the lower edge
+    announce(text);
+    const QPoint place(window.width() / 2, window.height() - distance);
+    QToolTip::showText(window.mapToGlobal(place), text, nullptr, {}, int(time.count()));
 }

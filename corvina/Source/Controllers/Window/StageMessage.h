@@ -5,6 +5,7 @@
 //     showStageMessage(Alert(Alert::Warning, tr("System Overload."), ...), [](Alert::Answer answer) { ... });
 #pragma once
 
+#include <chrono>
 #include <functional>
 
 #include "platform/ui/Alert.h"
@@ -16,3 +17,6 @@ enum class InFullScreen { Waits, EndsIt };
 // that is still open is not repeated: its answer then counts for all callers.
 void showStageMessage(
     Alert alert, const std::function<void(Alert::Answer)>& end, InFullScreen inFullScreen = InFullScreen::Waits);
+
+// Tells it without a question: screen readers at once, and others at the window's lower edge, also in full screen.
+void showBriefly(const QWidget& window, const QString& text, std::chrono::milliseconds time);
