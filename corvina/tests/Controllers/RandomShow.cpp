@@ -105,8 +105,6 @@ protected:
         const auto value = uint8_t(dice.below(2) ? dice.below(128) : dice.below(2) * 127);
         note(QString("%1 by hardware to %2").arg(control->description()).arg(value));
         noteMoved(control->identity());
-        if (controller->controllerID() == WsController::PitchBend)
-            return send(eventFromMessage(midi::PitchBend, 0, value));
         const auto sendValue = [&](uint8_t value) {
             const auto event = eventFromMessage(controller->midiStatus(), controller->midiByte1(), value);
             send(event.onChannel(std::max(controller->channelID(), 1)));
