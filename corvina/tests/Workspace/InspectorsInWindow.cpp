@@ -247,6 +247,20 @@ TEST_F(InspectorsInWindow, layoutModeEditsTheSelectedControl)
     EXPECT_EQ(pane().findChild<QLabel*>()->text(), "2 Screen Controls");
 }
 
+// A button that was just mapped is to learn a pedal in Layout mode.
+TEST_F(InspectorsInWindow, aControlStaysSelectedInLayoutModeAlsoIfTheInspectorHasTheKeys)
+{
+    map(*knob, {kPnVolume}, patch);
+    inspect(*knob);
+    const auto boxes = pane().findChildren<QCheckBox*>();
+    const auto box = std::ranges::find_if(boxes, [](const auto* box) { return box->isVisible() && box->isEnabled(); });
+    ASSERT_NE(box, boxes.end());
+    (*box)->setFocus();
+    window().setWindowMode(Layout);
+    settle();
+    EXPECT_TRUE(knob->isSelectedPlugin());
+}
+
 TEST_F(InspectorsInWindow, theDeleteKeyDeletesTheControlAfterATickButNotWhileATextIsTyped)
 {
     setMode(Layout);

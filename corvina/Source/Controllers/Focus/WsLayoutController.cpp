@@ -113,7 +113,11 @@ void WsLayoutController::place(WsLayoutRegion region, WsFocussingBox* box, QSize
 
 void WsLayoutController::setWindowMode(WsWindowMode mode)
 {
-    auto* lastBox = m_windowController->focusController().currentBox();  // hiding it moves the focus
+    auto& focusController = m_windowController->focusController();
+    auto* lastBox = focusController.currentBox();  // hiding it moves the focus
+    // If the keys are in the inspector, hiding that would give them to another pane, and deselect what is on the stage.
+    if (lastBox)
+        focusController.setCurrentBox(lastBox);
     WsGraphPanelController::sharedInstance().closeGraphPanel();
     if (!isPerforming(m_windowController->oldWindowMode()))  // while performing, the panes are hidden
         m_layoutView->saveSizesForWindowMode(m_windowController->oldWindowMode());
