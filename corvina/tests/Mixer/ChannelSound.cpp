@@ -217,6 +217,24 @@ TEST_F(ChannelSound, muteAndSoloHoldWhileTheirPatchIsPlayed)
     EXPECT_GT(measure(0.05).peak, 0.05);
 }
 
+TEST_F(ChannelSound, whatSoloSilencesStaysSilentWhenItsPatchEnds)
+{
+    const auto piano = addSampler(patch);
+    const auto organ = addSampler(patch);
+    const auto next = addPatch("Next");
+    piano->setSoloed(true);
+    press(organ);
+    EXPECT_EQ(peakAfter([&] { select(next); }), 0);
+    piano->setSoloed(false);
+    EXPECT_GT(peakAfter([&] { select(patch); }), 0.05);
+
+    // But what rings on from another patch is only silent while the solo lasts.
+    const auto lead = addSampler(next);
+    lead->setSoloed(true);
+    EXPECT_EQ(peakAfter([&] { select(next); }), 0);
+    EXPECT_GT(peakAfter([&] { lead->setSoloed(false); }), 0.05);
+}
+
 // Otherwise it would lead the next patch's tempo, and be heard again when its own patch comes back.
 TEST_F(ChannelSound, aSongEndsOnceAPatchSilencesIt)
 {

@@ -92,6 +92,7 @@ public:
     void tellPlugIns(bool isInPlay);
     // Reasons for silence besides mute: solo of other strips, and the end of its patch.
     void setSilencedBySolo(bool isSilenced, CDriver* engine) { silence(m_isSilencedBySolo, isSilenced, engine); }
+    bool isSilencedBySolo() const { return m_isSilencedBySolo; }
     void setCutOff(bool isCutOff, CDriver* engine) { silence(m_isCutOff, isCutOff, engine); }
 
     // A pedal changes the expression temporarily; restoring returns to the value that was set last. Returns false if

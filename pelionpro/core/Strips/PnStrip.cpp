@@ -228,7 +228,7 @@ void PnStripsHoldOutside(PNDOCUMENT document, bool isHolding)
         document->holdsOutside = isHolding;
 }
 
-bool PnStripSilence(PNDOCUMENT document, int32_t instance)
+bool PnStripSilence(PNDOCUMENT document, int32_t instance, bool endsSongs)
 {
     Strip* strip = find(document, instance);
     if (!strip || strip->live.isActive)
@@ -238,12 +238,18 @@ bool PnStripSilence(PNDOCUMENT document, int32_t instance)
         strip->live.setCutOff(true, pass.engine());
     }
     // A song that nobody hears would go on leading the tempo, and be heard again when its patch comes back.
-    for (int32_t slot = 0; slot < kPnNumSlots; ++slot) {
+    for (int32_t slot = 0; endsSongs && slot < kPnNumSlots; ++slot) {
         const auto& plugIn = strip->slots[size_t(slot)];
         if (plugIn && plugIn->takesAudioFiles() && PnStripGetParam(document, instance, slot, LoopPlugIn::Play) > 0)
             PnStripSetParam(document, instance, slot, LoopPlugIn::Play, 0);
     }
     return true;
+}
+
+bool PnStripIsSilencedBySolo(PNDOCUMENT document, int32_t instance)
+{
+    const Strip* strip = find(document, instance);
+    return strip && strip->live.isSilencedBySolo();
 }
 
 void PnStripsWake(PNDOCUMENT document, std::span<const int32_t> instances)

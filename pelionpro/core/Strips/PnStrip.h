@@ -105,7 +105,9 @@ bool PnStripSetActive(PNDOCUMENT document, int32_t instance, bool isActive, int3
 // begins when these are released. Real-time safe.
 void PnStripsHoldOutside(PNDOCUMENT document, bool isHolding);
 // Ends the songs of an inactive strip, and silences it whatever its mute and solo say, until it becomes active again.
-bool PnStripSilence(PNDOCUMENT document, int32_t instance);
+bool PnStripSilence(PNDOCUMENT document, int32_t instance, bool endsSongs = true);
+// Whether solo of other strips silences it.
+bool PnStripIsSilencedBySolo(PNDOCUMENT document, int32_t instance);
 // Wakes strips that are about to become active, without waiting for the main thread. If that is currently changing the
 // engine, it will wake them itself. Thread-safe, but not real-time safe.
 void PnStripsWake(PNDOCUMENT document, std::span<const int32_t> instances);

@@ -138,6 +138,11 @@ void WsMixerModelController::updateActiveChannels()
         return std::ranges::any_of(
             node->effectiveChannels(), [&](const auto& shown) { return shown->originalChannel() == channel; });
     };
+    // Solo ends with its patch, whose songs and held notes go on: those that it silences stay silent.
+    WsChannels silenced;
+    for (const auto& channel : m_document->mixerModel()->channels())
+        if (channel->isActive() && PnStripIsSilencedBySolo(m_document->pelionDocument(), channel->instID()))
+            silenced.append(channel);
     for (const auto& channel : playing) {
         // Solo of another patch's aux counts only there: here the user could not see what silences the strips.
         if (channel->isAux() && channel->isSoloed())
@@ -152,6 +157,8 @@ void WsMixerModelController::updateActiveChannels()
         if (isPlaying.contains(channel))
             continue;
         channel->setActiveState(false, node && node->engineNode()->instantlyKillsPatches());
+        if (silenced.contains(channel))
+            PnStripSilence(m_document->pelionDocument(), channel->instID(), false);
         // Otherwise the signal would be doubled while the old channel rings out.
         if (std::ranges::any_of(sourcesOf(*channel), [&](const Source& source) { return heard.contains(source); }))
             channel->yieldInput();
