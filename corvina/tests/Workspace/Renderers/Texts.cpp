@@ -303,12 +303,13 @@ TEST_F(Texts, blockPutsEachWordWhereTheEditorHasIt)
     editor.show();
     const QString shalom = QStringLiteral("\u05E9\u05DC\u05D5\u05DD");
     for (const auto& [before, word] :
-        {std::pair<QString, QString> {"\t", "I"}, {"Am7\t", "I"}, {"F\tC\t", "I"}, {"", shalom}}) {
+        {std::pair<QString, QString> {"\t", "I"}, {"Am7\t", "I"}, {"F\tC\t", "I"}, {"", shalom}, {shalom, "!"}}) {
         const AttributedString string {{before, font, Qt::black}, {word, font, Qt::white}};
         block.setAttributedString(string);
         editor.showText(string, {font, Qt::white});
         auto cursor = editor.textCursor();
-        cursor.setPosition(int(before.size() + (word == shalom ? word.size() : 0)));  // its left end
+        const bool isHebrew = (before + word).isRightToLeft();
+        cursor.setPosition(int(before.size() + (isHebrew ? word.size() : 0)));  // its left end
         const double points =
             (editor.cursorRect(cursor).center().x() - editor.document()->documentMargin()) * 72 / editor.logicalDpiX();
         EXPECT_NEAR(inkOf(draw(block)).left(), 1.5 * points, 5) << before.toStdString() << word.toStdString();

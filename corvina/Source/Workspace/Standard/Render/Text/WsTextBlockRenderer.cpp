@@ -59,6 +59,7 @@ std::vector<Paragraph> paragraphsOf(const AttributedString& string)
 double draw(QPainter* painter, const Paragraph& paragraph, double width, double top, double bottom)
 {
     QTextOption option(qtAlignment(paragraph.alignment));
+    option.setTextDirection(Qt::LayoutDirectionAuto);  // puts the question marks of Hebrew lyrics at the left
     option.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
     option.setUseDesignMetrics(true);
     option.setTabStopDistance(WsTextBlockRenderer::tabStopPoints * layoutPixelsPerPoint);
