@@ -9,6 +9,7 @@
 #include <fstream>
 
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mixer/Views/Strip/WsChannelStripController.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Models/WsPreferences.h"
@@ -192,6 +193,23 @@ TEST_F(SettingBrowsers, markWhatWasFoundAlsoIfThePatchListHadTheKeyboard)
     ASSERT_TRUE(becomesActive(*window.window()));
     settle();
     EXPECT_EQ(selectionIn(*library.browser()), "Instrument Channel Strips/Silk Pad");
+}
+
+// A window with thousands of strips must not stand still when a keyboard is plugged in.
+TEST_F(SettingBrowsers, followANewKeyboardOnceHoweverManyAliasesThereAre)
+{
+    struct : WsBrowserControllerDelegate {
+        void browserControllerDidUpdate(WsBrowserController&) override { ++numUpdates; }
+        int numUpdates = 0;
+    } delegate;
+    const auto piano = addSampler(patch);
+    for (int i = 0; i < 5; ++i)
+        patch->addChannelInteractively(WsChannelAlias::aliasOfChannel(piano), false);
+    auto& browsers = showWindow().browserController();
+    browsers.setDelegate(&delegate);
+    NotificationCenter::defaultCenter().post(MIDIConfChangedNotification);
+    browsers.setDelegate(nullptr);
+    EXPECT_EQ(delegate.numUpdates, 1);
 }
 
 TEST_F(SettingBrowsers, duplicateThePatchThatTheyBelongTo)

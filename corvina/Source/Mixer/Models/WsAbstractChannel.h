@@ -484,8 +484,6 @@ public:
     // follows one without it, when the instrument comes online, and at once when it is edited.
     int MIDIOutputProgram() const { return m_channelEngine->MIDIOutputProgram; }
     void setMIDIOutputProgram(int program);
-    // Call when the MIDI ports have changed, as the displayed name of this port may be different now.
-    void updateMIDIOutputs() { post(didUpdateMIDIOutputNotification); }
 
     // ---- For the objects that belong to the channel -----------------------------------------------------------------
 

@@ -239,7 +239,5 @@ void WsMixerViewController::clearLevels()
 void WsMixerViewController::MIDIConfigurationChanged()
 {
     NotificationCenter::defaultCenter().post(MIDIOutputMenusChangedNotification, this);
-    for (const auto& strip : m_stripControllers)
-        strip->channel()->updateMIDIOutputs();
     m_view->updateAll(&Strip::updateMIDIOutput);
 }

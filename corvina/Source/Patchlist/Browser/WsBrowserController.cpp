@@ -11,6 +11,7 @@
 #include "corvina/Source/Controllers/Focus/WsPaneTabView.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
@@ -131,6 +132,7 @@ void WsBrowserController::observe()
         });
     hear(WsDocument::channelStateChangedNotification, document, [this] { channelStripDirty(); });
     hear(WsAbstractChannel::didUpdateMIDIOutputNotification, nullptr, [this] { channelStripDirty(); });
+    hear(MIDIConfChangedNotification, nullptr, [this] { channelStripDirty(); });  // ports can have other names
     // A strip that already counts as changed does not report further changes.
     hear(WsAbstractChannel::insertChangedNotification, nullptr, [this] {
         const auto before = m_plugInNames;
