@@ -10,6 +10,7 @@
 #include <lv2/state/state.h>
 #include <lv2/time/time.h>
 #include <lv2/urid/urid.h>
+#include <malloc.h>
 
 #include <algorithm>
 #include <chrono>
@@ -258,7 +259,12 @@ bool Instance::load(double rate, int32_t longestBlock)
     // lilv loads the same library again, which has no effect.
     if (!loadPlugInLibrary(pathOf(lilv_plugin_get_library_uri(plugIn))))
         return false;
-    if (!returnsNormally([&] { m_instance = lilv_plugin_instantiate(plugIn, rate, list.data()); }) || !m_instance)
+    // A widespread synthesiser crashes if memory that it does not initialise is not zero, as it mostly is in a new
+    // process.
+    mallopt(M_PERTURB, 0xFF);  // allocated bytes get the complement
+    const bool isMade = returnsNormally([&] { m_instance = lilv_plugin_instantiate(plugIn, rate, list.data()); });
+    mallopt(M_PERTURB, 0);
+    if (!isMade || !m_instance)
         return false;
     connect(longestBlock);
     m_worker->begin(m_instance->lv2_handle, static_cast<const LV2_Worker_Interface*>(extension(LV2_WORKER__interface)));

@@ -16,6 +16,7 @@
 //     names      has classes that are called like some of the program's, and passes its input on as long as it gets
 //                its own
 //     tubes      passes its input on once it has run for a fifth of a second
+//     careless   passes its input on if a large block that it does not initialise is zero
 //
 // A test reaches `testProbe` through TestBundles::probe().
 #include <X11/Xlib.h>
@@ -47,6 +48,8 @@ namespace {
 
 enum PortIndex { Events, Input, Control, Output, NumPorts };
 
+constexpr size_t blockSize = 1 << 20;
+
 struct PlugIn {
     void* ports[NumPorts] = {};
     float* samples(int port) const { return static_cast<float*>(ports[port]); }
@@ -57,6 +60,7 @@ struct PlugIn {
     std::atomic<bool> isAtWork = false;
     bool hasMessage = false;
     uint32_t numFramesRun = 0;
+    std::unique_ptr<char[]> uninitialised {new char[blockSize]};
 };
 
 void throwIfAsked(TestProbe::Call call)
@@ -151,6 +155,14 @@ void warmUp(LV2_Handle handle, uint32_t frames)
     if (plugIn.numFramesRun < 9600)
         std::fill_n(plugIn.samples(Output), frames, 0.0F);
     plugIn.numFramesRun += frames;
+}
+
+void trustMemory(LV2_Handle handle, uint32_t frames)
+{
+    const auto& plugIn = *static_cast<PlugIn*>(handle);
+    passOn(handle, frames);
+    if (std::any_of(&plugIn.uninitialised[0], &plugIn.uninitialised[blockSize], [](char byte) { return byte != 0; }))
+        std::fill_n(plugIn.samples(Output), frames, 0.0F);
 }
 
 void useNames(LV2_Handle handle, uint32_t frames)
@@ -281,6 +293,7 @@ const LV2_Descriptor plugIns[] = {
     {"urn:corvina:test:late", make, connect, nullptr, comeLate, nullptr, end, nullptr},
     {"urn:corvina:test:names", make, connect, nullptr, useNames, nullptr, end, nullptr},
     {"urn:corvina:test:tubes", make, connect, nullptr, warmUp, nullptr, end, nullptr},
+    {"urn:corvina:test:careless", make, connect, nullptr, trustMemory, nullptr, end, nullptr},
 };
 
 // ---- The window

@@ -463,6 +463,19 @@ TEST_F(Lv2Nodes, letNoSamplePassThatIsNoNumber)
     EXPECT_EQ(play(*node, input)[0], input);
 }
 
+// A widespread synthesiser crashes otherwise.
+TEST_F(Lv2Nodes, mayRelyOnMemoryThatTheyDoNotInitialise)
+{
+    if (CORVINA_ADDRESS_SANITIZER || CORVINA_THREAD_SANITIZER)
+        GTEST_SKIP() << "the sanitizer has an allocator of its own";
+    bundles.add("careless", TestBundles::Sound);
+    const auto node = make("urn:corvina:test:careless", 2, 2);
+    for (int i = 0; i < 2; ++i)
+        EXPECT_NE(noise(2'000'000).back(), 0) << "the C library now reuses large blocks";
+    load();
+    EXPECT_EQ(play(*node, Samples(64, 0.5F))[0].back(), 0.5F);
+}
+
 // Amplifiers set up their convolvers anew for another length, and crash if they run meanwhile.
 TEST_F(Lv2Nodes, runOutTheirTailInBlocksOfTheLengthThatTheyPlay)
 {
