@@ -369,11 +369,14 @@ TEST_F(StripSlots, anAuxTakesTheOutputsOfAnInstrument)
     ASSERT_TRUE(piano->setCurrentPlugInForSlot(*multi, 0));
     settle();
     ASSERT_GT(piano->numMultiOutputs(), 2);
+    const int volume = piano->longVolume() / 2;
+    piano->setLongVolume(volume);
     click("Add multi-output Aux");
     ASSERT_EQ(patch->countOfChannels(), 3);
     const auto first = patch->channels()[1];
     int bus = 0;
     EXPECT_EQ(first->getSourceInstrument(&bus), piano->multiOutputInstrument());
+    EXPECT_EQ(first->longVolume(), volume);
     EXPECT_EQ(bus, 1);
     EXPECT_EQ(shown("Input", 1), first->sourceName());
     click("Add multi-output Aux");

@@ -504,6 +504,7 @@ void WsChannelStripEditor::createMultiOutputAux()
     aux->setSourceInstrument(instrument, bus);
     if (const auto output = m_currentChannel->getOutputIndex())
         aux->setOutputIndexIsBus(output->index, output->isBus);
+    aux->setLongVolume(m_currentChannel->longVolume());  // until now the sound was heard there
     aux->setColor(m_currentChannel->color());
     aux->setShouldCreateSignalFlowAuxes(true);
 
