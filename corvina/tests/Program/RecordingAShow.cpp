@@ -53,6 +53,25 @@ TEST_F(RecordingAShow, canBeHeardWhenTheProgramIsKilled)
     EXPECT_GT(*std::ranges::max_element(recorded), 0.01F);
 }
 
+TEST_F(RecordingAShow, goesOnInANewFileWhenTheConcertIsReverted)
+{
+    program.openConcert();
+    program.saveAs("Songs.concert");
+    program.press("ctrl+r ctrl+n");
+    ASSERT_TRUE(eventually([&] { return files().size() == 1; }));
+    const auto first = files().front();
+    program.choose({"File", "Revert to Saved"});
+    program.click("Revert");
+    ASSERT_TRUE(eventually([&] { return files().size() == 2; }));
+    program.waitForConcert();
+    program.sound.record(1);
+    program.press("ctrl+r");
+    program.sound.record(0.5);
+    auto others = files();
+    std::erase(others, first);
+    EXPECT_GT(samplesOf(others.front()).size(), size_t(rate));
+}
+
 // Otherwise a laptop that nobody touches during a talk suspends, and the rest is lost.
 TEST_F(RecordingAShow, keepsTheComputerAwakeInEditMode)
 {

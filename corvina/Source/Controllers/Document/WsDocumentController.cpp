@@ -15,6 +15,7 @@
 #include "corvina/Source/Controllers/Help/WsSplashPanel.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Mixer/Models/WsMixerModelController.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Templates/WsFanshowTemplateCatalog.h"
 #include "corvina/Source/Patchlist/Templates/WsFanshowWindowController.h"
@@ -202,7 +203,13 @@ void WsDocumentController::revertDocument(WsDocument* document)
         return;
     // What was saved can be damaged, so this concert is closed last.
     DocumentError error;
-    if (read(path, Purpose::Open, true, &error)) {
+    if (auto* saved = read(path, Purpose::Open, true, &error)) {
+        if (auto* mixer = document->mixerModelController(); mixer->isRecording()) {  // goes on in a new file
+            mixer->stopRecordingOutErrorFromMapping(&error, nullptr);
+            saved->mixerModelController()->startRecordingOutErrorFromMapping(&error, nullptr);
+            if (error)
+                presentError(error);
+        }
         document->close();
     } else if (error) {
         const bool isThere = QFileInfo::exists(path);
