@@ -49,3 +49,17 @@ void showBeside(QDialog& message)
     constexpr std::chrono::milliseconds pause(100);  // not all dialogs tell when they end
     QTimer::singleShot(pause, &message, [&message] { showBeside(message); });
 }
+
+bool enterMessage()
+{
+    const auto windows = QApplication::topLevelWidgets();
+    const auto message = std::ranges::find_if(windows, [](const auto* window) {
+        return window->isVisible() && qobject_cast<const QDialog*>(window)
+            && window->windowFlags().testFlag(Qt::WindowDoesNotAcceptFocus);
+    });
+    if (message == windows.end())
+        return false;
+    (*message)->windowHandle()->setFlag(Qt::WindowDoesNotAcceptFocus, false);  // the widget's setter would hide it
+    (*message)->activateWindow();
+    return true;
+}

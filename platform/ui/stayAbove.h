@@ -18,3 +18,6 @@ void openAbove(QWidget& window, const QWidget* other);
 // It waits while a ClearedScreen keeps windows off the screen, and while a modal dialog is open, which it would cover
 // without taking clicks.
 void showBeside(QDialog& message);
+
+// Gives the keyboard focus to such a message, as the user has asked for it. Returns false if none is open.
+bool enterMessage();

@@ -17,6 +17,7 @@
 #include "platform/ui/closeByKey.h"
 #include "platform/ui/leaveSpaceToWindow.h"
 #include "platform/ui/returnKeyboard.h"
+#include "platform/ui/stayAbove.h"
 
 namespace {
 
@@ -55,11 +56,16 @@ TEST_F(KeyboardFocus, returnsToTheStageWhenADialogClosesBelowAMessage)
     showOnScreen(preferences);
     EXPECT_TRUE(becomesActive(preferences));
     Alert(Alert::Warning, "System Overload.").showBeside(&stage, [](auto) {});
-    const auto* message = stage.findChild<QMessageBox*>();
+    auto* message = stage.findChild<QMessageBox*>();
     ASSERT_TRUE(message);
     EXPECT_TRUE(eventually([&] { return message->windowHandle()->isExposed(); }));
     preferences.close();
     EXPECT_TRUE(becomesActive(stage));
+    EXPECT_TRUE(enterMessage());
+    EXPECT_TRUE(becomesActive(*message));
+    QTest::keyClick(message->windowHandle(), Qt::Key_Return);
+    EXPECT_TRUE(becomesActive(stage));
+    EXPECT_FALSE(enterMessage());
 }
 
 // On a busy machine, its focus comes so late that the keyboard counts as lost.

@@ -17,6 +17,7 @@
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/ui/ColorPanel.h"
+#include "platform/ui/stayAbove.h"
 
 namespace {
 
@@ -71,7 +72,10 @@ WsLayoutController::WsLayoutController(
         stepThroughPanes(m_windowController->focusController(), *m_layoutView, direction);
     };
     // Tab does not leave the stage.
-    connect(new QShortcut(Qt::Key_F6, m_layoutView), &QShortcut::activated, m_layoutView, [step] { step(1); });
+    connect(new QShortcut(Qt::Key_F6, m_layoutView), &QShortcut::activated, m_layoutView, [step] {
+        if (!enterMessage())
+            step(1);
+    });
     connect(
         new QShortcut(Qt::SHIFT | Qt::Key_F6, m_layoutView), &QShortcut::activated, m_layoutView, [step] { step(-1); });
     connect(static_cast<InspectorPane*>(m_inspectorBox->pane()), &InspectorPane::nextPaneWanted, m_layoutView, step);
