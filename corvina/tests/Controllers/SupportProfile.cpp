@@ -22,6 +22,7 @@ TEST(SupportProfile, holdsItsFilesAndTakesAnyNameAsAName)
 {
     const TemporaryFolder folder;
     UserSettings::standard().setValue("a choice", "testOfSupportProfile");
+    UserSettings::standard().setValue("a secret", "autosavingWriter");
     const auto path = QString::fromStdString(folder.path()) + "/a \"b\" $(touch broken) 'c':d.tgz";
     // Somebody else has made a file of that name, which is open to him.
     const auto open = std::filesystem::path(path.toStdString());
@@ -29,6 +30,7 @@ TEST(SupportProfile, holdsItsFilesAndTakesAnyNameAsAName)
     std::filesystem::permissions(open, std::filesystem::perms(0666));
     ASSERT_FALSE(writeSupportProfile(path));
     UserSettings::standard().remove("testOfSupportProfile");
+    UserSettings::standard().remove("autosavingWriter");
     EXPECT_EQ(
         QDir(QString::fromStdString(folder.path())).entryList(QDir::Files), QStringList(QFileInfo(path).fileName()));
 
@@ -40,7 +42,8 @@ TEST(SupportProfile, holdsItsFilesAndTakesAnyNameAsAName)
     for (const char* name : {"df.txt", "folders.txt", "info.txt", "logs.txt", "lsof.txt", "ps.txt",
              "system_profile.spx", "top.txt", "com.korvan.corvina.plist"})
         EXPECT_THAT(names, HasSubstr(std::string("/") + name + "\n"));
-    EXPECT_THAT(outputOf(tar + "-xzO --wildcards '*/com.korvan.corvina.plist'"), HasSubstr("a choice"));
+    EXPECT_THAT(outputOf(tar + "-xzO --wildcards '*/com.korvan.corvina.plist'"),
+        AllOf(HasSubstr("a choice"), Not(HasSubstr("a secret"))));
     EXPECT_THAT(outputOf(tar + "-xzO --wildcards '*/folders.txt'"), HasSubstr("#\n# ls -al /dev/snd/\n#\n"));
     EXPECT_THAT(outputOf(tar + "-xzO --wildcards '*/info.txt'"), HasSubstr("<key>Tessel</key>"));
 }

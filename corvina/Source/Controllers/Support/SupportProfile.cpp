@@ -113,6 +113,7 @@ void writeFiles(const QString& folder)
     QVariantMap preferences;
     for (const auto& key : UserSettings::standard().keysWithPrefix({}))
         preferences[key] = UserSettings::standard().value(key);
+    preferences.remove("autosavingWriter");  // a secret: see AutosavedConcerts.cpp
     write(folder + "/com.korvan.corvina.plist", writePropertyList(preferences, PropertyListFormat::Xml));
 
     const auto cache = lv2::PlugInScanner::cacheFile();
