@@ -46,6 +46,9 @@ QString textForFailedWrite(std::error_code problem, const QString& failed)
         return tr("Something else has been saved there meanwhile.");
     if (problem == std::errc::file_exists)
         return tr("There is another folder of that name. Choose another name.");
+    // USB sticks refuse some names in this way.
+    if (problem == std::errc::invalid_argument && failed.isEmpty())
+        return tr("The disk does not accept this name. Choose one without signs such as \":\" or \"?\".");
     const auto reason = problem == std::errc::illegal_byte_sequence
         ? tr("The disk does not accept this name. Rename the file, or save the concert elsewhere.")
         : problem == std::errc::permission_denied && !failed.isEmpty()

@@ -402,6 +402,15 @@ TEST_F(Exchange, makesTheFolderOfAProjectThatIsSavedAs)
     }
 }
 
+TEST_F(Exchange, aProjectWhoseFolderCannotBeMadeTellsWhy)
+{
+    WsSaveAsOptionsController options(*concert);
+    options.setProject(true);
+    const AlertAnswer answer("OK");
+    EXPECT_FALSE(options.panelUserEnteredFilename(pathOf(QString(300, 'a') + ".concert")));
+    EXPECT_EQ(answer.details(), QStringList("File name too long"));
+}
+
 TEST_F(Exchange, undoInAProjectsWindowTakesBackNoEditOfTheConcert)
 {
     const auto patch = concert->concert()->getPatchAtIndex(0);

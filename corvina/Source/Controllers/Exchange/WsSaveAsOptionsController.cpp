@@ -5,7 +5,9 @@
 
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
+#include "corvina/Source/Models/DocumentError.h"
 #include "corvina/Source/Models/WsPreferences.h"
+#include "platform/base/Descriptor.h"
 #include "platform/base/HeldFolder.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/files/DiskWork.h"
@@ -161,7 +163,9 @@ std::optional<QString> WsSaveAsOptionsController::folderFor(const QString& path)
     }
     const bool isNew = !QFileInfo::exists(folder);
     if (isNew && !HeldFolder(here.toStdString()).make(chosen.completeBaseName().toStdString()).isOpen()) {
-        Alert(Alert::Critical, tr("The folder \"%1\" could not be made.").arg(fileNameInText(folder))).runModal();
+        const auto reason = textForFailedWrite(lastError(), {});
+        Alert(Alert::Critical, tr("The folder \"%1\" could not be made.").arg(fileNameInText(folder)), reason)
+            .runModal();
         return std::nullopt;
     }
     if (isNew)
