@@ -241,8 +241,7 @@ private:
         if (::lstat(from.c_str(), &item) != 0) {
             // Such as a disk that somebody else has mounted in the folder for himself.
             const auto error = lastError();
-            return m_how.leavesOutUnreadable && error == std::errc::permission_denied ? leaveOut(given)
-                                                                                      : fail(given, error);
+            return isLeftOut(uid_t(-1), error) ? leaveOut(given) : fail(given, error);
         }
         if (m_how.isFile && !S_ISREG(item.st_mode))
             return fail(given, std::make_error_code(std::errc::not_supported));
@@ -265,7 +264,7 @@ private:
                 error = std::make_error_code(std::errc::permission_denied);
             if (!error && m_how.sharesContents && m_how.notShared)
                 m_how.notShared->push_back(given);
-            return isLeftOut(item, error) ? leaveOut(given) : fail(given, error);
+            return isLeftOut(item.st_uid, error) ? leaveOut(given) : fail(given, error);
         }
         const auto special = folder.item(source);  // which somebody else may exchange now
         const bool mayCopy = mayCopyLink(special, folder.path());
@@ -305,7 +304,7 @@ private:
         std::error_code error;
         const auto members = from.members(error);
         if (error)
-            return isLeftOut(folder, error) ? leaveOut(given) : error;
+            return isLeftOut(folder.st_uid, error) ? leaveOut(given) : error;
         if (!target.makeClosed(name))
             return errorOfCreating(name);
         const auto to = target.folder(name);
@@ -333,10 +332,12 @@ private:
         return {};
     }
 
-    // Whether somebody else does not let this user read the item, which may then be missing in the copy.
-    bool isLeftOut(const struct stat& item, std::error_code error) const
+    // Whether somebody else does not let this user read the item, or the disk is damaged there. It may then be missing
+    // in the copy.
+    bool isLeftOut(uid_t owner, std::error_code error) const
     {
-        return m_how.leavesOutUnreadable && error == std::errc::permission_denied && item.st_uid != ::geteuid();
+        const bool isClosed = error == std::errc::permission_denied && owner != ::geteuid();
+        return m_how.leavesOutUnreadable && (isClosed || error == std::errc::io_error);
     }
 
     const ItemCopying m_how;

@@ -48,7 +48,7 @@ struct ItemCopying {
     // links that mayCopyLink() refuses, and at files of others whose contents cannot be shared.
     bool canBeMoved = false;
     struct CopiedFile* copied = nullptr;  // receives the file that was copied, if it is one
-    // skip what others do not let this user read
+    // skip what others do not let this user read, or a damaged disk
     bool leavesOutUnreadable = false;
     std::vector<std::filesystem::path>* leftOut = nullptr;  // receives what was skipped
     // If the original is inside this folder: no link is followed on the way from there, as in packages of strangers.

@@ -1,6 +1,7 @@
 #include "corvina/Source/Models/DocumentError.h"
 
 #include <QCoreApplication>
+#include <cerrno>
 
 #include "kxfiles/Source/CFileUtilDesktop.h"
 #include "kxfiles/Source/FileStatus.h"
@@ -34,7 +35,8 @@ namespace {
 bool isOfPlace(std::error_code problem)
 {
     return problem == std::errc::read_only_file_system || problem == std::errc::permission_denied
-        || problem == std::errc::operation_not_permitted || problem == std::errc::no_space_on_device;
+        || problem == std::errc::operation_not_permitted || problem == std::errc::no_space_on_device
+        || problem.value() == EDQUOT;
 }
 
 }  // namespace

@@ -684,6 +684,17 @@ TEST(HeldFolders, tellWhichItemsWereCopiedWhereEachNameHasItsOwnNumber)
     EXPECT_TRUE(taken.contains(HeldFolder(folder.path()).numberOf("notes.txt")));
 }
 
+TEST(HeldFolders, areCopiedWithoutWhatADamagedDiskCannotRead)
+{
+    const TemporaryFolder folder;
+    const fs::path damaged = "/proc/self/mem";  // reading its beginning is such an error
+    EXPECT_EQ(copyItem(damaged, folder.path() / "copy"), std::errc::io_error);
+    std::vector<fs::path> leftOut;
+    EXPECT_FALSE(copyItem(damaged, folder.path() / "copy", {.leavesOutUnreadable = true, .leftOut = &leftOut}));
+    EXPECT_EQ(leftOut, std::vector {damaged});
+    EXPECT_TRUE(fs::is_empty(folder.path()));
+}
+
 TEST(HeldFolders, areCopiedWithTheUsersLinksFromDisksThatDoNotShowThemAsHis)
 {
     const TemporaryFolder folder;

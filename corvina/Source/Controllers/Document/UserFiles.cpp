@@ -79,13 +79,13 @@ void UserFiles::moveTo(const FileWrapper& package)
 class UserFiles::Adding {
 public:
     Adding(const UserFiles& files, std::shared_ptr<FileWrapper> package, Owners& owners, const QString& concertPath,
-        const Usage& findUsedFiles, QStringList& closed)
+        const Usage& findUsedFiles, QStringList& unreadable)
         : m_files(files),
           m_package(std::move(package)),
           m_owners(owners),
           m_concertPath(concertPath.toStdString()),
           m_findUsedFiles(findUsedFiles),
-          m_closed(closed)
+          m_unreadable(unreadable)
     {
         for (const auto& [folder, node] : owners)
             m_newFolders[node] = folder;
@@ -143,7 +143,7 @@ private:
         endListing(place, error);
     }
 
-    // Leaves out a folder that others have closed to the user, or that has gone.
+    // Leaves out a folder that has gone, or that others have closed to the user or that is damaged.
     void endListing(const fs::path& folder, std::error_code error)
     {
         if (!error || error == std::errc::no_such_file_or_directory)
@@ -153,10 +153,10 @@ private:
         const auto reason = QString::fromStdString(error.message());
         if (unknown)  // its disk was removed
             throw ArchiveError(reason);
-        if (error != std::errc::permission_denied)
+        if (error != std::errc::permission_denied && error != std::errc::io_error)
             throw ArchiveError(
                 QCoreApplication::translate("WsDocument", "\"%1\" cannot be read: %2").arg(known, reason));
-        m_closed.append(known);
+        m_unreadable.append(known);
     }
 
     std::shared_ptr<FileWrapper> newFolderOf(const std::shared_ptr<WsAbstractNode>& node) const
@@ -220,7 +220,7 @@ private:
     Owners& m_owners;
     const fs::path m_concertPath;
     const Usage& m_findUsedFiles;
-    QStringList& m_closed;
+    QStringList& m_unreadable;
     std::map<std::shared_ptr<WsAbstractNode>, std::shared_ptr<FileWrapper>> m_newFolders;
     std::vector<Item> m_items;
     bool m_knowsUsage = false;
@@ -228,11 +228,11 @@ private:
 };
 
 UserFiles UserFiles::addTo(const std::shared_ptr<FileWrapper>& package, const std::shared_ptr<WsAbstractNode>& concert,
-    const QString& path, const Usage& findUsedFiles, QStringList& closed) const
+    const QString& path, const Usage& findUsedFiles, QStringList& unreadable) const
 {
     auto owners = ownersOfFolders(concert, *package);
     if (!path.isEmpty())
-        Adding(*this, package, owners, path, findUsedFiles, closed).run();
+        Adding(*this, package, owners, path, findUsedFiles, unreadable).run();
     UserFiles next;
     next.remember(*package, {}, owners);
     return next;

@@ -36,10 +36,10 @@ public:
     // Returns the paths that the concert uses, or nullopt if these cannot be determined.
     using Usage = std::function<std::optional<std::set<std::filesystem::path>>()>;
     // Adds the user's files in the concert at `path` to the new package of the same concert, without loading them.
-    // Returns the object to use once that package is the concert's. `closed` receives the folders that others have
-    // closed to the user. Throws ArchiveError if one cannot be listed for another reason.
+    // Returns the object to use once that package is the concert's. `unreadable` receives the folders that others have
+    // closed to the user or that are damaged. Throws ArchiveError if one cannot be listed for another reason.
     UserFiles addTo(const std::shared_ptr<FileWrapper>& package, const std::shared_ptr<WsAbstractNode>& concert,
-        const QString& path, const Usage& findUsedFiles, QStringList& closed) const;
+        const QString& path, const Usage& findUsedFiles, QStringList& unreadable) const;
 
 private:
     class Adding;
