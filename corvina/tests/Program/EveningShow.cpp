@@ -83,6 +83,7 @@ TEST(EveningShow, goesOnInFullScreenWithoutAKeyboardAndWithAnotherSoundServer)
     EXPECT_TRUE(program.showsNo("Panic")) << "a message that is silenced does not end full screen";
     program.press("Escape");
     EXPECT_TRUE(program.shows("Panic"));
+    program.press("ctrl+r");
     EXPECT_EQ(program.quit(), 0);
 }
 

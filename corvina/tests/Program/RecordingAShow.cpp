@@ -35,7 +35,9 @@ TEST_F(RecordingAShow, isWhatWasHeardThroughPatchChangesAndIsWholeWhenTheProgram
     program.press("ctrl+r");
     ASSERT_TRUE(eventually([&] { return files().size() == 2; }));
     program.sound.record(1);
-    EXPECT_EQ(program.quit(), 0);
+    program.press("ctrl+q");
+    program.click("End");
+    EXPECT_EQ(program.waitForExit(), 0);
     EXPECT_GT(samplesOf(files().back()).size(), size_t(rate));
 }
 

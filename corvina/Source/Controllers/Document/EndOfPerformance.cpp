@@ -4,6 +4,7 @@
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Mixer/Models/WsMixerModelController.h"
 #include "pelionpro/core/Engine/PnAudio.h"
 #include "platform/model/values/InOneLine.h"
 #include "platform/ui/Alert.h"
@@ -22,9 +23,9 @@ EndOfPerformanceIsConfirmed::~EndOfPerformanceIsConfirmed() { --g_numConfirmatio
 bool confirmEndOfPerformance(const WsDocument& document)
 {
     const auto* controller = document.mainWindowController();
-    const bool isHeard =
-        document.isActive() && controller && isPerforming(controller->windowMode()) && !PnAudioIsSilent();
-    if (!isHeard || g_numConfirmations > 0)
+    const bool isPerformed = document.isActive() && controller
+        && (isPerforming(controller->windowMode()) || document.mixerModelController()->isRecording());
+    if (!isPerformed || PnAudioIsSilent() || g_numConfirmations > 0)
         return true;
     Alert question(Alert::Warning, tr("Do you want to end the performance?"),
         tr("The concert \"%1\" is playing. It falls silent when you close it.")

@@ -3,7 +3,7 @@
 
 class WsDocument;
 
-// Returns true if the concert is not heard in a performance, or if the user ends it.
+// Returns true if the concert is not heard in a performance or recording, or if the user ends it.
 bool confirmEndOfPerformance(const WsDocument& document);
 
 // While this object exists, confirmEndOfPerformance() asks nothing, as the user has just chosen to close the concert.
