@@ -620,7 +620,7 @@ TEST(RecordedLoops, leaveTheDiskWithTheAutosavedCopyThatAloneNamesThem)
     const auto record = [&] {
         for (const int32_t isOn : {1, 0}) {
             PnStripSetParam(stage.document, piano, 1, Loopback::Record, isOn);
-            stage.play(0.3);
+            stage.play(0.6);
         }
     };
     auto& sounds = PnDocumentAutosavedSounds(stage.document);

@@ -15,9 +15,11 @@
 #include "platform/testing/Eventually.h"
 #include "platform/testing/TemporaryFolder.h"
 
-#if !CORVINA_THREAD_SANITIZER  // which holds signals back
 TEST(WriteShields, keepOnlyThisProgramFromWriting)
 {
+#if CORVINA_THREAD_SANITIZER
+    GTEST_SKIP() << "it holds signals back";
+#endif
     const TemporaryFolder folder;
     const auto path = folder.write("file", "mine");
     const auto open = [&] { return Descriptor(::open(path.c_str(), O_RDONLY | O_CLOEXEC)); };
@@ -57,4 +59,3 @@ TEST(WriteShields, leaveFilesForTheRestOfTheProgram)
     shields.clear();
     ::setrlimit(RLIMIT_NOFILE, &before);
 }
-#endif
