@@ -501,7 +501,7 @@ void Playback::start(int32_t position)
     if (!m_stream.current())
         return;
     KxDSPSongClock* clock = songClock();
-    switchMetronome(isOn(Metronome));
+    followMetronomeControl(position, m_rest);
     if (clock && isOn(Sync)) {
         const auto now = clock->songPosition(position);
         const bool joins = follows(now);
@@ -528,6 +528,16 @@ void Playback::songEnded(int32_t position)
     if (KxDSPSongClock* clock = songClock())
         clock->endLead(host(), position);
     switchMetronome(false);
+}
+
+// Without Sync the song does not move a running clock, but if that stands still, there would be no click.
+void Playback::followMetronomeControl(int32_t position, int64_t frame)
+{
+    const bool wasOn = m_needsMetronome;
+    switchMetronome(isOn(Metronome));
+    const auto now = song(position);
+    if (m_needsMetronome && !wasOn && !isOn(Sync) && !now.isPlaying)
+        songClock()->lead(host(), position, beatAt(frame, asLeader(now)));
 }
 
 // The click ends with the song, unless another one needs it, too.
@@ -604,7 +614,7 @@ void Playback::keepTime(int32_t position)
     const Voice& voice = m_voices[Main];
     KxDSPSongClock* clock = songClock();
     if (voice.stream)
-        switchMetronome(isOn(Metronome));
+        followMetronomeControl(position, voice.frame);
     if (!clock || !voice.stream || !isOn(Sync) || m_lead == Lead::None)
         return;
     const auto now = clock->songPosition(position);

@@ -73,6 +73,7 @@ private:
     void start(int32_t position);
     void songEnded(int32_t position);
     double beatAt(int64_t frame, const KxDSPSongPosition& song) const;
+    void followMetronomeControl(int32_t position, int64_t frame);
     void switchMetronome(bool isOn);
     bool follows(const KxDSPSongPosition& song) const;
     bool isHeldUp() const;

@@ -247,6 +247,37 @@ TEST(SongTime, isThatOfTheSongWhateverTheBandDoes)
     }
 }
 
+TEST(SongTime, isAlsoThatOfASongWithAMetronomeAndWithoutSync)
+{
+    Band band;
+    band.transport.setMetronomeOn(true);
+    band.songs.push_back(std::make_unique<Song>(band.transport, 100));
+    Song& song = *band.songs.front();
+    band.transport.setTempoAfterSong(song.tempo);
+    song.set(Playback::Sync, 0);
+    song.set(Playback::Play, 1);
+    band.play(1);
+    EXPECT_TRUE(band.transport.isAtRest());
+    song.set(Playback::Metronome, 1);
+    band.play(0.1);
+    band.expectOneTime(5, "switched on while the song plays");
+    song.set(Playback::Play, 0);
+    band.play(0.2);
+    EXPECT_TRUE(band.transport.isAtRest());
+    song.set(Playback::ReturnToStart, 1);
+    song.set(Playback::Play, 1);
+    band.expectOneTime(5, "started");
+    song.set(Playback::Play, 0);
+    band.play(0.2);
+
+    band.transport.start(true);
+    band.play(0.7);
+    const int64_t before = band.transport.position();
+    song.set(Playback::Play, 1);
+    band.play(0.5);
+    EXPECT_GT(band.transport.position(), before) << "a running clock is left alone";
+}
+
 TEST(SongTime, isThatOfItsPatchWhateverWasTappedBefore)
 {
     for (const bool isCountedIn : {false, true}) {
