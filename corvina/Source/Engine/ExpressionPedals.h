@@ -1,5 +1,5 @@
-// Where the expression pedals of the hardware stand that have moved since the concert was opened. It does not matter
-// what a pedal has driven meanwhile, or whether its cable is loose.
+// Where the expression pedals of the hardware stand that have moved. It does not matter what a pedal has driven
+// meanwhile, or whether its cable is loose.
 //
 // Written by the MIDI thread. Any thread may ask for positions.
 #pragma once
@@ -10,6 +10,7 @@
 #include <cstdint>
 #include <optional>
 
+#include "platform/midi/MidiMessage.h"
 #include "platform/midi/WsMIDIPortReference.h"
 
 class WsController;
@@ -19,6 +20,16 @@ public:
     // The position, from 0 to 127, of the pedal that is assigned as `controller`. If that stands for several, it is the
     // one that has moved last. Empty for a pedal that has not moved, and for other controllers.
     std::optional<int32_t> positionOf(const WsController& controller) const;
+
+    // Calls `run(port, event)` with the last message of each pedal.
+    template <typename Run>
+    void each(Run run) const
+    {
+        for (const Pedal pedal : m_pedals)
+            if (pedal.channel > 0)
+                run(pedal.port(),
+                    eventFromMessage(midi::ControlChange, midi::Expression, pedal.position).onChannel(pedal.channel));
+    }
 
     // ---- The MIDI thread
 

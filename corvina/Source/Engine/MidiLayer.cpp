@@ -84,6 +84,12 @@ void MidiLayer::setHandler(WsMIDIInputActivityHandler handler)
 void MidiLayer::setEngine(const std::shared_ptr<WsCorvinaEngine>& engine)
 {
     m_engine.publish(engine ? std::make_unique<std::shared_ptr<WsCorvinaEngine>>(engine) : nullptr);
+    if (!engine)
+        return;
+    m_pedals.each([this](WsMIDIPortReference port, const CEv& event) {
+        if (!WsMIDIPortIsOffline(port))
+            inject({port, event, true});
+    });
 }
 
 void MidiLayer::inject(const InjectedEvent& event)
@@ -351,6 +357,8 @@ void MidiLayer::arrive(WsMIDIPortReference port, MidiInput& source, const CEv& e
         if (event.isNoteOn() && source.mayReplace && source.mayReplace.exchange(false))
             forgetDevicesReplacedBy(source);
     }
+    if (event.isController(midi::Expression))
+        m_pedals.move(port, event.channel(), event.value7());
     auto* route = source.route.load();
     const bool isPulse = event.status == midi::Clock || event.status == midi::ActiveSensing;
     if (!route || isPulse)

@@ -13,6 +13,7 @@
 #include <optional>
 #include <vector>
 
+#include "corvina/Source/Engine/ExpressionPedals.h"
 #include "corvina/Source/Engine/Files/MIDIFilePlayer.h"
 #include "corvina/Source/Engine/Files/MIDIRecorder.h"
 #include "corvina/Source/Engine/HeldControls.h"
@@ -150,7 +151,8 @@ private:
     HandoffQueue<InjectedEvent> m_injected {1024};
     MIDIFilePlayer m_filePlayer;
     MIDIRecorder m_recorder;
-    HeldControls m_held;      // from all incoming events
+    ExpressionPedals m_pedals;  // a concert that becomes active begins at their positions
+    HeldControls m_held;        // from all incoming events
     HeldControls m_heldOnScreen;
     MIDIInput m_screenInput;  // the input that plays what is held on the screen
     int32_t m_period = 0;     // MIDI thread only

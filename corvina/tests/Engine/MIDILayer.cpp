@@ -357,6 +357,27 @@ TEST(MIDILayer, aFaderThatMovedUnheardPicksUpAnew)
     concert.engine->exit();
 }
 
+// Or it would begin at full level, while the foot keeps the organ soft.
+TEST(MIDILayer, aConcertThatComesToTheFrontBeginsAtTheExpressionPedal)
+{
+    ManualMainThread mainThread;
+    const Layer layer;
+    MappedConcert concert;
+    OpenConcert other;
+    const auto expression =
+        addMapping(*concert.patch, concert.addControl(midi::Expression), valueOf(concert.piano, kPnExpression));
+    concert.rebuild();
+    const auto& pedals = other.document.corvinaEngine()->partPlayer().expressionPedals();
+    const WsController pedal(WsMIDIPortReference::all(), 0, midi::Expression, WsController::Absolute);
+    WsMIDISetActiveDocument(&other.document);
+    WsMIDIInjectEvent(WsMIDIPortReference::all(), 0xB0, midi::Expression, 40);
+    EXPECT_TRUE(eventually([&] { return pedals.positionOf(pedal) == 40; }, running(mainThread)));
+    WsMIDISetActiveDocument(nullptr);
+    WsMIDISetActiveDocument(&concert.document);
+    EXPECT_TRUE(eventually([&] { return expression->longValue() == 40; }, running(mainThread)));
+    WsMIDISetActiveDocument(nullptr);
+}
+
 TEST(MIDILayer, onlyTheConcertInFrontMovesFaders)
 {
     ManualMainThread mainThread;
