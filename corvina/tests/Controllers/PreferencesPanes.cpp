@@ -370,10 +370,10 @@ TEST(HelpViewer, scrollsToTheHeadingAlsoWhenItWasHidden)
     TemporaryFolder folder;
     std::string text = "# Top\n\n";
     for (int i = 0; i < 60; ++i)
-        text += "A paragraph.\n\n" + std::string(i == 30 ? "## While you play\n\n" : "");
+        text += "A paragraph.\n\n" + std::string(i == 30 ? "## 9. While you play\n\n" : "");
     folder.write("page.md", text);
     auto page = QUrl::fromLocalFile(QString::fromStdString((folder.path() / "page.md").string()));
-    page.setFragment("while-you-play");
+    page.setFragment("9-while-you-play");
     auto& viewer = HelpViewer::sharedInstance();
     QWidget stage;
     stage.show();
@@ -381,7 +381,7 @@ TEST(HelpViewer, scrollsToTheHeadingAlsoWhenItWasHidden)
         viewer.showPage(page, &stage);
         EXPECT_EQ(viewer.windowHandle()->transientParent(), stage.windowHandle()) << "the user reads while working";
         EXPECT_EQ(viewer.windowType(), Qt::Dialog) << "Qt keeps no ordinary window above another";
-        EXPECT_EQ(viewer.cursorForPosition({0, 0}).block().text(), "While you play");
+        EXPECT_EQ(viewer.cursorForPosition({0, 0}).block().text(), "9. While you play");
         viewer.close();
     }
     HelpViewer::releaseSharedInstance();

@@ -13,8 +13,8 @@
 
 namespace {
 
-// Makes anchors as web sites do: "While you play" becomes "while-you-play".
-QString anchorOf(const QString& heading) { return heading.toLower().replace(' ', '-'); }
+// Makes anchors as web sites do: "9. While you play" becomes "9-while-you-play".
+QString anchorOf(const QString& heading) { return heading.toLower().remove('.').replace(' ', '-'); }
 
 }  // namespace
 
