@@ -154,11 +154,7 @@ private:
             note("a setting without a loop" + name);
             EXPECT_EQ(looper.plugIn->SetUsedFiles({}), 0);
             return;
-        case 11:
-            note("Return to Start");
-            if (!song.isWaiting())
-                song.plugIn->SetControlValue(Playback::ReturnToStart, 1);
-            return;
+        case 11: note("Return to Start"); return song.plugIn->SetControlValue(Playback::ReturnToStart, 1);
         case 12:
             note(QString("Count In of song %1").arg(which % m_songs.size()));
             return song.toggle(Playback::CountIn);

@@ -422,7 +422,7 @@ void Playback::obeyControls()
 {
     const bool plays = m_voices[Main].stream;
     if (const auto frame = wantedFrame()) {
-        m_rest = *frame;
+        const bool isElsewhere = std::exchange(m_rest, *frame) != *frame;
         m_joins = follows(song(m_now));
         if (plays && m_joins) {
             waitForBar(m_now);  // plays on until then
@@ -433,6 +433,8 @@ void Playback::obeyControls()
             endVoice();
             beginVoice(*frame);
         } else {
+            if (isElsewhere && !m_joins)
+                cancelCountIn();  // it leads to the former place, and begins anew
             ++view()->transportChanges;
         }
         return;

@@ -244,6 +244,16 @@ TEST(SongTime, isThatOfTheSongWhateverTheBandDoes)
         EXPECT_EQ(band.messages, std::vector<int>({midi::Start}));
         song.set(Playback::Play, 0);
         band.play(0.2);
+
+        song.set(Playback::Play, 1);
+        band.play(0.6 * bar);
+        song.set(Playback::ReturnToStart, 1);
+        band.messages.clear();
+        band.play(bar);
+        band.expectOneTime(2 * bar, "sent back while it was counted in");
+        EXPECT_EQ(band.messages, std::vector<int>({midi::Start}));
+        song.set(Playback::Play, 0);
+        band.play(0.2);
     }
 }
 
