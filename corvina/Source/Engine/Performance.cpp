@@ -94,9 +94,11 @@ void addParts(Performance& performance, const WsKeyboardLayer& layer, const Keyb
 
 void addOutsideInstrument(Performance& performance, const std::shared_ptr<WsChannelEngine>& channel)
 {
-    performance.clockedChannels.push_back(channel);
     const PartDestination destination {.port = channel->MIDIOutputPort, .channel = channel->MIDIOutputChannel};
-    if (destination.exists() && !WsMIDIPortIsOffline(destination.port))
+    if (WsMIDIPortIsOffline(destination.port))
+        return;
+    performance.clockedChannels.push_back(channel);
+    if (destination.exists())
         performance.outsideInstruments.push_back(
             {channel->number, destination, channel->MIDIOutputProgram, WsMIDIPortNumConnections(destination.port)});
 }

@@ -109,7 +109,7 @@ struct Performance {
     std::vector<Part> parts;
     std::shared_ptr<const mapping::Table> mappings;  // may be null
     // The port whose MIDI clock the concert follows, and the channels whose external instruments receive the concert's
-    // clock.
+    // clock. They are online: what was unplugged has to wait for its bar, like an instrument of another patch.
     WsMIDIPortReference clockPort = WsMIDIPortReference::none();
     std::vector<std::shared_ptr<const WsChannelEngine>> clockedChannels;
     std::vector<OutsideInstrument> outsideInstruments;  // that are online

@@ -252,6 +252,8 @@ TEST_F(Rig, patchesSetTheProgramsOfOutsideInstruments)
     const auto before = programs();
     monitor.stop();
     EXPECT_TRUE(eventually([&] { return WsMIDIPortIsOffline(port); }));
+    EXPECT_TRUE(makePerformance(next->engineNode().get(), nullptr, nullptr)->clockedChannels.empty())
+        << "it misses clocks, and has to wait for its bar";
     const auto restarted = server.launch("stdbuf -oL jack_midi_dump Monitor");
     EXPECT_TRUE(eventually([&] { return restarted.hasWritten("c4 13"); })) << "it was switched on again";
     EXPECT_NE(programs(), before) << "it gets its program even if the engine has not seen that it was off";
