@@ -28,7 +28,9 @@ constexpr double kLatestRequest = 2;    // later ones come from before a break
 
 void Transport::start(bool rewinds)
 {
-    m_isOfLoops = false;
+    // Loops that sound get their clock back, such as after editing the layout.
+    if (rewinds || !isPlaying())
+        m_isOfLoops = !rewinds && m_numSoundingLoops > 0;
     uint32_t wish = m_wish;
     while (!m_wish.compare_exchange_weak(wish, (wish | kPlays) + (rewinds ? kRewind : 0))) {}
 }

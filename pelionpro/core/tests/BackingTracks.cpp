@@ -742,6 +742,45 @@ TEST(RecordedLoops, takeTheirSongTimeWithThemWhenTheLastOneIsRemoved)
     }
 }
 
+TEST(RecordedLoops, endTheirClockWithTheLastOneAlsoAfterAnInterruption)
+{
+    using Loop = KxDSPSongClock::Loop;
+    struct Case {
+        const char* name;
+        bool userHasStarted;
+        bool stops;
+        bool rewinds;
+        bool playsAfterLoops;
+    };
+    constexpr Case cases[] = {
+        {"the machine was overloaded", false, false, false, false},
+        {"the layout was edited", false, true, false, false},
+        {"overloaded while the user's own clock plays", true, false, false, true},
+        {"the user starts it anew", false, false, true, true},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.name);
+        pelion::Transport transport;
+        int32_t position = 0;
+        const auto play = [&] { transport.advance(256, 48000, std::exchange(position, position + 256)); };
+        if (each.userHasStarted)
+            transport.start(false);
+        transport.changeLoop(Loop::Gone, Loop::Sounding);
+        if (!each.userHasStarted)
+            transport.startWithLoop(position, 120);
+        play();
+        if (each.stops)
+            transport.stop();
+        play();
+        transport.start(each.rewinds);
+        play();
+        EXPECT_TRUE(transport.isPlaying());
+        transport.changeLoop(Loop::Sounding, Loop::Gone);
+        play();
+        EXPECT_EQ(transport.isPlaying(), each.playsAfterLoops);
+    }
+}
+
 // The main thread sets the tempo that it stores, which is rounded, 40 ms after the end of the first take.
 TEST(RecordedLoops, theMetronomeStaysWithTheLoopForTenMinutes)
 {
