@@ -38,6 +38,7 @@ protected:
     ~PatchChanges() override
     {
         WsMIDISetActiveDocument(nullptr);
+        engine->exit();
         WsMIDIShutdown();
     }
 
