@@ -503,9 +503,8 @@ void Playback::start(int32_t position)
     if (!m_stream.current())
         return;
     KxDSPSongClock* clock = songClock();
-    followMetronomeControl(position, m_rest);
-    if (clock && isOn(Sync)) {
-        const auto now = clock->songPosition(position);
+    switchMetronome(isOn(Metronome));
+    if (const auto now = song(position); clock && movesClock(now)) {
         const bool joins = follows(now);
         const bool leads = now.isPlaying && now.leader == host();
         if (joins || leads)
@@ -532,16 +531,6 @@ void Playback::songEnded(int32_t position)
     switchMetronome(false);
 }
 
-// Without Sync the song does not move a running clock, but if that stands still, there would be no click.
-void Playback::followMetronomeControl(int32_t position, int64_t frame)
-{
-    const bool wasOn = m_needsMetronome;
-    switchMetronome(isOn(Metronome));
-    const auto now = song(position);
-    if (m_needsMetronome && !wasOn && !isOn(Sync) && !now.isPlaying)
-        songClock()->lead(host(), position, beatAt(frame, asLeader(now)));
-}
-
 // The click ends with the song, unless another one needs it, too.
 void Playback::switchMetronome(bool isOn)
 {
@@ -555,6 +544,12 @@ void Playback::switchMetronome(bool isOn)
 double Playback::beatAt(int64_t frame, const KxDSPSongPosition& song) const
 {
     return m_firstBeat + double(frame) / sampleRate() * song.beatsPerSecond();
+}
+
+// Without Sync, a song leaves the clock alone, unless only its own metronome needs that.
+bool Playback::movesClock(const KxDSPSongPosition& song) const
+{
+    return isOn(Sync) || (isOn(Metronome) && (!song.isPlaying || song.leader == host()));
 }
 
 // Whether the beat comes from elsewhere: from an outside clock, or for a loop from a song in its tempo.
@@ -616,10 +611,17 @@ void Playback::keepTime(int32_t position)
     const Voice& voice = m_voices[Main];
     KxDSPSongClock* clock = songClock();
     if (voice.stream)
-        followMetronomeControl(position, voice.frame);
-    if (!clock || !voice.stream || !isOn(Sync) || m_lead == Lead::None)
+        switchMetronome(isOn(Metronome));
+    const auto now = song(position);
+    if (!clock || !voice.stream || !movesClock(now))
         return;
-    const auto now = clock->songPosition(position);
+    if (m_lead == Lead::None) {
+        if (isOn(Metronome) && !now.isPlaying) {
+            clock->lead(host(), position, beatAt(voice.frame, asLeader(now)));
+            m_lead = Lead::Wanted;
+        }
+        return;
+    }
     if (now.leader == host())
         m_lead = Lead::Has;
     else if (m_lead == Lead::Has)

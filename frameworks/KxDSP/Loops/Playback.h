@@ -73,8 +73,8 @@ private:
     void start(int32_t position);
     void songEnded(int32_t position);
     double beatAt(int64_t frame, const KxDSPSongPosition& song) const;
-    void followMetronomeControl(int32_t position, int64_t frame);
     void switchMetronome(bool isOn);
+    bool movesClock(const KxDSPSongPosition& song) const;
     bool follows(const KxDSPSongPosition& song) const;
     bool isHeldUp() const;
     void countFrom(const KxDSPSongPosition& now, int64_t frame);

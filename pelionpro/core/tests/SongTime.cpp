@@ -261,23 +261,34 @@ TEST(SongTime, isAlsoThatOfASongWithAMetronomeAndWithoutSync)
 {
     Band band;
     band.transport.setMetronomeOn(true);
-    band.songs.push_back(std::make_unique<Song>(band.transport, 100));
+    band.transport.setTempoAfterSong(100);
+    for (int i = 0; i < 2; ++i) {
+        band.songs.push_back(std::make_unique<Song>(band.transport, 100));
+        band.songs.back()->set(Playback::Sync, 0);
+    }
     Song& song = *band.songs.front();
-    band.transport.setTempoAfterSong(song.tempo);
-    song.set(Playback::Sync, 0);
     song.set(Playback::Play, 1);
     band.play(1);
     EXPECT_TRUE(band.transport.isAtRest());
     song.set(Playback::Metronome, 1);
     band.play(0.1);
     band.expectOneTime(5, "switched on while the song plays");
+    song.set(Playback::ReturnToStart, 1);
+    band.play(0.1);
+    band.expectOneTime(5, "sent back");
     song.set(Playback::Play, 0);
     band.play(0.2);
     EXPECT_TRUE(band.transport.isAtRest());
-    song.set(Playback::ReturnToStart, 1);
     song.set(Playback::Play, 1);
-    band.expectOneTime(5, "started");
+    band.expectOneTime(5, "started again");
+
+    Song& next = *band.songs.back();
+    next.set(Playback::Metronome, 1);
+    next.set(Playback::Play, 1);
     song.set(Playback::Play, 0);
+    band.play(0.1);
+    band.expectOneTime(5, "the next song");
+    next.set(Playback::Play, 0);
     band.play(0.2);
 
     band.transport.start(true);
