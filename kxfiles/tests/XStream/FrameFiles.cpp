@@ -1,4 +1,7 @@
 // MP3, AAC in ADTS frames, AC-3 and DTS.
+#include <fcntl.h>
+#include <sys/stat.h>
+
 #include <cinttypes>
 #include <random>
 
@@ -6,6 +9,8 @@
 #include "kxfiles/Source/XStream/Files/XStreamFormatRegistry.h"
 #include "kxfiles/Source/XStream/Formats/MP3AudioFile.h"
 #include "kxfiles/tests/XStream/Streams.h"
+#include "platform/base/Descriptor.h"
+#include "platform/testing/HangingServer.h"
 
 using namespace streamtest;
 using FrameStreams = StreamTest;
@@ -218,6 +223,25 @@ TEST_F(FrameStreams, aFirstFrameWithoutSoundDoesNotTellTheBitRate)
 {
     encodeWithFFmpeg({"-ar 16000 -q:a 0 variable.mp3"});
     EXPECT_EQ(Stream(path("variable.mp3"), {}, kXStreamRead, kAllReadings).status, 0);
+}
+
+// The program then plays a copy, or says that the song is missing.
+TEST_F(FrameStreams, anMP3DoesNotEndEarlyWhenItsDiskIsUnplugged)
+{
+    const HangingServer server(folder);
+    if (!server.isThere)
+        GTEST_SKIP() << "nothing can be mounted here";
+    run("ffmpeg -v error -f lavfi -i sine=d=20 -ac 2 real/song.mp3");
+    const auto song = server.path + "/song.mp3";
+    const Descriptor file(::open(song.c_str(), O_RDONLY));
+    Stream stream(song, floats(44100, 2), kXStreamRead, kAllReadings);
+    EXPECT_EQ(stream.read(0, 3000, 2).size(), 6000U);
+    server.end();
+    struct stat state {};
+    ASSERT_TRUE(eventually([&] { return ::fstat(file.get(), &state) != 0; }));
+    stream.read(441000, 3000, 2);
+    EXPECT_NE(stream.status, 0);
+    EXPECT_NE(stream.status, kFileEnd);
 }
 
 TEST_F(FrameStreams, tagsDoNotKeepAACFromPlaying)

@@ -258,6 +258,9 @@ uint32_t MP3AudioFile::averageBitRate(int64_t numBytes) const
 OSStatus MP3AudioFile::findFrames(int64_t wanted)
 {
     ScanWindow window(*DataSource());
+    int64_t fileSize = 0;
+    if (const OSStatus status = DataSource()->GetSize(fileSize))
+        return status;  // its disk was unplugged
     if (!m_packetTable) {
         m_packetTable.emplace();
         m_maxPacketSize = 0;
