@@ -324,6 +324,8 @@ void Loopback::obeyControls(int32_t position)
     if (m_take == Take::First) {
         if (shouldPlay)  // the user wants to hear the loop
             moveControl(Record, 0);
+        else
+            beginWithSong(position);
     } else if (shouldPlay && !isPlaying) {
         if (isEmpty()) {
             moveControl(Play, 0);
@@ -428,6 +430,8 @@ void Loopback::wantTake(int32_t position)
     }
     m_take = Take::Waiting;
     const auto now = song(position);
+    if (isEmpty())
+        songHasJumped(now);  // only later starts count for a first take
     m_lateness = 0;
     if (isEmpty() && isOn(CountIn))
         return beginCountIn(position, false, 0);
@@ -436,6 +440,18 @@ void Loopback::wantTake(int32_t position)
     if (*m_wait > 0 && !now.isCountIn && sinceBar <= std::min(m_numLatest, int64_t(m_latest[0].size()))) {
         m_wait = 0;
         m_lateness = sinceBar;
+    }
+}
+
+// Record was pressed just before the song has started, as when another loop's first take ends: this one begins anew.
+void Loopback::beginWithSong(int32_t position)
+{
+    const auto now = song(position);
+    const bool hasStarted = songHasJumped(now) && now.isPlaying && isOn(Sync) && !isOn(CountIn);
+    if (hasStarted && double(m_heads[Main].frame) < framesPerBar(now, sampleRate()) / 2) {
+        m_take = Take::None;
+        m_heads[Main] = {};
+        wantTake(position);
     }
 }
 

@@ -84,6 +84,7 @@ private:
     void clear();
     void playFrom(int64_t frame);
     void wantTake(int32_t position);
+    void beginWithSong(int32_t position);
     void waitForMovedBar(int32_t position);
     void keepSongPlaying(int32_t position);
     void remember(const Sound& input, int32_t frames);

@@ -67,6 +67,7 @@ struct LoopHost : CHost, KxDSPSongClock {
     bool isPlaying = false;
     double tempo = 120;
     int64_t songStart = 0;
+    uint32_t numStarts = 0;
     // What plug-ins have requested of its clock. `beats` is -1 for the end of a lead.
     struct Lead {
         int32_t position = 0;
@@ -93,7 +94,7 @@ struct LoopHost : CHost, KxDSPSongClock {
     KxDSPSongClock* GetSongClock() override { return this; }
     KxDSPSongPosition songPosition(int32_t position) const override
     {
-        KxDSPSongPosition song {.isPlaying = isPlaying, .tempo = tempo, .nextTempo = tempo};
+        KxDSPSongPosition song {.isPlaying = isPlaying, .tempo = tempo, .jumps = numStarts, .nextTempo = tempo};
         song.beats = isPlaying ? double(position - songStart) / kRate * song.beatsPerSecond() : 0;
         return song;
     }

@@ -145,6 +145,33 @@ TEST_F(LoopbackPlugIn, aPressShortlyAfterTheBarRecordsFromTheBarOn)
     EXPECT_TRUE(waveform()->isEmpty()) << "a press long after the bar waits for the next one";
 }
 
+// The end of another looper's first take starts the song.
+TEST_F(LoopbackPlugIn, aTakeThatIsABitAheadOfTheSongBeginsWithIt)
+{
+    const auto phrase = sine(2, 100.7, 0.2);
+    for (const double ahead : {0.4, 1.2}) {
+        SCOPED_TRACE(ahead);
+        host.isPlaying = false;
+        set(Loopback::Sync);
+        set(Loopback::Record);
+        play(sine(ahead, 333.3));
+        host.isPlaying = true;
+        host.songStart = position;
+        ++host.numStarts;
+        play(phrase);
+        set(Loopback::Record, 0);
+        const auto repeated = play(2);
+        if (ahead < 1) {
+            for (size_t i = 500; i < repeated.size(); ++i)
+                ASSERT_NEAR(repeated[i], phrase[i], 1e-5) << i;
+        } else {
+            EXPECT_NEAR(waveform()->length(), 8, 1e-4) << "half a bar or more is part of the phrase";
+        }
+        set(Loopback::Clear);
+        play(0.1);
+    }
+}
+
 TEST_F(LoopbackPlugIn, aCountInThatIsBypassedBeginsAnew)
 {
     set(Loopback::CountIn);
