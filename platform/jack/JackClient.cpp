@@ -370,7 +370,9 @@ void JackClient::close()
     if (!client)
         return;
     waitForThreads();
-    m_library->client_close(client);
+    // PipeWire's library would free memory twice for a client whose server has gone: such a client is never closed.
+    if (m_library->isJack2 || m_library->deactivate(client) == 0)
+        m_library->client_close(client);
     m_isClosing = false;
     if (m_library->isJack2)
         SharedServer::end();

@@ -12,7 +12,7 @@
 
 // clang-format off
 #define JACK_FUNCTIONS(X) \
-    X(activate) X(client_close) X(client_open) X(connect) X(disconnect) X(free) X(get_buffer_size) X(get_cycle_times) \
+    X(activate) X(client_close) X(client_open) X(connect) X(deactivate) X(disconnect) X(free) X(get_buffer_size) X(get_cycle_times) \
     X(get_ports) X(get_sample_rate) X(get_time) X(on_shutdown) \
     X(midi_clear_buffer) X(midi_event_get) X(midi_event_write) X(midi_get_event_count) X(midi_max_event_size) \
     X(port_by_id) X(port_by_name) X(port_flags) X(port_get_aliases) X(port_get_all_connections) X(port_get_buffer) \
