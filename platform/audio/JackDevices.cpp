@@ -7,28 +7,6 @@
 #include "platform/audio/JackStream.h"
 #include "platform/base/Clock.h"
 
-namespace {
-
-bool isPortOf(const std::string& client, const JackPeer& peer, const char* port)
-{
-    return peer.name.starts_with(client + ":" + port);
-}
-
-// PipeWire marks the inputs of a virtual microphone ("input_FL"), into which other programs play, as those of hardware,
-// and not its outputs ("capture_FL").
-bool isVirtualMicrophone(const std::string& client, const std::vector<JackPeer>& peers)
-{
-    const auto has = [&](bool isSource, const char* port) {
-        return std::ranges::any_of(peers, [&](const JackPeer& peer) {
-            return peer.isAudio && peer.isSource == isSource && peer.isPhysical != isSource
-                && isPortOf(client, peer, port);
-        });
-    };
-    return has(false, "input_") && has(true, "capture_");
-}
-
-}  // namespace
-
 JackDevices::JackDevices(JackClient& jack, std::function<void(const List&)> changed, std::string system)
     : m_jack(jack), m_system(std::move(system)), m_changed(std::move(changed))
 {
@@ -105,16 +83,10 @@ void JackDevices::portsChanged()
 {
     std::vector<std::string> clients;  // in the server's order, which begins with the preferred one
     std::map<std::string, JackHardware> hardware;
-    const auto peers = m_jack.peers();
-    std::map<std::string, bool> areMicrophones;
-    for (const auto& peer : peers) {
-        const auto client = peer.name.substr(0, peer.name.find(':'));
-        if (!areMicrophones.contains(client))
-            areMicrophones[client] = isVirtualMicrophone(client, peers);
-        const bool isOfDevice =
-            areMicrophones[client] ? peer.isSource && isPortOf(client, peer, "capture_") : peer.isPhysical;
-        if (!peer.isAudio || !isOfDevice)
+    for (const auto& peer : m_jack.peers()) {
+        if (!peer.isAudio || !peer.isPhysical)
             continue;
+        const auto client = peer.name.substr(0, peer.name.find(':'));
         auto& found = hardware[client];
         if (!std::exchange(found.isThere, true)) {
             clients.push_back(client);

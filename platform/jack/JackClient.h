@@ -72,7 +72,7 @@ struct JackPeer {
     std::vector<std::string> aliases {};
     bool isAudio = false;    // else MIDI
     bool isSource = false;   // false: receives data from the program
-    bool isPhysical = false;
+    bool isPhysical = false;  // belongs to a device: the hardware, or a virtual one of PipeWire
     uint32_t latency = 0;  // frames between the port and the wire
 };
 

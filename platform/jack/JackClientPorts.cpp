@@ -57,6 +57,21 @@ std::vector<std::string> aliases(const JackLibrary& library, const jack_port_t* 
     return result;
 }
 
+// PipeWire names the ports of all devices alike. Since version 0.3.80 it marks only those of hardware as physical;
+// before, it also marked the inputs of a virtual microphone, into which other programs play. "auto_null" is what it
+// offers while there is no output.
+bool isOfDevice(const JackLibrary& library, std::string_view name, const std::vector<std::string>& aliases, int flags)
+{
+    const bool isPhysical = (flags & JackPortIsPhysical) != 0;
+    if (library.isJack2)
+        return isPhysical;
+    if (std::ranges::any_of(aliases, [](const auto& alias) { return alias.starts_with("auto_null:"); }))
+        return false;
+    const auto port = name.substr(name.find(':') + 1);
+    return port.starts_with((flags & JackPortIsOutput) != 0 ? "capture_" : "playback_")
+        || (isPhysical && !port.starts_with("input_"));
+}
+
 }  // namespace
 
 // ---- Ports ----
@@ -76,8 +91,9 @@ std::vector<JackPeer> JackClient::peers() const
         jack_latency_range_t latency {};
         m_library->port_get_latency_range(port, isSource ? JackCaptureLatency : JackPlaybackLatency, &latency);
         const bool isAudio = std::strcmp(m_library->port_type(port), JACK_DEFAULT_AUDIO_TYPE) == 0;
-        const bool isPhysical = (flags & JackPortIsPhysical) != 0;
-        result.push_back({name, aliases(*m_library, port), isAudio, isSource, isPhysical, latency.max});
+        auto names = aliases(*m_library, port);
+        const bool isPhysical = isOfDevice(*m_library, name, names, flags);
+        result.push_back({name, std::move(names), isAudio, isSource, isPhysical, latency.max});
     }
     return result;
 }
@@ -91,10 +107,12 @@ bool JackClient::hasPeer(const std::string& name) const
 // PipeWire lists the default devices first, but does not notify JACK clients when the user chooses others.
 std::vector<std::string> JackClient::hardwareInOrder() const
 {
-    std::lock_guard lock(m_mutex);
-    return m_client
-        ? takeNames(*m_library, m_library->get_ports(m_client, nullptr, JACK_DEFAULT_AUDIO_TYPE, JackPortIsPhysical))
-        : std::vector<std::string>();
+    std::vector<std::string> names;
+    for (const auto& peer : peers()) {
+        if (peer.isAudio && peer.isPhysical)
+            names.push_back(peer.name);
+    }
+    return names;
 }
 
 std::shared_ptr<JackPort> JackClient::addPort(

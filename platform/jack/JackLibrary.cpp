@@ -38,8 +38,11 @@ std::optional<JackLibrary> load(const char* file, int flags = 0)
 #undef X
     if (!isWhole)
         return std::nullopt;
-    const auto version = reinterpret_cast<const char* (*)()>(dlsym(handle, "jack_get_version_string"));
-    library.isJack2 = version && std::string_view(version()).starts_with("1.9.");
+    const auto getVersion = reinterpret_cast<const char* (*)()>(dlsym(handle, "jack_get_version_string"));
+    const std::string_view version = getVersion ? getVersion() : "";
+    library.isJack2 = version.starts_with("1.9.");
+    if (version.find("PipeWire") != std::string_view::npos && !delayUnmapping("libpipewire-0.3.so.0"))
+        logMessage("PipeWire's library may end the program when a microphone comes loose.");
     // The library writes to the server's socket: without this, a server that has just died would end the program.
     std::signal(SIGPIPE, SIG_IGN);
     // Otherwise the library writes a few lines for each attempt to find a server.
@@ -160,9 +163,19 @@ std::string JackLibrary::possibleClientName(const std::string& wanted, const std
 
 const JackLibrary* JackLibrary::forRunningServer(const std::string& server)
 {
-    // Load this one first: once PipeWire's library is loaded, this name would refer to it. Under pw-jack it is
-    // PipeWire's anyway. Neither is ever destroyed: JACK's watcher can still use it while the program ends.
-    static const auto& standard = *new auto(load("libjack.so.0"));
+    // Since version 0.3.71, PipeWire gives ports aliases, which tell their hardware, only on request.
+    static const int hasRequested = setenv("PIPEWIRE_PROPS", "{ jack.fill-aliases = true }", 0);
+    (void)hasRequested;
+    // Both may be installed while the program runs. Neither is ever destroyed: JACK's watcher can still use them while
+    // the program ends.
+    static auto& standard = *new std::optional<JackLibrary>;
+    static auto& pipeWire = *new std::optional<JackLibrary>;
+    static std::mutex mutex;
+    const std::lock_guard lock(mutex);
+    // Load this one first: once PipeWire's library is loaded, this name would refer to it. Under pw-jack, and on some
+    // distributions, it is PipeWire's anyway.
+    if (!standard && !pipeWire)
+        standard = load("libjack.so.0");
     if (standard && mayFindServer(*standard, fullName(server)))
         return &*standard;
     if (!server.empty() || !environment("JACK_DEFAULT_SERVER").empty() || !isPipeWireRunning())
@@ -170,11 +183,7 @@ const JackLibrary* JackLibrary::forRunningServer(const std::string& server)
     // It calls its own functions, which must not be those of JACK's library, to which tests are linked. Sanitizers
     // reject this flag.
     constexpr int flags = CORVINA_ADDRESS_SANITIZER || CORVINA_THREAD_SANITIZER ? 0 : RTLD_DEEPBIND;
-    static const auto& pipeWire = *new auto([] {
-        auto library = load("/usr/$LIB/pipewire-0.3/jack/libjack.so.0", flags);
-        if (library && !delayUnmapping("libpipewire-0.3.so.0"))
-            logMessage("PipeWire's library may end the program when a microphone comes loose.");
-        return library;
-    }());
+    if (!pipeWire)
+        pipeWire = load("/usr/$LIB/pipewire-0.3/jack/libjack.so.0", flags);
     return pipeWire ? &*pipeWire : nullptr;
 }

@@ -2,7 +2,9 @@
 #include <gtest/gtest.h>
 
 #include <QCoreApplication>
+#include <algorithm>
 #include <csignal>
+#include <set>
 
 #include "corvina/tests/Program/PipeWireServer.h"
 #include "platform/base/Folders.h"
@@ -18,11 +20,12 @@ struct PipeWire : testing::Test {
         server.start();
         server.addOutput("speakers");
     }
-    void startProgram()
+    void startProgram(const QStringList& before = {})
     {
         const auto concert = resourceFolder() / "Corvina Concerts/Starting Points/Keyboard.concert";
-        program = server.launch(
-            {QCoreApplication::applicationDirPath() + "/corvina", QString::fromStdString(concert.string())});
+        program = server.launch(before
+            + QStringList {
+                QCoreApplication::applicationDirPath() + "/corvina", QString::fromStdString(concert.string())});
     }
 
     stage::PipeWireServer server;
@@ -97,9 +100,49 @@ TEST_F(PipeWire, getsTheBufferThatTheUserHasChosenAtEachStart)
     }
 }
 
+// Since version 0.3.80, its virtual devices have ports like this client's: not marked as physical.
+TEST_F(PipeWire, isHeardThroughAVirtualOutput)
+{
+    if (CORVINA_ADDRESS_SANITIZER || CORVINA_THREAD_SANITIZER)
+        GTEST_SKIP() << "see above";
+    server.start();
+    JackClient output("Combined");
+    const auto left = output.addPort("playback_FL", JackPortKind::AudioInput);
+    const auto right = output.addPort("playback_FR", JackPortKind::AudioInput);
+    startProgram();
+    EXPECT_TRUE(server.reaches("Combined"));
+}
+
+// Some distributions always run programs as pw-jack does. The real-time thread may still read the pages of a microphone
+// that has gone.
+TEST_F(PipeWire, keepsThePagesOfALostMicrophoneUnderPwJack)
+{
+    const auto pages = [&] {
+        QFile maps(QString("/proc/%1/maps").arg(program->processId()));
+        std::set<QByteArray> addresses;
+        EXPECT_TRUE(maps.open(QFile::ReadOnly));
+        for (const auto& line : maps.readAll().split('\n'))
+            if (line.contains("memfd:pipewire"))
+                addresses.insert(line.left(line.indexOf('-')));
+        return addresses;
+    };
+    startServer();
+    startProgram({"pw-jack"});
+    ASSERT_TRUE(server.reaches("speakers"));
+    const auto before = pages();
+    const auto keepsNewOnes = [&] {
+        return std::ranges::any_of(pages(), [&](const auto& address) { return !before.contains(address); });
+    };
+    server.addVirtualMicrophone("Voice");
+    ASSERT_TRUE(eventually([&] { return server.areConnected("Voice:capture_FL", "Corvina:in 1") && keepsNewOnes(); }));
+    server.removeOutput("Voice");
+    EXPECT_TRUE(staysTrue(keepsNewOnes, std::chrono::milliseconds(500)));
+}
+
 TEST_F(PipeWire, thatPlaysNoSoundGivesWayToJack)
 {
     server.startWithoutSound();
+    server.addOutput("auto_null");  // its "Dummy Output"
     startProgram();
     ASSERT_TRUE(eventually([&] { return server.run({"pw-cli", "list-objects", "Node"}).contains("Corvina"); }));
     const auto jack = server.launch({"jackd", "-r", "-d", "dummy"});
