@@ -77,16 +77,20 @@ std::string shortDevice(const std::string& device, const std::string& port)
     return name;
 }
 
-// PipeWire's alias for a port of the hardware is "device:port", without a number.
-std::optional<std::pair<std::string, std::string>> deviceInAlias(const JackPeer& peer, const std::string& port)
+// PipeWire's alias for a port of the hardware is "device:port", without a number. Its name has the port after the
+// direction, or in newer versions both before it, as in "Keys MIDI 1 (capture)".
+std::optional<std::pair<std::string, std::string>> deviceInAlias(
+    const JackPeer& peer, const std::string& beforeDirection, const std::string& afterDirection)
 {
     for (const auto& alias : peer.aliases) {
         for (auto colon = alias.find(':'); colon != std::string::npos; colon = alias.find(':', colon + 1)) {
-            const auto name = alias.substr(colon + 1);
-            const auto rest = port.starts_with(name) ? port.substr(name.size()) : "?";
+            const auto device = alias.substr(0, colon), port = alias.substr(colon + 1);
+            const auto rest = afterDirection.starts_with(port) ? afterDirection.substr(port.size()) : "?";
             static const auto& number = *new std::regex(R"((-\d+)?)");
-            if (!name.empty() && std::regex_match(rest, number))
-                return std::pair(alias.substr(0, colon), name);
+            if (!port.empty()
+                && (std::regex_match(rest, number)
+                    || beforeDirection == (port.starts_with(device) ? port : device + port)))
+                return std::pair(device, port);
         }
     }
     return std::nullopt;
@@ -100,7 +104,7 @@ MidiPortName midiPortName(const JackPeer& peer)
     auto [owner, port] = splitAtColon(isNumbered ? peer.aliases.front() : withoutNumber(peer));
     if (std::ranges::find(bridges, owner) != bridges.end()) {
         if (const auto parts = splitAtDirection(port)) {
-            std::tie(owner, port) = deviceInAlias(peer, parts->second).value_or(*parts);
+            std::tie(owner, port) = deviceInAlias(peer, parts->first, parts->second).value_or(*parts);
             owner = shortDevice(owner, port);
         } else {
             std::tie(owner, port) = splitAtColon(withoutAdditions(port));

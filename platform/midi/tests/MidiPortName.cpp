@@ -35,6 +35,10 @@ TEST(MidiPortName, namesTheDeviceWhateverBridgeBroughtIt)
         {{.name = "Midi-Bridge:Maker Pads at usb-0000:00:14.0-2- full speed:(playback_1) PD Out",
              .aliases = {"Pads:PD Out"}},
             {"Pads PD Out", "Pads"}},
+        {{.name = "Midi-Bridge:Keys 49 MIDI 1 (capture)-87",
+             .aliases = {"alsa:seq:default:client_24:capture_0", "Keys 49:Keys 49 MIDI 1"}},
+            {"Keys 49 MIDI 1", "Keys 49"}},
+        {{.name = "Midi-Bridge:PadsPD Out (playback)", .aliases = {"Pads:PD Out"}}, {"Pads PD Out", "Pads"}},
     };
     for (const auto& [peer, name] : cases) {
         EXPECT_EQ(midiPortName(peer).name, name.name) << peer.name;
