@@ -447,8 +447,10 @@ void Loopback::wantTake(int32_t position)
 void Loopback::beginWithSong(int32_t position)
 {
     const auto now = song(position);
-    const bool hasStarted = songHasJumped(now) && now.isPlaying && isOn(Sync) && !isOn(CountIn);
-    if (hasStarted && double(m_heads[Main].frame) < framesPerBar(now, sampleRate()) / 2) {
+    const auto frame = double(m_heads[Main].frame);
+    const bool hasStarted =
+        songHasJumped(now) && now.isPlaying && now.beats / now.beatsPerSecond() * sampleRate() < frame;
+    if (hasStarted && isOn(Sync) && !isOn(CountIn) && frame < framesPerBar(now, sampleRate()) / 2) {
         m_take = Take::None;
         m_heads[Main] = {};
         wantTake(position);

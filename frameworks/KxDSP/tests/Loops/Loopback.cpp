@@ -149,24 +149,28 @@ TEST_F(LoopbackPlugIn, aPressShortlyAfterTheBarRecordsFromTheBarOn)
 TEST_F(LoopbackPlugIn, aTakeThatIsABitAheadOfTheSongBeginsWithIt)
 {
     const auto phrase = sine(2, 100.7, 0.2);
-    for (const double ahead : {0.4, 1.2}) {
-        SCOPED_TRACE(ahead);
+    const struct {
+        const char* name;
+        double ahead;
+        double sinceStart;
+        bool beginsAnew;
+    } cases[] = {{"a bit ahead", 0.4, 0, true}, {"half a bar or more is part of the phrase", 1.2, 0, false},
+        {"the song has only jumped", 0.4, 8.4, false}};
+    for (const auto& [name, ahead, sinceStart, beginsAnew] : cases) {
+        SCOPED_TRACE(name);
         host.isPlaying = false;
         set(Loopback::Sync);
         set(Loopback::Record);
         play(sine(ahead, 333.3));
         host.isPlaying = true;
-        host.songStart = position;
+        host.songStart = position - std::lround(sinceStart * kRate);
         ++host.numStarts;
         play(phrase);
+        EXPECT_NEAR(waveform()->length(), beginsAnew ? 4 : 4 + 2 * ahead, 1e-3) << "beats";
         set(Loopback::Record, 0);
         const auto repeated = play(2);
-        if (ahead < 1) {
-            for (size_t i = 500; i < repeated.size(); ++i)
-                ASSERT_NEAR(repeated[i], phrase[i], 1e-5) << i;
-        } else {
-            EXPECT_NEAR(waveform()->length(), 8, 1e-4) << "half a bar or more is part of the phrase";
-        }
+        for (size_t i = 500; beginsAnew && i < repeated.size(); ++i)
+            ASSERT_NEAR(repeated[i], phrase[i], 1e-5) << i;
         set(Loopback::Clear);
         play(0.1);
     }
