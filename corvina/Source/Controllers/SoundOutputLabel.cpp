@@ -1,5 +1,7 @@
 #include "corvina/Source/Controllers/SoundOutputLabel.h"
 
+#include <QToolTip>
+
 #include "corvina/Source/Controllers/Window/StageMessage.h"
 #include "frameworks/Tessel/theme.h"
 #include "pelionpro/core/Engine/PnAudio.h"
@@ -58,7 +60,8 @@ void SoundOutputLabel::updateText()
 {
     const auto before = text();
     showOutput();
-    if (text() != before && window()->isFullScreen())  // the tool bar is hidden
+    // The tool bar is hidden in full screen, from where an older message may still show.
+    if (text() != before && (window()->isFullScreen() || QToolTip::text() == before))
         showBriefly(*window(), text(), std::chrono::seconds(20));
 }
 

@@ -193,6 +193,11 @@ TEST_F(ConcertSound, isSaidToBeHeardOnlyWhileItIs)
     server.stop();
     EXPECT_TRUE(eventually([&] { return label.text().startsWith("No sound"); })) << label.text().toStdString();
     EXPECT_TRUE(eventually([&] { return QToolTip::text() == label.text(); })) << "the tool bar is hidden";
+    // A keyboard has gone, too.
+    documents.currentDocument()->mainWindowController()->setWindowMode(WsWindowMode::Perform);
+    server.start();
+    EXPECT_TRUE(eventually([&] { return label.text().startsWith("Sound goes to"); })) << label.text().toStdString();
+    EXPECT_FALSE(QToolTip::text().startsWith("No sound")) << "it still shows when full screen returns";
     EXPECT_EQ(label.sizeHint().width(), room) << "the tool bar's buttons move";
 }
 
