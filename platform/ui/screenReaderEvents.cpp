@@ -77,8 +77,18 @@ void readNewValueOf(QComboBox& box)
     }
 }
 
+// Screen readers ignore these, but need seconds for those of a concert that opens, and are silent meanwhile.
+bool isOfHiddenText(const QAccessibleEvent& event)
+{
+    const auto* widget = qobject_cast<QWidget*>(event.object());
+    return widget && !widget->isVisible() && event.type() >= QAccessible::TextAttributeChanged
+        && event.type() <= QAccessible::TextSelectionChanged;
+}
+
 void correct(QAccessibleEvent* event)
 {
+    if (isOfHiddenText(*event))
+        return;
     if (event->type() == QAccessible::Focus) {
         if (auto* list = qobject_cast<QAbstractItemView*>(event->object()))
             return sendFocusOf(*list, *event);

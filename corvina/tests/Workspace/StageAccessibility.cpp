@@ -17,6 +17,7 @@
 #include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/tests/Controllers/Notifications.h"
+#include "corvina/tests/Mixer/PlayedConcert.h"
 #include "corvina/tests/Workspace/Mixer/MixerStage.h"
 #include "corvina/tests/Workspace/RecordingControl.h"
 #include "platform/testing/Benchmark.h"
@@ -215,6 +216,34 @@ TEST_F(StageAccessibility, readsOutWhatChangesWhilePlaying)
             return (announcements.takeChanges() + notifications.texts.join(", ").split(", ")).contains(message);
         })) << message;
     }
+}
+
+using StageWithSound = PlayedConcert;
+
+TEST_F(StageWithSound, readsOutOnceInAPatchThatItIsTooLoud)
+{
+    document.showWindows();
+    const auto& stage = *document.mainWindowController()->standardWorkspaceController();
+    const auto piano = addSampler(patch);
+    StageAnnouncements announcements(*stage.insertView()->performanceView());
+    const auto changesAfter = [&](const std::function<void()>& playing) {
+        playing();
+        play(0.5);
+        return announcements.takeChanges() + announcements.takeChanges();
+    };
+    EXPECT_EQ(changesAfter([&] { press(piano); }), QStringList());
+    const auto playChord = [&] {
+        for (int key = 40; key < 100; ++key)
+            Stage::press(piano->instID(), key);
+    };
+    EXPECT_EQ(changesAfter(playChord), QStringList("Clipping"));
+    const auto releaseChord = [&] {
+        for (int key = 40; key < 100; ++key)
+            Stage::release(piano->instID(), key);
+        play(4);
+    };
+    EXPECT_EQ(changesAfter(releaseChord), QStringList());
+    EXPECT_EQ(changesAfter(playChord), QStringList());
 }
 
 TEST_F(StageAccessibility, doesNotReadOutAStripThatHasGotAnotherName)

@@ -21,7 +21,7 @@ struct ScreenReaderEvents : testing::Test {
     {
         static const auto handler = [] {
             QAccessible::installUpdateHandler([](QAccessibleEvent* event) {
-                if (event->type() == QAccessible::Focus)
+                if (event->type() == QAccessible::Focus || event->type() == QAccessible::TextCaretMoved)
                     read << event->accessibleInterface()->text(QAccessible::Name);
             });
             correctScreenReaderEvents();
@@ -87,6 +87,17 @@ TEST_F(ScreenReaderEvents, ListsWithoutTheKeysAreSilent)
         correct()(&event);
     }
     EXPECT_EQ(read, QStringList());
+}
+
+TEST_F(ScreenReaderEvents, HiddenFieldsAreSilent)
+{
+    QLineEdit field(&window);
+    field.setAccessibleName("Beats");
+    send(QAccessibleTextCursorEvent(&field, 1));
+    EXPECT_EQ(read, QStringList());
+    field.show();
+    send(QAccessibleTextCursorEvent(&field, 1));
+    EXPECT_EQ(read, QStringList("Beats"));
 }
 
 // Screen readers read the label, or else the name, and then the description.

@@ -128,6 +128,11 @@ QList<std::pair<QString, QString>> StageAnnouncements::states(WsDocument& docume
         {"tuner", configuration.isTunerActive() ? tr("Tuner on") : tr("Tuner off")},
     };
     if (const auto node = document.currentNode()) {
+        // Said once in each patch, as the light of a channel strip stays on until then.
+        const auto subject = "clipping " + QString::number(quintptr(node.get()));
+        const auto master = document.mixerModel()->masterChannel();
+        const bool isClipping = master && std::max(master->peakLevelAtIndex(0), master->peakLevelAtIndex(1)) > 1;
+        states.append({subject, isClipping ? tr("Clipping") : m_announced.value(subject)});
         for (const auto& strip : node->effectiveChannels()) {
             if (strip->type() == WsChannelType::Master)
                 continue;  // said as "All"

@@ -1,6 +1,6 @@
 // Tells screen readers what has changed while playing, whatever has the keyboard focus: recording, the transport, the
-// metronome, mutes, the window's mode, saving, what was learned, the value of the strip's control that has the keys,
-// and the tuner's note. Others see it on the stage and in the tool bar.
+// metronome, mutes, clipping, the window's mode, saving, what was learned, the value of the strip's control that has
+// the keys, and the tuner's note. Others see it on the stage and in the tool bar.
 #pragma once
 
 #include <QAccessible>
