@@ -34,10 +34,12 @@ void WindowController::setDocument(Document* document)
     m_window->setWindowModified(document->isDocumentEdited());
 }
 
+QString WindowController::title() const { return m_document->displayName(); }
+
 void WindowController::synchronizeWindowTitleWithDocumentName()
 {
     // Qt replaces [*] by the mark for unsaved changes, and [*][*] by a literal [*].
-    m_window->setWindowTitle(m_document->displayName().replace("[*]", "[*][*]") + "[*]");
+    m_window->setWindowTitle(title().replace("[*]", "[*][*]") + "[*]");
 }
 
 void WindowController::showWindow()

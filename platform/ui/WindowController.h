@@ -28,6 +28,8 @@ public:
     void closeAndDelete();
 
 protected:
+    // For a window with a document.
+    virtual QString title() const;
     bool eventFilter(QObject* receiver, QEvent* event) override;
 
 private:

@@ -3,10 +3,12 @@
 #include <QAction>
 #include <QApplication>
 #include <QEvent>
+#include <QFileInfo>
 #include <QMenu>
 #include <QMenuBar>
 #include <QScreen>
 #include <QTimer>
+#include <algorithm>
 #include <utility>
 
 #include "corvina/Source/Controllers/Document/UnreportedChanges.h"
@@ -25,6 +27,7 @@
 #include "corvina/Source/Controllers/WsApplication.h"
 #include "corvina/Source/Controllers/WsWindow.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "corvina/Source/Keyboard/WsNewKeyboardWindowController.h"
 #include "corvina/Source/Mappings/Learning/WsControllerEventManager.h"
 #include "corvina/Source/Mixer/Graph/WsGraphPanelController.h"
@@ -119,6 +122,19 @@ void WsMainWindowController::setDocument(Document* document)
     WindowController::setDocument(document);
     if (document)
         windowDidLoad();
+}
+
+// Tells two versions of a concert apart, which are open to be joined.
+QString WsMainWindowController::title() const
+{
+    const auto* controller = WsDocumentController::sharedDocumentController();
+    const auto name = WindowController::title(), path = document()->filePath();
+    const auto isNamesake = [&](const WsDocument* other) {
+        return other->displayName() == name && other->filePath() != path;
+    };
+    if (path.isEmpty() || !controller || !std::ranges::any_of(controller->documents(), isNamesake))
+        return name;
+    return name + " - " + nameInOneLine(abbreviatePath(QFileInfo(path).path(), {}));
 }
 
 void WsMainWindowController::windowDidLoad()

@@ -172,6 +172,7 @@ public slots:
     void computeKorvanScriptMinMax(const MappingCommand& command);
 
 protected:
+    QString title() const override;
     bool eventFilter(QObject* receiver, QEvent* event) override;
 
 private:

@@ -151,6 +151,20 @@ TEST_F(Exchange, takesASetFromOneConcertToTheNext)
     EXPECT_EQ(concert->concert()->childAtIndex(1)->name(), "Ballads");
 }
 
+TEST_F(Exchange, tellsTwoOpenVersionsOfAConcertApart)
+{
+    const auto mine = pathOf("Show.concert"), theirs = pathOf("From the Band/Show.concert");
+    ASSERT_TRUE(concert->saveToURLForSaveOperation(mine, WsDocument::SaveOperation::SaveAs));
+    fs::create_directory(folder.path() / "From the Band");
+    fs::copy(mine.toStdString(), theirs.toStdString(), fs::copy_options::recursive);
+    const auto titleOf = [](const WsDocument* open) { return open->mainWindowController()->window()->windowTitle(); };
+    EXPECT_EQ(titleOf(concert), "Show.concert[*]");
+    const auto* version = documents.openDocumentWithContentsOfURLDisplay(theirs, true);
+    ASSERT_TRUE(version);
+    EXPECT_TRUE(titleOf(version).startsWith("Show.concert - ")) << titleOf(version).toStdString();
+    EXPECT_TRUE(titleOf(version).endsWith("/From the Band[*]")) << titleOf(version).toStdString();
+}
+
 TEST_F(Exchange, exportsAndCopiesAPatchAndItsStripsAsTheySound)
 {
     const auto patch = concert->concert()->getPatchAtIndex(0);
