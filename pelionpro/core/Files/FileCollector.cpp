@@ -564,8 +564,10 @@ fs::path FileCollector::publish(
     do {
         const auto freeName = numbered(name, int(namesakesOf(place, folder, name).size()) + 1);
         status = moveItem(written, place.path() / freeName);
-        if (status == kFileOk)
+        if (status == kFileOk) {
+            m_named.insert(folder / freeName);
             return freeName;
+        }
     } while (status == kFileExists);
     return {};
 }

@@ -8,6 +8,8 @@
 // through the same HeldFolder.
 #pragma once
 
+#include <strings.h>
+
 #include <atomic>
 #include <filesystem>
 #include <map>
@@ -137,7 +139,15 @@ private:
 
     const ProjectFolder m_folder;
     const Kinds m_kinds;
-    std::set<std::filesystem::path> m_named;  // the files that the project names, where they are or should be
+    // USB sticks take "Intro.wav" and "intro.wav" for the same name.
+    struct IgnoringCase {
+        bool operator()(const std::filesystem::path& a, const std::filesystem::path& b) const
+        {
+            return ::strcasecmp(a.c_str(), b.c_str()) < 0;
+        }
+    };
+    // The files that the project names, where they are or should be, and those that were copied.
+    std::set<std::filesystem::path, IgnoringCase> m_named;
     std::atomic<bool> m_isLeft = false;
     HeldFolder m_held;                 // the project's folder, once it is needed
     // For copies that are not complete. Exists as long as the collector: see WorkFolder::isUsedByOthers().

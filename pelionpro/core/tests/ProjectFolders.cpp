@@ -202,6 +202,19 @@ TEST_F(ProjectFolders, haveNamesThatUSBSticksTake)
     EXPECT_NEAR(listen(piano).frequency, kSquareFrequency, 0.2);
 }
 
+TEST_F(ProjectFolders, loseNoSongOnAUSBStickThatIgnoresCase)
+{
+    for (const fs::path song : {"330/Intro.wav", "440/intro.wav", "550/INTRO.wav"}) {
+        fs::create_directory(stage.folder.path() / song.parent_path());
+        addSong(makeSound(stage.folder, song, "synth 2 sine " + song.parent_path().string()));
+    }
+    for (int times = 0; times < 2; ++times) {
+        ASSERT_TRUE(save(concert));
+        EXPECT_EQ(
+            filesIn(show), Files({"Audio Files/Intro.wav", "Audio Files/intro 2.wav", "Audio Files/INTRO 3.wav"}));
+    }
+}
+
 // As on the way by a Mac's disk.
 TEST_F(ProjectFolders, areCompleteWhenTheAccentsInTheirNamesAreStoredDifferently)
 {
