@@ -235,6 +235,7 @@ void Transport::forgetRequests()
 {
     collectRequests(0);
     dropRequests(0, m_numWaiting, nullptr);
+    m_stop.reset();
 }
 
 void Transport::replaceLeader(const void* before, const void* now)
@@ -470,7 +471,7 @@ void Transport::continueOutside(int32_t frame)
         pulse(midi::Continue, frame);
 }
 
-void Transport::followWish()
+void Transport::followWish(int32_t position)
 {
     const uint32_t wish = m_wish;
     const uint32_t before = m_followedWish;
@@ -488,6 +489,10 @@ void Transport::followWish()
     if (!(wish & kPlays)) {
         stopOutside(0);
         m_followsOutside = false;
+        m_stop = position;
+    } else if (m_isOfLoops && m_stop) {
+        // The loops have played on meanwhile.
+        moveTo(m_ticks + framesBetween(*m_stop, position) * ticksPerFrame(), 0, 0, 0);
     } else if (m_nextStep <= 0) {
         m_owesStart = true;
     } else {
@@ -532,7 +537,7 @@ std::optional<Transport::Beat> Transport::advance(int32_t frames, double rate, i
     beginBarOfNewMeter();
     if (m_followsOutside && m_frames > m_outsideEnds)
         m_followsOutside = false;
-    followWish();
+    followWish(position);
     stopAfterLoops();
     collectRequests(position);
     std::optional<Beat> beat;

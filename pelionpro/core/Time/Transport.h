@@ -114,7 +114,7 @@ private:
     void takeTimeOfSong(double bpm, PnMeter bar);
     void takeTimeAfterSong();
     void beginBarOfNewMeter();
-    void followWish();
+    void followWish(int32_t position);
     void setPlaying(bool plays);
     void overtake(const void* leader);
     void forgetOvertaken(const void* leader);
@@ -191,6 +191,7 @@ private:
     size_t m_numWaiting = 0;
     double m_rate = 44100;
     int64_t m_nextStep = 0;  // in ticks
+    std::optional<int32_t> m_stop;  // position at which it was stopped last
     PnMeter m_meterOfBars {};      // of the bars that were played last
     int64_t m_aheadOfOutside = 0;  // in ticks, since another meter has begun
     static constexpr int64_t kNoCountIn = INT64_MIN;

@@ -771,10 +771,13 @@ TEST(RecordedLoops, endTheirClockWithTheLastOneAlsoAfterAnInterruption)
         play();
         if (each.stops)
             transport.stop();
-        play();
+        for (int i = 0; i < 100; ++i)
+            play();
         transport.start(each.rewinds);
         play();
         EXPECT_TRUE(transport.isPlaying());
+        if (!each.rewinds)
+            EXPECT_NEAR(transport.songPosition(position).beats, position / 24000.0, 1e-6) << "as the loops play on";
         transport.changeLoop(Loop::Sounding, Loop::Gone);
         play();
         EXPECT_EQ(transport.isPlaying(), each.playsAfterLoops);
