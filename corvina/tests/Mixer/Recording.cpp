@@ -130,6 +130,21 @@ TEST_F(Recording, isNamedAfterConcertAndTimeAndNeverReplacesAnother)
     }
 }
 
+// As when a sound engineer has asked for the instruments on other outputs.
+TEST_F(Recording, saysThatItStaysSilentIfEverythingPlaysOnOtherOutputs)
+{
+    const auto piano = addSampler(patch);
+    const auto organ = addSampler(patch);
+    for (const auto& [instrument, output, numProblems] :
+        {std::tuple {piano, 1, 0}, std::tuple {organ, 1, 1}, std::tuple {organ, -1, 1}, std::tuple {piano, 0, 0}}) {
+        ASSERT_TRUE(instrument->setOutputIndexIsBus(output, false));
+        problems.clear();
+        ASSERT_TRUE(controller.startRecordingOutErrorFromMapping(nullptr, nullptr));
+        EXPECT_EQ(problems.size(), numProblems) << output;
+        ASSERT_TRUE(controller.stopRecordingOutErrorFromMapping(nullptr, nullptr));
+    }
+}
+
 // Of the concert's name, without its extension.
 TEST_F(Recording, hasANameThatUSBSticksAccept)
 {

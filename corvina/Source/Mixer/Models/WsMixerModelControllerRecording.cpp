@@ -5,6 +5,7 @@
 
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Models/DeviceRoutes.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModelController.h"
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Models/DocumentError.h"
@@ -87,6 +88,21 @@ QString newFile(const QString& folder, const QString& concert)
     return path;
 }
 
+// Whether channel strips lead to outputs of the device, but none to this pair.
+bool playsOnlyBeside(int pair, const WsMixerModel& mixer)
+{
+    bool plays = false;
+    for (const auto& channel : mixer.channels()) {
+        const auto output = channel->getOutputIndex();
+        if (!output || output->isBus || output->index < 0)
+            continue;
+        if (output->index == pair)
+            return false;
+        plays = true;
+    }
+    return plays;
+}
+
 bool fail(DocumentError* error, const DocumentError& reason)
 {
     if (error)
@@ -124,6 +140,12 @@ bool WsMixerModelController::startRecordingOutErrorFromMapping(
         return fail(error, describeStart(result, m_recordingsPath));
     }
     setRecording(true, mapping);
+    const auto& mixer = *m_document->mixerModel();
+    if (const int pair = deviceRoutes::chosenOutput("recordingOutputIndex"); playsOnlyBeside(pair, mixer)) {
+        showProblem({tr("The recording stays silent, as nothing plays on %1.")
+                         .arg(mixer.nameForOutputWithIndexAbbreviate(pair, false)),
+            tr("End it, and choose another Recorded Output in the audio preferences.")});
+    }
     return true;
 }
 
