@@ -422,7 +422,7 @@ void Playback::obeyControls()
 {
     const bool plays = m_voices[Main].stream;
     if (const auto frame = wantedFrame()) {
-        const bool isElsewhere = std::exchange(m_rest, *frame) != *frame;
+        const int64_t before = std::exchange(m_rest, *frame);
         m_joins = follows(song(m_now));
         if (plays && m_joins) {
             waitForBar(m_now);  // plays on until then
@@ -433,8 +433,10 @@ void Playback::obeyControls()
             endVoice();
             beginVoice(*frame);
         } else {
-            if (isElsewhere && !m_joins)
-                cancelCountIn();  // it leads to the former place, and begins anew
+            constexpr double inaudible = 0.003;  // in seconds
+            const double bar = framesPerBar(asLeader(song(m_now)), sampleRate());
+            if (!m_joins && std::abs(std::remainder(double(*frame - before), bar)) > inaudible * sampleRate())
+                cancelCountIn();  // it leads to the former place in the bar, and begins anew
             ++view()->transportChanges;
         }
         return;

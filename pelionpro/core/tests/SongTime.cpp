@@ -254,6 +254,15 @@ TEST(SongTime, isThatOfTheSongWhateverTheBandDoes)
         EXPECT_EQ(band.messages, std::vector<int>({midi::Start}));
         song.set(Playback::Play, 0);
         band.play(0.2);
+
+        song.set(Playback::ReturnToStart, 1);
+        song.set(Playback::Play, 1);
+        band.play(0.6 * bar);
+        song.set(Playback::NextMarker, 1);
+        band.play(0.5 * bar);
+        band.expectOneTime(2 * bar, "sent to the verse while it was counted in");
+        song.set(Playback::Play, 0);
+        band.play(0.2);
     }
 }
 
