@@ -184,7 +184,7 @@ private:
 
     std::atomic<double> m_ticks = 0;
     std::atomic<int64_t> m_frames = 0;  // total frames passed to advance()
-    HandoffQueue<Pulse> m_pulses {255};
+    HandoffQueue<Pulse> m_pulses {4095};  // for a minute without a sound server
 
     // Only used in advance().
     std::array<Request, 32> m_waiting {};  // for their position; oldest first

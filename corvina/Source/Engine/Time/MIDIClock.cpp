@@ -141,13 +141,13 @@ void ClockSender::send(const Performance* performance, PNDOCUMENT project, const
         m_numClocks = clocksPerBeat;
     }
     while (const auto pulse = PnTransportTakePulse(project)) {
-        // Do not send a burst of clocks that were played while no server was running.
-        if (pulse->status == midi::Clock && pulse->framesAgo > cycle.rate / 4)
-            continue;
         const auto time =
             cycle.timeOf(uint32_t(std::clamp<int64_t>(cycle.frames - pulse->framesAgo, 0, cycle.frames - 1)));
         if (pulse->status == midi::Clock) {
             ++m_numClocks;
+            // Do not send a burst of clocks that were played while no server was running.
+            if (pulse->framesAgo > cycle.rate / 4)
+                continue;
         } else if (pulse->status == midi::Stop) {
             m_numClocks = clocksPerBeat;
         } else {
