@@ -70,6 +70,8 @@ void LoopPlugIn::SetSampleRate(float rate)
 
 void LoopPlugIn::beginBlock(const KxDSPProcessRecord& block)
 {
+    if (block.position != m_endOfBlock)
+        m_jumpsOfSong.reset();  // it was bypassed, and the song has gone on
     m_now = block.position;
     m_endOfBlock = advanced(block.position, block.frames);
     m_lastWholePress = Press::lastWholeOne(block.position);

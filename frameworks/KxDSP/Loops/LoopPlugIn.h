@@ -76,7 +76,7 @@ protected:
     void beginCountIn(int32_t position, bool leads, double beats);
     // Starts on the next bar, or at once if a bar has just begun. With a count-in, that bar is counted.
     void waitForBar(int32_t position);
-    // Whether the song has started or jumped since the last call.
+    // Whether the song has started or jumped since the last call, or the plug-in was bypassed.
     bool songHasJumped(const KxDSPSongPosition& song) { return std::exchange(m_jumpsOfSong, song.jumps) != song.jumps; }
     // Returns the frame closest to this one at which the sound's bars, counted from its start, are those of the song.
     // It can lie outside the sound.
@@ -112,7 +112,7 @@ private:
     std::atomic<uint32_t> m_press = 0;    // that has set the latest value: see Press
     uint32_t m_lastWholePress = 0;
     std::optional<int64_t> m_framesOfCountIn;
-    uint32_t m_jumpsOfSong = 0;
+    std::optional<uint32_t> m_jumpsOfSong;
     float m_level = 1;
     uint32_t m_levelChanges = 0;
     float m_wantedLevel = 1;

@@ -283,6 +283,23 @@ TEST_F(LoopbackPlugIn, aLoopWhoseFileWasMissingPlaysWhenTheFileIsBack)
     EXPECT_EQ(peak(other.play(1)), 0) << "it was cleared";
 }
 
+TEST_F(LoopbackPlugIn, comesBackInTimeWithTheSongAfterABypass)
+{
+    const auto phrase = sine(4, 100.7);
+    host.isPlaying = true;
+    host.songStart = position;
+    set(Loopback::Sync);
+    record(phrase);
+    play(0.5);
+    position += int64_t(0.7 * kRate);
+    plugIn.Prime();
+    play(0.1);
+    const auto sound = play(0.3);
+    const auto inBar = size_t(std::lround(1.3 * kRate));
+    for (size_t i = 0; i < sound.size(); ++i)
+        ASSERT_NEAR(sound[i], phrase[inBar + i], 1e-3) << i;
+}
+
 // While one plug-in takes the other's place, the loop does not stand still, or it would leave the beat.
 TEST_F(LoopbackPlugIn, anotherOnePlaysOnInTime)
 {
