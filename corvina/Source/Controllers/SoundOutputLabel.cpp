@@ -2,6 +2,7 @@
 
 #include <QToolTip>
 
+#include "corvina/Source/Controllers/Window/SpokenTexts.h"
 #include "corvina/Source/Controllers/Window/StageMessage.h"
 #include "frameworks/Tessel/theme.h"
 #include "pelionpro/core/Engine/PnAudio.h"
@@ -60,9 +61,13 @@ void SoundOutputLabel::updateText()
 {
     const auto before = text();
     showOutput();
+    if (text() == before)
+        return;
     // The tool bar is hidden in full screen, from where an older message may still show.
-    if (text() != before && (window()->isFullScreen() || QToolTip::text() == before))
+    if (window()->isFullScreen() || QToolTip::text() == before)
         showBriefly(*window(), text(), std::chrono::seconds(20));
+    else
+        announce(text());  // screen readers do not read the tool bar by themselves
 }
 
 void SoundOutputLabel::showOutput()

@@ -1352,6 +1352,9 @@ TEST_F(Concerts, nameTheMissingDeviceThatGivesTheTempo)
     document.concert()->setFollowMIDITempo(true);
     EXPECT_EQ(
         missingThings::connectionsOf(document), QStringList("The MIDI controller \"Film Player\" is not connected."));
+    const AudioDevices devices;
+    EXPECT_EQ(missingThings::connectionsOf(document),
+        QStringList("No sound server was found, so no keyboard is heard. Start JACK or PipeWire."));
 }
 
 TEST_F(Concerts, nameTheKeyboardThatPatchesFromAnotherOneNeed)

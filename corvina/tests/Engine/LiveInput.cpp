@@ -11,6 +11,7 @@
 #include "corvina/Source/Engine/PartPlayer.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
+#include "corvina/tests/Controllers/Notifications.h"
 #include "corvina/tests/Engine/TimedDesk.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "pelionpro/core/Engine/PnAudio.h"
@@ -184,6 +185,7 @@ TEST_F(LiveInput, aServerThatDiesIsNoUnpluggedKeyboard)
 
 TEST_F(LiveInput, theLabelSaysWhereTheSoundGoes)
 {
+    const Notifications notifications;
     desk.reset();
     const AlertAnswer answer("OK");
     const SoundOutputLabel label;
@@ -197,6 +199,7 @@ TEST_F(LiveInput, theLabelSaysWhereTheSoundGoes)
     EXPECT_TRUE(eventually([&] { return label.text() == "Sound goes to\nJACK, 44.1 kHz"; }));
     server.stop();
     EXPECT_TRUE(eventually([&] { return label.text() == "No sound: no sound\nserver was found"; }));
+    EXPECT_EQ(notifications.texts.contains(label.text()), QAccessible::isActive());
     {
         const auto withoutOutputs = server.launch("jackd --no-realtime -n " + server.name() + " -d dummy -C 0 -P 0");
         EXPECT_TRUE(eventually([&] { return label.text() == "No sound: no audio\noutput was found"; }));

@@ -20,6 +20,7 @@
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "pelionpro/core/PnAlert.h"
+#include "platform/audio/AudioDevices.h"
 #include "platform/base/HangingDisks.h"
 #include "platform/midi/MidiPorts.h"
 #include "platform/model/values/InOneLine.h"
@@ -145,6 +146,9 @@ QStringList missingInputs(const WsDocument& document)
     if (haveControls)
         result << tr("For its pedals and knobs, select what they move there, too, and choose another Device.");
     result += sentences(others, tr("The MIDI controller %1 is not connected"));
+    // Without a server, all devices look as if they were missing.
+    if (const auto* devices = AudioDevices::current(); !result.isEmpty() && devices && !devices->isServerThere())
+        return {tr("No sound server was found, so no keyboard is heard. Start JACK or PipeWire.")};
     exchanged.removeDuplicates();
     if (!exchanged.isEmpty())
         result << tr("Equal keyboards may have changed places: %1. If one plays another's sound, choose Layout, select "
