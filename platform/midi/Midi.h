@@ -86,6 +86,7 @@ constexpr bool isPedal(int32_t controller) { return controller >= Sustain && con
 // Controllers without a value of their own: each message moves another parameter by one step.
 constexpr bool isStep(int32_t controller) { return controller == DataIncrement || controller == DataDecrement; }
 constexpr bool isModeMessage(int32_t controller) { return controller >= AllSoundOff; }
+constexpr bool endsNotes(int32_t controller) { return controller == AllSoundOff || controller >= AllNotesOff; }
 
 // Drum triggers may send no note-offs, so nothing ever releases their hits. They press keys that are down so many times
 // without a note-off between: two keyboards that share a channel can press a key twice, but not a third time.

@@ -27,11 +27,17 @@ public:
     template <typename Run>
     void letGo(WsMIDIPortReference port, Run run)
     {
-        std::erase_if(m_held, [&](const Held& held) {
-            if (held.port == port)
-                run(port, restOf(held.event));
-            return held.port == port;
-        });
+        letGoWhere([&](const Held& held) { return held.port == port; }, run);
+    }
+    // Only the keys of this channel.
+    template <typename Run>
+    void letGoKeys(WsMIDIPortReference port, int channel, Run run)
+    {
+        letGoWhere(
+            [&](const Held& held) {
+                return held.port == port && held.event.isNoteOn() && held.event.channel() == channel;
+            },
+            run);
     }
 
 private:
@@ -41,6 +47,16 @@ private:
         CEv event;  // the last event of this control
     };
     static CEv restOf(const CEv& event);
+    template <typename Matches, typename Run>
+    void letGoWhere(Matches matches, Run& run)
+    {
+        std::erase_if(m_held, [&](const Held& held) {
+            const bool isLetGo = matches(held);
+            if (isLetGo)
+                run(held.port, restOf(held.event));
+            return isLetGo;
+        });
+    }
 
     std::vector<Held> m_held;
 };

@@ -394,8 +394,12 @@ void MidiLayer::run(WsMIDIPortReference port, const CEv& event, bool isRecorded)
         m_recorder.add(port, event, timeOfEvent());
         (void)m_held.note(port, event);
     }
-    if (const auto* handler = m_handler.get())
+    if (const auto* handler = m_handler.get()) {
         (*handler)(port, event);
+        // The keys on the stage only follow note-offs.
+        if (event.kind() == midi::ControlChange && midi::endsNotes(event.data1))
+            m_held.letGoKeys(port, event.channel(), std::cref(*handler));
+    }
     if (auto* engine = playedEngine())
         engine->partPlayer().play(port, event);
 }

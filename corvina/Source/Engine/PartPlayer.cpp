@@ -836,7 +836,7 @@ bool PartPlayer::runsModeMessage(const MIDIInput& input, const CEv& event)
         endControlsWhere(isHere);
         std::erase_if(m_pedals, isHere);
     }
-    if (event.data1 == AllSoundOff || event.data1 >= AllNotesOff)
+    if (midi::endsNotes(event.data1))
         endNotesWhere(isHere);
     return event.data1 == AllNotesOff;
 }

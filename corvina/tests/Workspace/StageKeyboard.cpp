@@ -348,10 +348,12 @@ TEST(KeyboardOfTheTemplate, showsWhichKeyIsPlayedOnTheHardware)
     stage::RunningProgram program;
     program.openConcert();
     for (const auto& [note, whiteKey] : {std::pair<uint8_t, int> {24, 2}, {60, 23}, {105, 49}}) {
-        program.keyboard.play({0x90, note, 90});
-        EXPECT_TRUE(eventually([&] { return pressedWhiteKey(program) == whiteKey; })) << pressedWhiteKey(program);
-        program.keyboard.play({0x80, note, 0});
-        EXPECT_TRUE(eventually([&] { return pressedWhiteKey(program) == -1; }));
+        for (const auto& release : {std::vector<uint8_t> {0x80, note, 0}, {0xB0, midi::AllNotesOff, 0}}) {
+            program.keyboard.play({0x90, note, 90});
+            EXPECT_TRUE(eventually([&] { return pressedWhiteKey(program) == whiteKey; })) << pressedWhiteKey(program);
+            program.keyboard.play(release);
+            EXPECT_TRUE(eventually([&] { return pressedWhiteKey(program) == -1; })) << int(release[0]);
+        }
     }
     EXPECT_EQ(program.quit(), 0);
 }
