@@ -328,6 +328,17 @@ TEST_F(StageAccessibility, tellsWhatAControlDoesAndItsValue)
     EXPECT_FALSE(unmapped->valueInterface());
 }
 
+TEST_F(StageAccessibility, readsOutWhatAControlHasLearnedAlsoOnceLearningHasEnded)
+{
+    document.mainWindowController()->setWindowMode(Layout);
+    const auto keyboard = addKeyboard();
+    stage().setActivePluginIdentity(keyboard->identity());
+    StageAnnouncements announcements(view());
+    EXPECT_EQ(announcements.takeChanges() + announcements.takeChanges(), QStringList());
+    keyboard->setName("Organ (1)");
+    EXPECT_EQ(announcements.takeChanges() + announcements.takeChanges(), QStringList("Organ (1)"));
+}
+
 TEST_F(StageAccessibility, tellsWhichHardwareIsAssignedWhileTheLayoutIsEdited)
 {
     const WsController wheel(Port(), 0, 7, WsController::Absolute);

@@ -143,8 +143,9 @@ QList<std::pair<QString, QString>> StageAnnouncements::states(WsDocument& docume
     }
     const bool isLearning = window.learnController().learnModeEnabled();
     states.append({"learning", isLearning ? tr("Learning") : tr("Learning ended")});
-    // What the selected control is learning.
-    if (auto* control = isLearning ? QAccessible::queryAccessibleInterface(&m_view)->focusChild() : nullptr)
+    // What the selected control has learned. A keyboard ends learning with its first key.
+    const bool canLearn = isLearning || window.windowMode() == WsWindowMode::Layout;
+    if (auto* control = canLearn ? QAccessible::queryAccessibleInterface(&m_view)->focusChild() : nullptr)
         states.append({QString::number(QAccessible::uniqueId(control)), control->text(QAccessible::Name)});
     return states + statesAtFocus();
 }
