@@ -333,7 +333,7 @@ void Loopback::obeyControls(int32_t position)
         } else {
             playFrom(restInSong(position));
         }
-    } else if (shouldPlay && m_take == Take::None) {
+    } else if (shouldPlay && m_take != Take::Later) {
         followSong(position);
     } else if (!shouldPlay && isPlaying) {
         m_rest = m_heads[Main].frame;

@@ -30,7 +30,7 @@ void Transport::start(bool rewinds)
 {
     // Loops that sound get their clock back, such as after editing the layout.
     if (rewinds || !isPlaying())
-        m_isOfLoops = !rewinds && m_numSoundingLoops > 0;
+        m_isOfLoops = !rewinds && !m_leader && m_numSoundingLoops > 0;
     uint32_t wish = m_wish;
     while (!m_wish.compare_exchange_weak(wish, (wish | kPlays) + (rewinds ? kRewind : 0))) {}
 }
@@ -490,8 +490,8 @@ void Transport::followWish(int32_t position)
         stopOutside(0);
         m_followsOutside = false;
         m_stop = position;
-    } else if (m_isOfLoops && m_stop) {
-        // The loops have played on meanwhile.
+    } else if ((m_isOfLoops || m_leader) && m_stop) {
+        // The loops or the song have played on meanwhile.
         moveTo(m_ticks + framesBetween(*m_stop, position) * ticksPerFrame(), 0, 0, 0);
     } else if (m_nextStep <= 0) {
         m_owesStart = true;

@@ -751,12 +751,14 @@ TEST(RecordedLoops, endTheirClockWithTheLastOneAlsoAfterAnInterruption)
         bool stops;
         bool rewinds;
         bool playsAfterLoops;
+        bool hasSong = false;
     };
     constexpr Case cases[] = {
         {"the machine was overloaded", false, false, false, false},
         {"the layout was edited", false, true, false, false},
         {"overloaded while the user's own clock plays", true, false, false, true},
         {"the user starts it anew", false, false, true, true},
+        {"the layout was edited while a song played, too", false, true, false, true, true},
     };
     for (const auto& each : cases) {
         SCOPED_TRACE(each.name);
@@ -768,6 +770,8 @@ TEST(RecordedLoops, endTheirClockWithTheLastOneAlsoAfterAnInterruption)
         transport.changeLoop(Loop::Gone, Loop::Sounding);
         if (!each.userHasStarted)
             transport.startWithLoop(position, 120);
+        if (each.hasSong)
+            transport.lead(&transport, position, 0);
         play();
         if (each.stops)
             transport.stop();

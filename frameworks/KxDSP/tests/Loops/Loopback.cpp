@@ -283,21 +283,30 @@ TEST_F(LoopbackPlugIn, aLoopWhoseFileWasMissingPlaysWhenTheFileIsBack)
     EXPECT_EQ(peak(other.play(1)), 0) << "it was cleared";
 }
 
-TEST_F(LoopbackPlugIn, comesBackInTimeWithTheSongAfterABypass)
+TEST_F(LoopbackPlugIn, isInTimeWithTheSongAgainAtOnce)
 {
-    const auto phrase = sine(4, 100.7);
+    const auto phrase = sine(2, 100.7);
     host.isPlaying = true;
     host.songStart = position;
     set(Loopback::Sync);
     record(phrase);
     play(0.5);
+    const auto expectInTime = [&](const char* when) {
+        play(0.1);
+        const auto inBar = size_t((position - host.songStart) % int64_t(2 * kRate));
+        const auto sound = play(0.3);
+        for (size_t i = 0; i < sound.size(); ++i)
+            ASSERT_NEAR(sound[i], phrase[inBar + i], 1e-3) << when << ", " << i;
+    };
     position += int64_t(0.7 * kRate);
     plugIn.Prime();
+    expectInTime("after a bypass");
+
+    set(Loopback::Record);
     play(0.1);
-    const auto sound = play(0.3);
-    const auto inBar = size_t(std::lround(1.3 * kRate));
-    for (size_t i = 0; i < sound.size(); ++i)
-        ASSERT_NEAR(sound[i], phrase[inBar + i], 1e-3) << i;
+    host.songStart = position - int64_t(0.5 * kRate);
+    ++host.numStarts;
+    expectInTime("the song has jumped while a take waits for its bar");
 }
 
 // While one plug-in takes the other's place, the loop does not stand still, or it would leave the beat.
