@@ -274,6 +274,8 @@ void MidiLayer::receive(const MidiPacket& packet)
             source->heardAt = m_timeOfInput;
         if (m_loopWatch.didReceive(source->returns, *event, m_timeOfInput, uint64_t(m_periodTime)))
             cutOff(*source);
+        if (event->isController(midi::Expression))
+            m_pedals.move(MidiInputs::portInSlot(slot), event->channel(), event->value7());
         t_received = &*event;
         if (!source->isSuspended && !g_sentPrograms.isReturned(*event, microsecondsNow()))
             arrive(MidiInputs::portInSlot(slot), *source, *event);
@@ -357,8 +359,6 @@ void MidiLayer::arrive(WsMIDIPortReference port, MidiInput& source, const CEv& e
         if (event.isNoteOn() && source.mayReplace && source.mayReplace.exchange(false))
             forgetDevicesReplacedBy(source);
     }
-    if (event.isController(midi::Expression))
-        m_pedals.move(port, event.channel(), event.value7());
     auto* route = source.route.load();
     const bool isPulse = event.status == midi::Clock || event.status == midi::ActiveSensing;
     if (!route || isPulse)

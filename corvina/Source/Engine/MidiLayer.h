@@ -151,7 +151,7 @@ private:
     HandoffQueue<InjectedEvent> m_injected {1024};
     MIDIFilePlayer m_filePlayer;
     MIDIRecorder m_recorder;
-    ExpressionPedals m_pedals;  // a concert that becomes active begins at their positions
+    ExpressionPedals m_pedals;  // of the hardware: a concert that becomes active begins at their positions
     HeldControls m_held;        // from all incoming events
     HeldControls m_heldOnScreen;
     MIDIInput m_screenInput;  // the input that plays what is held on the screen

@@ -357,21 +357,33 @@ TEST(MIDILayer, aFaderThatMovedUnheardPicksUpAnew)
     concert.engine->exit();
 }
 
-// Or it would begin at full level, while the foot keeps the organ soft.
-TEST(MIDILayer, aConcertThatComesToTheFrontBeginsAtTheExpressionPedal)
+// Or it would begin at full level, while the foot keeps the organ soft. A pedal on the screen may not exist there.
+TEST(MIDILayer, aConcertThatComesToTheFrontBeginsAtThePedalOfTheHardware)
 {
+    const JackServer server;
     ManualMainThread mainThread;
-    const Layer layer;
+    const Layer layer(server.name());
     MappedConcert concert;
     OpenConcert other;
     const auto expression =
         addMapping(*concert.patch, concert.addControl(midi::Expression), valueOf(concert.piano, kPnExpression));
     concert.rebuild();
+    JackClient client("Keyboard", server.name());
+    Desk keys(client);
     const auto& pedals = other.document.corvinaEngine()->partPlayer().expressionPedals();
     const WsController pedal(WsMIDIPortReference::all(), 0, midi::Expression, WsController::Absolute);
+    const auto isAt = [&](int position) { return pedals.positionOf(pedal) == position; };
     WsMIDISetActiveDocument(&other.document);
-    WsMIDIInjectEvent(WsMIDIPortReference::all(), 0xB0, midi::Expression, 40);
-    EXPECT_TRUE(eventually([&] { return pedals.positionOf(pedal) == 40; }, running(mainThread)));
+    const auto moveTo40 = [&] {
+        keys.play({0xB0, midi::Expression, 40});
+        return isAt(40);
+    };
+    EXPECT_TRUE(eventually(moveTo40, running(mainThread)));
+    const auto closeOnScreen = [&] {
+        WsMIDIInjectEvent(WsMIDIPortReference::all(), 0xB0, midi::Expression, 0);
+        return isAt(0);
+    };
+    EXPECT_TRUE(eventually(closeOnScreen, running(mainThread)));
     WsMIDISetActiveDocument(nullptr);
     WsMIDISetActiveDocument(&concert.document);
     EXPECT_TRUE(eventually([&] { return expression->longValue() == 40; }, running(mainThread)));
