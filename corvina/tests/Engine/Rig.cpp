@@ -591,36 +591,6 @@ TEST_F(Rig, anOutsideInstrumentIsInTimeAgainWhenItsPatchComesBack)
     concert->sequencerStop();
 }
 
-TEST_F(Rig, anOutsideInstrumentIsInTimeAgainWhenTheServerIsBack)
-{
-    Synth synth(server.name());
-    const auto port = portNamed("Synth");
-    addOutsideInstrument(port, 1);
-    const auto isConnected = [&] {
-        return server.areConnected("Corvina", "Synth:in") && server.areConnected("Synth:ear", "Corvina");
-    };
-    ASSERT_TRUE(eventually(isConnected));
-    UserSettings::standard().setValue(true, "metronomeEnabled");
-    configuration().setTempo(250);
-    concert->sequencerStartWithRewind(true);
-    ASSERT_TRUE(eventually([&] { return synth.framesOf(0).size() > 3; }));
-    server.stop();
-    EXPECT_TRUE(eventually([&] { return WsMIDIPortIsOffline(port); }));
-    within(500ms, [] { return false; });
-    server.start();
-    ASSERT_TRUE(eventually(isConnected));
-    const auto before = synth.framesOf(midi::Clock).size();
-    ASSERT_TRUE(eventually([&] { return synth.framesOf(midi::Clock).size() > before + 48; }));
-    const auto click = synth.framesOf(0).back();
-    concert->sequencerStop();
-    // It counts the clocks that it gets.
-    const auto clocks = synth.framesOf(midi::Clock);
-    const auto clock = std::ranges::min_element(clocks, {}, [&](int64_t frame) { return std::abs(frame - click); });
-    EXPECT_NEAR(double(*clock), double(click), 4);
-    const auto offBeat = (clock - clocks.begin() + 12) % 24 - 12;
-    EXPECT_LE(std::abs(offBeat), 2) << "those of the last moment may be lost";
-}
-
 TEST_F(Rig, anOutsideClockSetsTheTempoAndRunsTheTransport)
 {
     concert->corvinaEngine()->concertNode()->setFollowMIDITempo(true);

@@ -4,6 +4,7 @@
 #include "corvina/tests/Engine/MappedConcert.h"
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/Time/PnTransport.h"
+#include "platform/jack/JackClient.h"
 
 // The engine framework's own headers use Qt's keyword as a name.
 #pragma push_macro("slots")
@@ -357,6 +358,42 @@ TEST_F(Tempo, theTransportStandsAtTheBeatOfTheClockThatItFollows)
         send(midi::Continue);
         EXPECT_NEAR(play(9), 34 * 6 + 9, 0.3) << "it was set to another place";
     }
+}
+
+// A drum machine plays on from where it has got its last clock.
+TEST_F(Tempo, isFoundAgainByADrumMachineThatHasMissedClocks)
+{
+    constexpr uint32_t framesPerClock = 1000;  // at 120 BPM
+    constexpr int clocksPerBar = 96;
+    piano->channelEngine()->MIDIOutputPort = drummer;
+    Performance connected;
+    connected.clockedChannels.push_back(piano->channelEngine());
+    const Performance other;
+    ClockSender sender;
+    JackCycle cycle {.frames = framesPerClock, .rate = 48000};
+    const auto play = [&] { project()->transport.advance(framesPerClock, cycle.rate); };
+    const auto isSent = [&](const Performance& patch) {
+        play();
+        cycle.time += 1'000'000 * framesPerClock / cycle.rate;
+        const auto before = sender.sent().clock;
+        sender.send(&patch, project(), cycle);
+        return sender.sent().clock != before;
+    };
+    const auto expectInTime = [&](int missed, const char* why) {
+        while (!isSent(connected) && missed < 1000)
+            ++missed;
+        EXPECT_EQ(missed % clocksPerBar, 0) << why;
+    };
+    project()->transport.start(true);
+    for (int clock = 0; clock < 7; ++clock)
+        EXPECT_FALSE(isSent(other));
+    expectInTime(7, "its patch comes just after the start");
+    for (int clock = 0; clock < 41; ++clock)
+        EXPECT_FALSE(isSent(other));
+    expectInTime(41, "its cable was loose");
+    for (int clock = 0; clock < 400; ++clock)
+        play();
+    expectInTime(400, "the sound server was away");
 }
 
 TEST_F(Tempo, theTransportFollowsMIDIAndRestsWhileTheLayoutIsEdited)

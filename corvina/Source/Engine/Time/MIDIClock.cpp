@@ -170,13 +170,15 @@ void ClockSender::send(const Performance* performance, PNDOCUMENT project, const
 
 void ClockSender::sendPulse(WsMIDIPortReference port, uint8_t status, uint64_t time, int clocksPerBar)
 {
-    const auto started = std::ranges::find(m_started, port, &Started::port);
-    if (status == midi::Stop) {
-        std::erase_if(m_started, [port](const Started& each) { return each.port == port; });
-    } else if (started == m_started.end() && m_numClocks < clocksPerBeat && m_started.size() < mostPorts) {
-        m_started.push_back({port, m_numClocks + 1});
+    auto started = std::ranges::find(m_started, port, &Started::port);
+    if (started == m_started.end() && status != midi::Stop && m_numClocks < clocksPerBeat
+        && m_started.size() < mostPorts) {
+        started = m_started.insert(started, {port, 1});
         if (status == midi::Clock)
             sendStart(port, time);
+    }
+    if (status == midi::Stop) {
+        std::erase_if(m_started, [port](const Started& each) { return each.port == port; });
     } else if (started != m_started.end() && status == midi::Clock) {
         if ((m_numClocks - started->nextClock) % clocksPerBar != 0)
             return;
