@@ -12,7 +12,7 @@ SoundStream::Version SoundStream::Version::of(const std::string& path)
     struct stat status {};
     if (stat(presentPath(path).c_str(), &status) != 0)
         return {};
-    return {status.st_ino, status.st_size, nanosecondsOf(status.st_mtim)};
+    return {status.st_ino, status.st_dev, status.st_size, nanosecondsOf(status.st_mtim)};
 }
 
 SoundStream::SoundStream(Source source, std::unique_ptr<KxDSPSoundFile> file, double sampleRate, bool makesOverview)

@@ -21,6 +21,7 @@ public:
     // What the disk tells of a file, also if its folder was moved; all 0 if it is missing.
     struct Version {
         uint64_t number = 0;  // changes when another file takes its place
+        uint64_t disk = 0;    // changes when it is unplugged and comes back: what was open there stays dead
         int64_t size = 0;
         int64_t written = 0;  // in nanoseconds
         static Version of(const std::string& path);

@@ -5,6 +5,7 @@
 
 #include "frameworks/KxDSP/tests/Loops/LoopHost.h"
 #include "platform/base/MovedFiles.h"
+#include "platform/testing/HangingServer.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
@@ -196,6 +197,31 @@ TEST_F(PlaybackPlugIn, aFileThatIsLostIsToldOnceAndSoundsAgainWhenItIsBack)
     host.isGone = false;
     EXPECT_TRUE(eventually([&] { return peak(play(0.1)) > 0.4; }));
     EXPECT_EQ(host.numFailures, 1);
+}
+
+TEST_F(PlaybackPlugIn, isHeardAgainWhenItsUnpluggedDiskIsBack)
+{
+    const TemporaryFolder folder;
+    const HangingServer server(folder);
+    if (!server.isThere)
+        GTEST_SKIP() << "nothing can be mounted here";
+    const auto stick = folder.path() / "stick", path = stick / "song";
+    std::filesystem::create_directory_symlink("disk", stick);
+    folder.write("real/song");
+    host.files[path] = {sine(60, 100.3)};
+    load(path);
+    set(Playback::Play);
+    play(1);
+    host.isSlow = true;  // the rig does not wait for the file to be read ahead
+    ++host.numExports;   // what was open stays dead
+    EXPECT_EQ(peak(play(6), 5), 0);
+
+    std::filesystem::remove(stick);
+    std::filesystem::create_directory_symlink("real", stick);
+    set(Playback::Play, 0);
+    play(0.1);
+    set(Playback::Play);
+    EXPECT_TRUE(eventually([&] { return peak(play(0.1)) > 0.4; }, [&] { plugIn.Idle(); }));
 }
 
 TEST_F(PlaybackPlugIn, aSongThatIsLoadedAgainPlaysOnWithoutAGap)
