@@ -104,7 +104,9 @@ protected:
             return;
         const auto value = uint8_t(dice.below(2) ? dice.below(128) : dice.below(2) * 127);
         note(QString("%1 by hardware to %2").arg(control->description()).arg(value));
-        noteMoved(control->identity());
+        for (const auto& each : stage().viewObjectsInReadingOrder())  // a duplicate has the same controller
+            if (const auto own = controllerOf(*each); own && own->key() == controller->key())
+                noteMoved(each->identity());
         const auto sendValue = [&](uint8_t value) {
             const auto event = eventFromMessage(controller->midiStatus(), controller->midiByte1(), value);
             send(event.onChannel(std::max(controller->channelID(), 1)));
@@ -203,6 +205,15 @@ protected:
         QSet<QString> places;
         const auto table = document->corvinaEngine()->mappingEngine().table();
         const auto concert = document->concert()->engineNode();
+        for (const auto& channel : node.effectiveChannels()) {
+            // Its Transform makes expression of another wheel, which stays where it was moved.
+            if (channel->controllerTransformIn() == midi::Expression
+                || channel->controllerTransformOut() != midi::Expression)
+                continue;
+            const auto place = QString("strip %1 value %2").arg(channel->instID()).arg(kPnExpression);
+            m_driven += place;
+            m_kept += place;
+        }
         for (const auto& control : table->controls()) {
             const auto settings = node.engineNode()->dictForIdentity(control->identity);
             const bool keeps = settings->effectiveObjectForKey("patchChangeBehavior").toInt()
