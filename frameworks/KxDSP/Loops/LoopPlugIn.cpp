@@ -70,8 +70,9 @@ void LoopPlugIn::SetSampleRate(float rate)
 
 void LoopPlugIn::beginBlock(const KxDSPProcessRecord& block)
 {
-    if (block.position != m_endOfBlock)
-        m_jumpsOfSong.reset();  // it was bypassed, and the song has gone on
+    // It was bypassed, or the machine was overloaded. Only now does the song show where it has gone on.
+    if (std::exchange(m_hasPaused, block.position != m_endOfBlock))
+        m_jumpsOfSong.reset();
     m_now = block.position;
     m_endOfBlock = advanced(block.position, block.frames);
     m_lastWholePress = Press::lastWholeOne(block.position);

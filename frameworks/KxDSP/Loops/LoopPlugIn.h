@@ -113,6 +113,7 @@ private:
     uint32_t m_lastWholePress = 0;
     std::optional<int64_t> m_framesOfCountIn;
     std::optional<uint32_t> m_jumpsOfSong;
+    bool m_hasPaused = false;  // before the last block
     float m_level = 1;
     uint32_t m_levelChanges = 0;
     float m_wantedLevel = 1;

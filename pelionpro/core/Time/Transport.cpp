@@ -494,6 +494,8 @@ void Transport::followWish(int32_t position)
         // The loops or the song have played on meanwhile.
         moveTo(m_ticks + framesBetween(*m_stop, position) * ticksPerFrame(), 0, 0, 0);
     } else if (m_nextStep <= 0) {
+        m_ticks = 0;  // a count-in that was broken off does not go on
+        m_nextStep = 0;
         m_owesStart = true;
     } else {
         continueOutside(0);

@@ -263,6 +263,18 @@ TEST(SongTime, isThatOfTheSongWhateverTheBandDoes)
         band.expectOneTime(2 * bar, "sent to the verse while it was counted in");
         song.set(Playback::Play, 0);
         band.play(0.2);
+
+        song.set(Playback::ReturnToStart, 1);
+        song.set(Playback::Play, 1);
+        band.play(0.6 * bar);
+        song.set(Playback::Play, 0);
+        band.play(0.1);
+        band.messages.clear();
+        band.transport.start(false);
+        band.play(0.1);
+        EXPECT_EQ(band.messages, std::vector<int>({midi::Start})) << "the count-in was broken off";
+        band.transport.stop();
+        band.play(0.1);
     }
 }
 

@@ -290,7 +290,7 @@ TEST_F(LoopbackPlugIn, isInTimeWithTheSongAgainAtOnce)
     host.songStart = position;
     set(Loopback::Sync);
     record(phrase);
-    play(0.5);
+    play(0.2);
     const auto expectInTime = [&](const char* when) {
         play(0.1);
         const auto inBar = size_t((position - host.songStart) % int64_t(2 * kRate));
@@ -302,9 +302,15 @@ TEST_F(LoopbackPlugIn, isInTimeWithTheSongAgainAtOnce)
     plugIn.Prime();
     expectInTime("after a bypass");
 
+    position += 480;
+    play(Samples(block));
+    host.songStart += 480;
+    expectInTime("the machine was overloaded, and the song stood still, too");
+
+    play(0.6);
     set(Loopback::Record);
     play(0.1);
-    host.songStart = position - int64_t(0.5 * kRate);
+    host.songStart = position - int64_t(1.1 * kRate);
     ++host.numStarts;
     expectInTime("the song has jumped while a take waits for its bar");
 }
