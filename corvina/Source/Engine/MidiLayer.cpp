@@ -7,6 +7,7 @@
 #include "corvina/Source/Engine/PartPlayer.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "corvina/Source/Mappings/WsController.h"
 #include "platform/base/Clock.h"
 #include "platform/model/observing/NotificationCenter.h"
 
@@ -84,12 +85,7 @@ void MidiLayer::setHandler(WsMIDIInputActivityHandler handler)
 void MidiLayer::setEngine(const std::shared_ptr<WsCorvinaEngine>& engine)
 {
     m_engine.publish(engine ? std::make_unique<std::shared_ptr<WsCorvinaEngine>>(engine) : nullptr);
-    if (!engine)
-        return;
-    m_pedals.each([this](WsMIDIPortReference port, const CEv& event) {
-        if (!WsMIDIPortIsOffline(port))
-            inject({port, event, true});
-    });
+    m_mustTellPedals = true;
 }
 
 void MidiLayer::inject(const InjectedEvent& event)
@@ -275,7 +271,7 @@ void MidiLayer::receive(const MidiPacket& packet)
         if (m_loopWatch.didReceive(source->returns, *event, m_timeOfInput, uint64_t(m_periodTime)))
             cutOff(*source);
         if (event->isController(midi::Expression))
-            m_pedals.move(MidiInputs::portInSlot(slot), event->channel(), event->value7());
+            keepPosition(MidiInputs::portInSlot(slot), *event);
         t_received = &*event;
         if (!source->isSuspended && !g_sentPrograms.isReturned(*event, microsecondsNow()))
             arrive(MidiInputs::portInSlot(slot), *source, *event);
@@ -283,6 +279,15 @@ void MidiLayer::receive(const MidiPacket& packet)
     }
     t_receiver = nullptr;
     t_timeOfEvent = 0;
+}
+
+// What has only sent the ends may be a switch, which must not be pressed again in the next concert.
+void MidiLayer::keepPosition(WsMIDIPortReference port, const CEv& event)
+{
+    const WsController pedal(port, event.channel(), midi::Expression, WsController::Absolute);
+    const bool isAtEnd = event.value7() == 0 || event.value7() == 127;
+    if (!isAtEnd || m_pedals.positionOf(pedal))
+        m_pedals.move(port, event.channel(), event.value7());
 }
 
 uint64_t MidiLayer::playedTimeOf(uint32_t frame) const
@@ -307,7 +312,14 @@ void MidiLayer::runRequests()
         endIfLost(*(*inputs)[slot]);
         endIfAsked(int32_t(slot), *(*inputs)[slot]);
     }
-    engine->partPlayer().runRequests();
+    const bool hasPatch = engine->partPlayer().runRequests();
+    if (!hasPatch || !m_mustTellPedals || !m_mustTellPedals.exchange(false))
+        return;
+    m_pedals.each([&](WsMIDIPortReference port, const CEv& event) {
+        auto& source = *inputs->at(size_t(port.index));
+        if (source.isOnline && !source.isSuspended)
+            arrive(port, source, event);
+    });
 }
 
 // A keyboard behind an interface can lose its power or cable while the port stays. If it says three times a second that

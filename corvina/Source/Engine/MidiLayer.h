@@ -99,6 +99,7 @@ private:
     MidiMessageQueue::Label labelNow() const;
     void receive(const MidiPacket& packet);
     void cutOff(MidiInput& source);
+    void keepPosition(WsMIDIPortReference port, const CEv& event);
     // In microseconds since the first period, for a frame of the present one.
     uint64_t playedTimeOf(uint32_t frame) const;
     void runRequests();
@@ -151,8 +152,9 @@ private:
     HandoffQueue<InjectedEvent> m_injected {1024};
     MIDIFilePlayer m_filePlayer;
     MIDIRecorder m_recorder;
-    ExpressionPedals m_pedals;  // of the hardware: a concert that becomes active begins at their positions
-    HeldControls m_held;        // from all incoming events
+    ExpressionPedals m_pedals;                   // of the hardware
+    std::atomic<bool> m_mustTellPedals = false;  // the first patch of another concert begins at their positions
+    HeldControls m_held;                         // from all incoming events
     HeldControls m_heldOnScreen;
     MIDIInput m_screenInput;  // the input that plays what is held on the screen
     int32_t m_period = 0;     // MIDI thread only

@@ -362,12 +362,11 @@ TEST(MIDILayer, aConcertThatComesToTheFrontBeginsAtThePedalOfTheHardware)
 {
     const JackServer server;
     ManualMainThread mainThread;
-    const Layer layer(server.name());
+    Layer layer(server.name());
     MappedConcert concert;
     OpenConcert other;
     const auto expression =
         addMapping(*concert.patch, concert.addControl(midi::Expression), valueOf(concert.piano, kPnExpression));
-    concert.rebuild();
     JackClient client("Keyboard", server.name());
     Desk keys(client);
     const auto& pedals = other.document.corvinaEngine()->partPlayer().expressionPedals();
@@ -385,9 +384,42 @@ TEST(MIDILayer, aConcertThatComesToTheFrontBeginsAtThePedalOfTheHardware)
     };
     EXPECT_TRUE(eventually(closeOnScreen, running(mainThread)));
     WsMIDISetActiveDocument(nullptr);
+    concert.engine->partPlayer().perform(nullptr);  // it is still being read
     WsMIDISetActiveDocument(&concert.document);
+    layer.listen();
+    WsMIDIInjectEvent(WsMIDIPortReference::all(), 0x80, 60, 0);
+    EXPECT_TRUE(eventually([&] { return !layer.heard().empty(); }, running(mainThread)));
+    concert.rebuild();
     EXPECT_TRUE(eventually([&] { return expression->longValue() == 40; }, running(mainThread)));
     WsMIDISetActiveDocument(nullptr);
+}
+
+TEST(MIDILayer, aSwitchIsNotPressedAgainInTheNextConcert)
+{
+    const JackServer server;
+    ManualMainThread mainThread;
+    Layer layer(server.name());
+    layer.listen();
+    MappedConcert concert;
+    const auto button = concert.addControl(midi::Expression, WsController::ButtonSingle);
+    const auto mute = addMapping(*concert.patch, button, valueOf(concert.piano, kPnMute));
+    concert.rebuild();
+    concert.engine->beginProcessing();
+    JackClient client("Keyboard", server.name());
+    Desk keys(client);
+    const auto isConnected = [&] {
+        keys.play({0xB0, midi::Modulation, 0});
+        return !layer.heard().empty();
+    };
+    EXPECT_TRUE(eventually(isConnected, running(mainThread)));
+    keys.play({0xB0, midi::Expression, 127});
+    EXPECT_TRUE(eventually([&] { return layer.heard().back().note == midi::Expression; }, running(mainThread)));
+    WsMIDISetActiveDocument(&concert.document);
+    WsMIDIInjectEvent(WsMIDIPortReference::all(), 0x90, 60, 100);
+    EXPECT_TRUE(eventually([&] { return concert.engine->partPlayer().isHolding(); }, running(mainThread)));
+    EXPECT_EQ(mute->longValue(), 0);
+    WsMIDISetActiveDocument(nullptr);
+    concert.engine->exit();
 }
 
 TEST(MIDILayer, onlyTheConcertInFrontMovesFaders)
