@@ -508,7 +508,7 @@ void Playback::start(int32_t position)
     switchMetronome(isOn(Metronome));
     if (const auto now = song(position); clock && movesClock(now)) {
         const bool joins = follows(now);
-        const bool leads = now.isPlaying && now.leader == host();
+        const bool leads = m_joins && now.isPlaying && now.leader == host();
         if (joins || leads)
             countFrom(now, m_rest);
         if (joins || (m_joins && now.isPlaying && !leads))  // another song may have begun while it waited

@@ -267,6 +267,15 @@ TEST(SongTime, isThatOfTheSongWhateverTheBandDoes)
         song.set(Playback::ReturnToStart, 1);
         song.set(Playback::Play, 1);
         band.play(0.6 * bar);
+        band.transport.start(true);
+        band.play(0.5 * bar);
+        band.expectOneTime(2 * bar, "the clock was started anew while it was counted in");
+        song.set(Playback::Play, 0);
+        band.play(0.2);
+
+        song.set(Playback::ReturnToStart, 1);
+        song.set(Playback::Play, 1);
+        band.play(0.6 * bar);
         song.set(Playback::Play, 0);
         band.play(0.1);
         band.messages.clear();
