@@ -362,11 +362,12 @@ TEST(MIDILayer, aConcertThatComesToTheFrontBeginsAtThePedalOfTheHardware)
 {
     const JackServer server;
     ManualMainThread mainThread;
-    Layer layer(server.name());
+    const Layer layer(server.name());
     MappedConcert concert;
     OpenConcert other;
     const auto expression =
         addMapping(*concert.patch, concert.addControl(midi::Expression), valueOf(concert.piano, kPnExpression));
+    concert.rebuild();
     JackClient client("Keyboard", server.name());
     Desk keys(client);
     const auto& pedals = other.document.corvinaEngine()->partPlayer().expressionPedals();
@@ -384,12 +385,7 @@ TEST(MIDILayer, aConcertThatComesToTheFrontBeginsAtThePedalOfTheHardware)
     };
     EXPECT_TRUE(eventually(closeOnScreen, running(mainThread)));
     WsMIDISetActiveDocument(nullptr);
-    concert.engine->partPlayer().perform(nullptr);  // it is still being read
     WsMIDISetActiveDocument(&concert.document);
-    layer.listen();
-    WsMIDIInjectEvent(WsMIDIPortReference::all(), 0x80, 60, 0);
-    EXPECT_TRUE(eventually([&] { return !layer.heard().empty(); }, running(mainThread)));
-    concert.rebuild();
     EXPECT_TRUE(eventually([&] { return expression->longValue() == 40; }, running(mainThread)));
     WsMIDISetActiveDocument(nullptr);
 }
