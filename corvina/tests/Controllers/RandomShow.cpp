@@ -303,7 +303,8 @@ TEST_F(RandomShow, leavesThePatchesAsTheyWere)
         const auto edited = [this] {
             // Not what sounds now, where controls stand, and a tempo that was tapped.
             static const QRegularExpression live(
-                R"(^strip |\.cst$|ontroller\.value|controlEvent\.value|wasSent|\.(tempo|muted|soloed|isChannelStripDirty)$)");
+                R"(^strip |\.cst$|ontroller\.value|soundControllers|controlEvent\.value|wasSent)"
+                R"(|\.(tempo|muted|soloed|isChannelStripDirty)$)");
             auto state = stateOf(*document);
             state.removeIf([](const auto& entry) { return entry.key().contains(live); });
             return state;
