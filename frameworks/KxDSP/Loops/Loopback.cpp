@@ -512,8 +512,8 @@ void Loopback::keepSongPlaying(int32_t position)
     KxDSPSongClock* clock = songClock();
     if (!clock)
         return;
-    if (const auto now = clock->songPosition(position); now.leader == host())
-        clock->lead(nullptr, position, now.beats);
+    if (clock->songPosition(position).leader == host())
+        clock->lead(nullptr, position, 0);
     clock->endLead(host(), position);
 }
 

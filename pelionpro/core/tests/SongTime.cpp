@@ -544,6 +544,19 @@ TEST(SongTime, beginsTheTakeOfALoopWhoseRecordWasPressedInTheCountIn)
     }
 }
 
+TEST(SongTime, beginsWithATakeAlsoIfItWasStoppedInTheCountIn)
+{
+    Band band;
+    band.addLoop();
+    band.loop->SetControlValue(Loopback::CountIn, 1);
+    band.loop->SetControlValue(Loopback::Record, 1);
+    band.play(0.7);
+    band.transport.stop();
+    band.play(2.3);  // a bar lasts 2
+    EXPECT_TRUE(band.transport.isPlaying());
+    EXPECT_NEAR(double(band.transport.position()) / kPnTicksPerQuarter, 2, 0.02);
+}
+
 TEST(SongTime, beginsATakeOnItsBarAlsoIfTheTempoChangesBefore)
 {
     Band band;
