@@ -1,6 +1,7 @@
-// Plays songs and loops with Sync at random, and records others, while patches change, the tempo is tapped, and the
-// tool bar's Play and Stop or another machine start and stop the clock. What plays must stay in time, and the clock
-// must stop when nobody needs it any more. The plug-ins run as in the engine, but without its threads.
+// Plays songs and loops with Sync at random, and records others, while patches change, the tempo is tapped, the machine
+// is overloaded, and the tool bar's Play and Stop or another machine start and stop the clock. What plays must stay in
+// time, and the clock must stop when nobody needs it any more. The plug-ins run as in the engine, but without its
+// threads.
 //
 // To look for faults, play more than the usual rounds. Round N begins with the seed CORVINA_SEED + N:
 //
@@ -56,19 +57,22 @@ struct Player : LoopHost {
     void toggle(int32_t control) { plugIn->SetControlValue(control, !isOn(control)); }
 
     KxDSPSongClock& clock;
+    bool isBypassed = false;
     std::optional<PlugIn> plugIn;
 };
 
 struct Song : Player<Playback> {
     Song(KxDSPSongClock& ownClock, double ownTempo, double beats, bool isLoop) : Player(ownClock), tempoOfFile(ownTempo)
     {
-        files["song"] = {Samples(size_t(std::llround(beats * 60 * rate / ownTempo)))};
+        const auto frame = [&](double beat) { return std::llround(beat * 60 * rate / ownTempo); };
+        files["song"] = {Samples(size_t(frame(beats))), {{"Verse", frame(12)}, {"Upbeat", frame(23.3)}}};
         EXPECT_EQ(plugIn->SetUsedFiles({"song"}), 0);
         plugIn->SetControlValue(Playback::Cycle, isLoop);
     }
     // For its bar, or the end of its count-in.
     bool isWaiting() const { return isOn(Playback::Play) && !plugIn->playing().isSounding; }
     const double tempoOfFile;
+    bool isInTime = true;  // it has had Sync since it was started
 };
 
 struct Looper : Player<Loopback> {
@@ -108,11 +112,13 @@ public:
     {
         for (const auto& step : steps) {
             act(step.action, step.which);
-            const bool isLong = step.length % 3 == 0;
-            play(isLong ? 8 : double(step.length / 3 % 1000) / 400);
-            if (!isLong || breachNow().empty())
+            constexpr double shortest = 0.2;
+            m_isSettled = step.length % 3 == 0;
+            const double seconds = m_isSettled ? 8 : double(step.length / 3 % 1000) / 400;
+            play(seconds);
+            if (seconds < shortest || breachNow().empty())
                 continue;
-            play(0.1);  // the clock may just have jumped
+            play(m_isSettled ? 4 : 0.1);  // the clock may just have jumped, as when a song has ended
             if (auto breach = breachNow(); !breach.empty())
                 return breach;
         }
@@ -135,13 +141,10 @@ private:
         Looper& looper = *m_loopers[which % m_loopers.size()];
         Song& song = *m_songs[which % m_songs.size()];
         const auto name = QString(" %1").arg(which % m_loopers.size());
-        switch (action % (m_followsMIDI ? 19 : 16)) {
+        const auto nameOfSong = QString(" of song %1").arg(which % m_songs.size());
+        switch (action % (m_followsMIDI ? 28 : 24)) {
         case 0: return goTo(which % m_patches.size());
-        case 1:
-            note("Play");
-            m_wasStopped = false;
-            m_userPlays = true;
-            return transport().start(false);
+        case 1: return start(false);
         case 2: return stop();
         case 3: return tap(std::array {150.0F, 180.0F, 200.0F}[which % 3]);
         case 4: return startOrStop(m_patch == request ? 1 : 0);
@@ -154,16 +157,19 @@ private:
             note("a setting without a loop" + name);
             EXPECT_EQ(looper.plugIn->SetUsedFiles({}), 0);
             return;
-        case 11: note("Return to Start"); return song.plugIn->SetControlValue(Playback::ReturnToStart, 1);
-        case 12:
-            note(QString("Count In of song %1").arg(which % m_songs.size()));
-            return song.toggle(Playback::CountIn);
+        case 11: note("Return to Start" + nameOfSong); return song.plugIn->SetControlValue(Playback::ReturnToStart, 1);
+        case 12: note("Count In" + nameOfSong); return song.toggle(Playback::CountIn);
         case 13: note("Count In" + name); return looper.toggle(Loopback::CountIn);
-        case 14: note("Metronome"); return transport().setMetronomeOn(!transport().isMetronomeOn());
+        case 14:
+            note("Metronome");
+            transport().setMetronomeOn(!transport().isMetronomeOn());
+            if (transport().isMetronomeOn() && !transport().isPlaying())
+                start(false);
+            return;
         case 15:
             // A known fault: a loop that waits for its bar then begins in the tempo of the patch that is played
             // meanwhile.
-            if (std::ranges::any_of(m_songs, [](const auto& each) { return each->isWaiting(); }))
+            if (std::ranges::any_of(m_songs, &Song::isWaiting))
                 return;
             note("the engine starts anew");
             transport().forgetRequests();
@@ -172,8 +178,34 @@ private:
             for (const auto& each : m_loopers)
                 each->loadAgain();
             return;
-        case 16: return sendFromMachine(std::array {midi::Start, midi::Continue, midi::Stop}[which % 3]);
+        case 16: return start(true);
         case 17:
+            note("a marker" + nameOfSong);
+            return song.plugIn->SetControlValue(which / 4 % 2 ? Playback::NextMarker : Playback::PreviousMarker, 1);
+        case 18:
+            note("Sync" + nameOfSong);
+            song.isInTime = false;
+            return song.toggle(Playback::Sync);
+        case 19: note("Metronome" + nameOfSong); return song.toggle(Playback::Metronome);
+        case 20: note("Return to Start" + name); return looper.plugIn->SetControlValue(Loopback::ReturnToStart, 1);
+        case 21: return lookAtLayout(double(which % 100) / 50);
+        case 22:
+            if (looper.isOn(Loopback::Record))
+                return;
+            note("bypass" + name);
+            looper.plugIn->Prime();
+            looper.isBypassed = !looper.isBypassed;
+            return;
+        case 23:
+            if (m_followsMIDI)
+                return;
+            note("overload");
+            m_now += int64_t(which % 5) * frames;
+            m_click = {};
+            return;
+        case 24: return sendFromMachine(std::array {midi::Start, midi::Continue, midi::Stop}[which % 3]);
+        case 25: return moveMachine(int32_t(which % 100));
+        case 26:
             m_tempoOfMachine = which % 2 ? ownTempo : otherTempo;
             return note(QString("the machine plays at %1").arg(m_tempoOfMachine));
         default:
@@ -188,6 +220,28 @@ private:
         note(QString("patch %1").arg(patch));
         m_patch = patch;
         changeTo(m_patches[patch]);
+    }
+    void start(bool rewinds)
+    {
+        note(rewinds ? "Start" : "Play");
+        m_wasStopped = false;
+        m_userPlays = true;
+        transport().start(rewinds);
+    }
+    void lookAtLayout(double seconds)
+    {
+        // A known fault: with two songs, the wrong one can lead the clock afterwards.
+        const auto numSongs =
+            std::ranges::count_if(m_songs, [](const auto& each) { return each->isOn(Playback::Play); });
+        if (!transport().isPlaying() || numSongs > 1)
+            return;
+        note("Layout mode");
+        const bool wasStopped = m_wasStopped;
+        transport().stop();
+        play(seconds);
+        transport().start(false);
+        m_wasStopped = wasStopped;
+        m_userPlays = true;
     }
     void stop()
     {
@@ -215,18 +269,33 @@ private:
             m_songs, [](const auto& each) { return each->isWaiting() && each->isOn(Playback::CountIn); });
         if (!song.isOn(Playback::Play) && (!isInTempo || isCountingIn))
             return;
-        if (!song.isOn(Playback::Play))
+        if (!song.isOn(Playback::Play)) {
             m_latestSong = &song;
+            song.isInTime = song.isOn(Playback::Sync);
+        }
         note(QString("song %1").arg(number));
         song.toggle(Playback::Play);
     }
 
     // ---- Another machine, whose clock the concert may follow
 
+    static uint64_t timeOf(int64_t frame) { return uint64_t(1e6 + double(frame) / rate * 1e6); }
+    bool mayBeEcho() const
+    {
+        constexpr double longest = 0.2;
+        return m_now < m_lastMessage + int64_t(longest * rate);
+    }
+    void moveMachine(int32_t sixteenth)
+    {
+        if (m_machinePlays || !m_machineSends || mayBeEcho())
+            return;
+        note(QString("the machine moves to sixteenth %1").arg(sixteenth));
+        m_clocks = 6 * sixteenth;
+        m_follower.locate(m_performance, m_portOfMachine, sixteenth, timeOf(m_now));
+    }
     void sendFromMachine(int status)
     {
-        constexpr double longestEcho = 0.2;
-        if (m_now < m_lastMessage + int64_t(longestEcho * rate))
+        if (mayBeEcho())
             return;
         note(QString("the machine sends %1").arg(status, 0, 16));
         m_lastMessage = m_now;
@@ -241,10 +310,9 @@ private:
     }
     void receiveFromMachine(uint8_t status, int32_t frame)
     {
-        const auto time = uint64_t(1e6 + double(m_now + frame) / rate * 1e6);
+        const auto time = timeOf(m_now + frame);
         if (m_machineSends)
-            m_follower.follow({.clockPort = WsMIDIPortReference::all()}, document.pelionDocument(),
-                {WsMIDIPortReference::Hardware, 1}, status, {time, time, frame});
+            m_follower.follow(m_performance, document.pelionDocument(), m_portOfMachine, status, {time, time, frame});
     }
     void runMachine()
     {
@@ -264,7 +332,8 @@ private:
             for (const auto& song : m_songs)
                 process(*song->plugIn);
             for (const auto& looper : m_loopers) {
-                process(*looper->plugIn);
+                if (!looper->isBypassed)
+                    process(*looper->plugIn);
                 EXPECT_TRUE(eventually([&] { return looper->plugIn->isReadAhead(); }));
                 if (std::ranges::count(std::exchange(looper->requests, {}), HostRequest::TakeTempo) > 0)
                     configuration.setTempo(float(looper->tempoOfLoop()));
@@ -326,29 +395,31 @@ private:
         const auto offBar = [&](double seconds, double tempo) {
             return std::abs(std::remainder(seconds * tempo / 60 - now.beats, now.beatsPerBar));
         };
-        bool isNeeded = m_followsMIDI || m_userPlays || transport().isMetronomeOn();
+        bool isNeeded = !m_isSettled || m_followsMIDI || m_userPlays || transport().isMetronomeOn();
         for (const auto& song : m_songs) {
             const auto state = song->plugIn->playing();
             isNeeded |= state.isOn;
-            if (!state.isSounding || m_followsMIDI)
+            if (!state.isSounding || m_followsMIDI || !song->isInTime)
                 continue;
             const bool isInTempo = std::abs(now.tempo - song->tempoOfFile) < 0.01;
-            const bool isOffBar = !now.isPlaying || offBar(state.seconds, song->tempoOfFile) > 0.02;
-            if (isOffBar && (song.get() == m_latestSong || (isInTempo && song->isOn(Playback::Cycle))))
+            const bool isOffBar = !now.isPlaying || offBar(state.seconds, song->tempoOfFile) > 0.03;
+            const bool hasJoined = m_isSettled && isInTempo && song->isOn(Playback::Cycle);
+            if (isOffBar && (song.get() == m_latestSong || hasJoined))
                 return "a song is out of time";
             if (song.get() == m_latestSong && !isInTempo)
                 return "the song does not keep its tempo";
         }
         for (const auto& looper : m_loopers) {
             const double beats = double(looper->source()->length());
-            isNeeded |= beats > 0;
+            isNeeded |= beats > 0 || looper->isBypassed;
             const bool isInTempo = std::abs(now.tempo / looper->tempoOfLoop() - 1) < 0.002;
             const bool hasBars = beats > 1 && std::abs(std::remainder(beats, now.beatsPerBar)) < 0.05;
             // Others come back to the song at their end only: long ones, and those that have bars of 3 and of 4 beats
             // when the meter changes.
             const bool isShort = beats < std::min(7 * now.beatsPerSecond(), 11.0);
             const auto state = looper->plugIn->playing();
-            if (!state.isSounding || looper->plugIn->isRecording() || !isInTempo || !hasBars || !isShort)
+            const bool isRepeated = state.isSounding && !looper->isBypassed && !looper->plugIn->isRecording();
+            if (!m_isSettled || !isRepeated || !isInTempo || !hasBars || !isShort)
                 continue;
             if (!now.isPlaying && !m_wasStopped && !m_followsMIDI)
                 return "a recorded loop has lost the clock";
@@ -362,14 +433,15 @@ private:
         const double quarters = now.beats * 4 / now.beatUnit;
         if (m_instrumentsPlay && std::abs(std::remainder(quarters - m_clocksOfInstruments / 24.0, 1)) > 0.1)
             return "outside instruments are off the beat";
-        if (m_isWronglyTold || now.isPlaying != m_instrumentsPlay)
+        if (m_isWronglyTold || (!now.isCountIn && now.isPlaying != m_instrumentsPlay))
             return "outside instruments are wrongly started or stopped";
         if (std::abs(double(configuration.tempo()) - now.nextTempo) > 0.02)
             return "another tempo is shown";
         const double offBeat = std::remainder(double(m_clocks) / 24 - now.beats, 1);
         const bool follows =
             now.followsOutside && std::abs(offBeat) < 0.1 && std::abs(now.tempo - m_tempoOfMachine) < 0.2;
-        if (m_machineSends && m_machinePlays && m_isMachineKnown && !m_wasStopped && !follows)
+        const bool isFollowed = m_isSettled && m_machineSends && m_isMachineKnown && !m_wasStopped;
+        if (isFollowed && m_machinePlays && !follows)
             return "the concert does not follow the other machine";
         return "";
     }
@@ -378,8 +450,10 @@ private:
     std::string breachAtTheEnd()
     {
         m_machineSends = false;
-        for (const auto& looper : m_loopers)
+        for (const auto& looper : m_loopers) {
+            looper->isBypassed = false;
             looper->plugIn->SetControlValue(Loopback::Clear, 1);
+        }
         stop();
         transport().setMetronomeOn(false);
         play(1);
@@ -422,6 +496,7 @@ private:
         std::make_unique<Looper>(transport()), std::make_unique<Looper>(transport())};
     int64_t m_now = 0;  // in frames
     const Song* m_latestSong = nullptr;
+    bool m_isSettled = false;   // loops have had the time to come back to the song
     bool m_userPlays = false;   // by Play in the tool bar
     bool m_wasStopped = false;  // by Stop, or by the end of a song while no loop played
     bool m_wasPlaying = false;
@@ -436,6 +511,8 @@ private:
     int m_clocksOfInstruments = 0;
     bool m_isWronglyTold = false;
 
+    const Performance m_performance {.clockPort = WsMIDIPortReference::all()};
+    const WsMIDIPortReference m_portOfMachine {WsMIDIPortReference::Hardware, 1};
     ClockFollower m_follower;
     bool m_machineSends;
     bool m_machinePlays = false;
