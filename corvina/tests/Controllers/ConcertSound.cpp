@@ -190,10 +190,11 @@ TEST_F(ConcertSound, isSaidToBeHeardOnlyWhileItIs)
     EXPECT_TRUE(label.text().startsWith("Sound goes to")) << label.text().toStdString();
     const int room = label.sizeHint().width();
     documents.currentDocument()->mainWindowController()->setWindowMode(WsWindowMode::FullScreen);
+    const auto* window = documents.currentDocument()->mainWindowController()->window();
+    EXPECT_TRUE(eventually([&] { return window->isActiveWindow(); })) << "this closes tool tips";
     server.stop();
     EXPECT_TRUE(eventually([&] { return label.text().startsWith("No sound"); })) << label.text().toStdString();
     // On a busy machine, an urgent message may have ended full screen.
-    const auto* window = documents.currentDocument()->mainWindowController()->window();
     EXPECT_TRUE(eventually([&] { return QToolTip::text() == label.text() || !window->isFullScreen(); }))
         << "the tool bar is hidden";
     // A keyboard has gone, too.
