@@ -369,8 +369,9 @@ TEST_F(HangingServers, doNotHoldUpTheirUserWhoWorksElsewhereMeanwhile)
     WsBrowserCell cell;
     cell.setSmallIconForFile(setting);
     server.answer();
-    EXPECT_EQ(concertPackage::panelFolder(), last) << "it is remembered";
-    EXPECT_EQ(WsPreferences::defaultChannelStripPathForChannelType(WsChannelType::Audio), setting);
+    EXPECT_TRUE(eventually([&] { return concertPackage::panelFolder() == last; })) << "it is remembered";
+    EXPECT_TRUE(eventually(
+        [&] { return WsPreferences::defaultChannelStripPathForChannelType(WsChannelType::Audio) == setting; }));
 }
 
 TEST_F(HangingServers, keepTheirConcertsAmongTheRecentOnes)
