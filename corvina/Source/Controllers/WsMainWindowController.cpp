@@ -275,11 +275,15 @@ void WsMainWindowController::fillScreen(bool isAlone)
     isAlone ? m_standardWorkspaceController->makeFullScreen() : m_standardWorkspaceController->makeNormalScreen();
 }
 
+bool WsMainWindowController::isPerformedOrRecorded() const
+{
+    return isPerforming(m_windowMode) || concertDocument()->mixerModelController()->isRecording();
+}
+
 // Called repeatedly, as the user can change the preference. A negative value leaves the screen saver to the desktop.
 void WsMainWindowController::deactivateScreenSaver()
 {
-    const bool isNeeded = isPerforming(m_windowMode) || concertDocument()->mixerModelController()->isRecording();
-    if (!isNeeded || UserSettings::standard().intForKey("systemActivity") < 0)
+    if (!isPerformedOrRecorded() || UserSettings::standard().intForKey("systemActivity") < 0)
         return m_idleInhibition.reset();
     if (!m_idleInhibition)
         m_idleInhibition = std::make_unique<IdleInhibition>(tr("A concert is being performed"));

@@ -12,6 +12,7 @@ namespace {
 using Scale = KxDSPControl::Scale;
 
 constexpr double kLowestLevel = -60;  // in dB; below is silence
+constexpr double kInaudible = 0.003;  // in seconds; by so little a sound can be out of time
 
 }  // namespace
 
@@ -118,6 +119,11 @@ double LoopPlugIn::framesPerBar(const KxDSPSongPosition& song, double sampleRate
     return song.beatsPerBar * sampleRate / song.beatsPerSecond();
 }
 
+bool LoopPlugIn::areWholeBars(int64_t frames, const KxDSPSongPosition& song) const
+{
+    return std::abs(std::remainder(double(frames), framesPerBar(song, m_sampleRate))) <= kInaudible * m_sampleRate;
+}
+
 int64_t LoopPlugIn::framesToBar(const KxDSPSongPosition& song, double sampleRate)
 {
     const double bars = song.beats / song.beatsPerBar;
@@ -152,13 +158,12 @@ int64_t LoopPlugIn::wayBeforeSeam(int64_t toSeam, int64_t length, const KxDSPSon
 int64_t LoopPlugIn::wayToSong(
     int64_t frame, int64_t lengthOfLoop, bool hasJumped, const KxDSPSongPosition& song) const
 {
-    constexpr double inaudible = 0.003;  // in seconds
     int64_t way = 0;
     if (hasJumped)
         way = placeInSong(frame, song) - frame;
     else if (lengthOfLoop > 0)
         way = wayBeforeSeam(lengthOfLoop - frame, lengthOfLoop, song);
-    return double(std::abs(way)) > inaudible * m_sampleRate ? way : 0;
+    return double(std::abs(way)) > kInaudible * m_sampleRate ? way : 0;
 }
 
 void LoopPlugIn::beginCountIn(int32_t position, bool leads, double beats)

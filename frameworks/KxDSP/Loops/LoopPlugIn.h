@@ -68,6 +68,8 @@ protected:
     // The number of frames from this song position to the next bar; 0 if a bar starts here.
     static int64_t framesToBar(const KxDSPSongPosition& song, double sampleRate);
     static double framesPerBar(const KxDSPSongPosition& song, double sampleRate);
+    // Whether a sound that moves by so many frames keeps its place in the song's bars, but for what nobody hears.
+    bool areWholeBars(int64_t frames, const KxDSPSongPosition& song) const;
     // The same position with the tempo and meter in which this plug-in's song leads.
     KxDSPSongPosition asLeader(KxDSPSongPosition song) const;
 

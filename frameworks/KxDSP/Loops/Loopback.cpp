@@ -460,13 +460,11 @@ void Loopback::beginWithSong(int32_t position)
 // Another song, or another tempo, can move the bar for which a take waits.
 void Loopback::waitForMovedBar(int32_t position)
 {
-    constexpr double inaudible = 0.003;  // in seconds
     const auto now = song(position);
     if (!m_wait || m_lateness > 0 || !isOn(Sync) || !now.isPlaying)
         return;
     const int64_t wait = framesToBar(now, sampleRate());
-    const double moved = std::remainder(double(wait - *m_wait), framesPerBar(now, sampleRate()));
-    if (std::abs(moved) > inaudible * sampleRate())
+    if (!areWholeBars(wait - *m_wait, now))
         m_wait = wait;
 }
 

@@ -433,9 +433,7 @@ void Playback::obeyControls()
             endVoice();
             beginVoice(*frame);
         } else {
-            constexpr double inaudible = 0.003;  // in seconds
-            const double bar = framesPerBar(asLeader(song(m_now)), sampleRate());
-            if (!m_joins && std::abs(std::remainder(double(*frame - before), bar)) > inaudible * sampleRate())
+            if (!m_joins && !areWholeBars(*frame - before, asLeader(song(m_now))))
                 cancelCountIn();  // it leads to the former place in the bar, and begins anew
             ++view()->transportChanges;
         }

@@ -4,7 +4,6 @@
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
-#include "corvina/Source/Mixer/Models/WsMixerModelController.h"
 #include "pelionpro/core/Engine/PnAudio.h"
 #include "platform/model/values/InOneLine.h"
 #include "platform/ui/Alert.h"
@@ -23,8 +22,7 @@ EndOfPerformanceIsConfirmed::~EndOfPerformanceIsConfirmed() { --g_numConfirmatio
 bool confirmEndOfPerformance(const WsDocument& document)
 {
     const auto* controller = document.mainWindowController();
-    const bool isPerformed = document.isActive() && controller
-        && (isPerforming(controller->windowMode()) || document.mixerModelController()->isRecording());
+    const bool isPerformed = document.isActive() && controller && controller->isPerformedOrRecorded();
     if (!isPerformed || PnAudioIsSilent() || g_numConfirmations > 0)
         return true;
     Alert question(Alert::Warning, tr("Do you want to end the performance?"),
