@@ -167,16 +167,14 @@ private:
                 start(false);
             return;
         case 15:
-            // A known fault: a loop that waits for its bar then begins in the tempo of the patch that is played
-            // meanwhile.
-            if (std::ranges::any_of(m_songs, &Song::isWaiting))
-                return;
             note("the engine starts anew");
-            transport().forgetRequests();
-            for (const auto& each : m_songs)
-                each->loadAgain();
-            for (const auto& each : m_loopers)
-                each->loadAgain();
+            for (size_t times = 0; times <= which % 2; ++times) {  // also before it has played a block
+                transport().forgetRequests();
+                for (const auto& each : m_songs)
+                    each->loadAgain();
+                for (const auto& each : m_loopers)
+                    each->loadAgain();
+            }
             return;
         case 16: return start(true);
         case 17:
@@ -230,10 +228,7 @@ private:
     }
     void lookAtLayout(double seconds)
     {
-        // A known fault: with two songs, the wrong one can lead the clock afterwards.
-        const auto numSongs =
-            std::ranges::count_if(m_songs, [](const auto& each) { return each->isOn(Playback::Play); });
-        if (!transport().isPlaying() || numSongs > 1)
+        if (!transport().isPlaying())
             return;
         note("Layout mode");
         const bool wasStopped = m_wasStopped;
@@ -433,7 +428,8 @@ private:
         const double quarters = now.beats * 4 / now.beatUnit;
         if (m_instrumentsPlay && std::abs(std::remainder(quarters - m_clocksOfInstruments / 24.0, 1)) > 0.1)
             return "outside instruments are off the beat";
-        if (m_isWronglyTold || (!now.isCountIn && now.isPlaying != m_instrumentsPlay))
+        const bool hasBegun = !now.isCountIn && now.beats >= 0;
+        if (m_isWronglyTold || (hasBegun && now.isPlaying != m_instrumentsPlay))
             return "outside instruments are wrongly started or stopped";
         if (std::abs(double(configuration.tempo()) - now.nextTempo) > 0.02)
             return "another tempo is shown";

@@ -241,9 +241,12 @@ void Loopback::takeStoredFiles(const std::vector<std::string>& paths)
 
 LoopPlugIn::Playing Loopback::playing() const
 {
+    // One that goes on in the place of another may not have played a block yet.
     const Head& head = m_heads[Main];
-    const bool plays = head.tape && m_take != Take::First;
-    return {plays, plays, double(plays ? head.frame : m_rest) / sampleRate(), false, m_toldClock, m_endOfBlock};
+    const bool plays = head.tape ? m_take != Take::First : isOn(Play) && !isEmpty();
+    const bool isMoving = head.tape && plays;
+    return {plays, plays, double(isMoving ? head.frame : m_rest) / sampleRate(), false, m_toldClock,
+        isMoving ? m_endOfBlock : m_positionOfRest};
 }
 
 void Loopback::playOn(const Playing& before)

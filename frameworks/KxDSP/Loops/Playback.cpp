@@ -294,7 +294,7 @@ LoopPlugIn::Playing Playback::playing() const
     const Voice& voice = m_voices[Main];
     const int64_t frame = voice.stream ? voice.frame : m_rest;
     return {.isOn = isOn(Play),
-        .isSounding = voice.stream != nullptr,
+        .isSounding = voice.stream || m_playsOn,
         .seconds = double(frame) / sampleRate(),
         .needsMetronome = m_needsMetronome,
         .tempo = m_tempoOfFile};
