@@ -1221,6 +1221,10 @@ TEST_F(Concerts, thatAreSilentSaySo)
         strip->setName(name);
         strip->setSoloed(true);
     }
+    const auto output = std::ranges::find_if(
+        concert->concert()->channels(), [](const auto& strip) { return strip->name() == "Output 1-2"; });
+    ASSERT_NE(output, concert->concert()->channels().end());
+    (*output)->setMuted(true);
     for (const QString ofSolo :
         {"Only these are heard, as their S is on: Voice, Guitar.", "Only \"Voice\" is heard, as its S is on."}) {
         ASSERT_TRUE(concert->saveToURLForSaveOperation(path, SaveOperation::Save));
@@ -1228,8 +1232,9 @@ TEST_F(Concerts, thatAreSilentSaySo)
         const AlertAnswer answer("OK");
         concert = open();
         ASSERT_TRUE(concert);
-        EXPECT_EQ(answer.messages().size(), 3);
-        EXPECT_EQ(answer.messages().value(2), ofSolo);
+        EXPECT_EQ(answer.messages().size(), 4);
+        EXPECT_EQ(answer.messages().value(2), "Nothing is heard from Output 1-2, as M is on there.");
+        EXPECT_EQ(answer.messages().value(3), ofSolo);
         for (const auto& strip : concert->concert()->channels())
             if (strip->name() == "Guitar")
                 strip->setSoloed(false);

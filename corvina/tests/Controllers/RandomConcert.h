@@ -80,6 +80,7 @@ class RandomConcert : public testing::Test {
 protected:
     using Edits = std::vector<Dice>;
     using Check = std::function<std::string()>;  // returns what is wrong, or ""
+    static constexpr const char* silenceWarnings[] = {"dontWarnAgain_mutedOutputs", "dontWarnAgain_soloed"};
 
     RandomConcert()
     {
@@ -87,7 +88,8 @@ protected:
         installEngineServices();
         registerCenteredControllers();
         EXPECT_EQ(PnApplicationInit(PnStartup()), 0);
-        UserSettings::standard().setValue(true, "dontWarnAgain_soloed");
+        for (const char* key : silenceWarnings)
+            UserSettings::standard().setValue(true, key);
         documents.emplace();
         const auto stageKeys = resourceFolder() / "Corvina Concerts/Keyboards/Stage Keys.concert";
         documents->setTemplatePath(QString::fromStdString(stageKeys.string()));
@@ -97,7 +99,8 @@ protected:
         closeConcert();
         documents.reset();
         PnApplicationExit();
-        UserSettings::standard().remove("dontWarnAgain_soloed");
+        for (const char* key : silenceWarnings)
+            UserSettings::standard().remove(key);
     }
 
     // ---- The concert, and what the user does with it ----

@@ -439,17 +439,24 @@ void WsDocument::warnOfSilence() const
     if (master && master->isMuted())
         warn(tr("This concert will not produce any audio output until you change the master mute setting. "),
             "dontWarnAgain_masterMuted");
-    // The patches do not show it.
+    if (concert()->patchCount() == 0)
+        return;
+    // The patches do not show these.
+    QStringList muted;
     QStringList soloed;
-    for (const auto& strip : concert()->channels())
+    for (const auto& strip : concert()->channels()) {
+        if (strip->isMuted() && strip->isOutput())
+            muted.append(strip->name());
         if (strip->isSoloed() && (strip->hasMIDIInput() || strip->hasAudioInput()))
             soloed.append(strip->name());
-    if (soloed.isEmpty() || concert()->patchCount() == 0)
-        return;
+    }
+    if (!muted.isEmpty())
+        warn(tr("Nothing is heard from %1, as M is on there.").arg(shortListOf(muted)), "dontWarnAgain_mutedOutputs",
+            tr("To hear what plays there, click the top row of the Patch List, and then this M."));
     if (soloed.size() == 1)
         warn(tr("Only \"%1\" is heard, as its S is on.").arg(nameInText(soloed.first())), "dontWarnAgain_soloed",
             tr("To hear your patches, click the top row of the Patch List, and then the S of that channel strip."));
-    else
+    else if (!soloed.isEmpty())
         warn(tr("Only these are heard, as their S is on: %1.").arg(shortListOf(soloed)), "dontWarnAgain_soloed",
             tr("To hear your patches, click the top row of the Patch List, and then the S of each of these channel "
                "strips."));
