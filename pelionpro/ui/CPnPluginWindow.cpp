@@ -291,8 +291,9 @@ bool CPnPluginWindow::choose(const std::string& path)
 
 void CPnPluginWindow::playInstrument(const QString& path)
 {
-    if (!choose(path.toStdString()))
-        showMessage(tr("The instrument \"%1\" was not found.").arg(nameInText(QFileInfo(path).completeBaseName())));
+    showMessage(choose(path.toStdString())
+            ? QString()
+            : tr("The instrument \"%1\" was not found.").arg(nameInText(QFileInfo(path).completeBaseName())));
 }
 
 void CPnPluginWindow::stepSetting(int step)

@@ -376,12 +376,16 @@ void PlugInForm::makeInstrument(const QStringList& audioFiles)
     for (const auto& file : made.unreadableFiles) {
         const auto path = QString::fromStdString(file);
         unreadable[audioFileProblem(path, AudioFilePlayer::Sampler)] << QFileInfo(path).fileName();
+        sorted.removeOne(path);
     }
     QStringList messages;
     for (const auto& [problem, files] : unreadable.asKeyValueRange())
         messages << shortList(files, 5).join(", ") + ": " + problem;
     if (made.path.empty())
         messages << tr("No instrument was saved.");
+    for (const auto& warning : {neededDisks(sorted), filesInTemporaryFolders(sorted)})
+        if (!warning.isEmpty())
+            messages << warning;
     if (!messages.isEmpty())
         emit failed(messages.join('\n'));
 }

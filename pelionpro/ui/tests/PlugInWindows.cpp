@@ -383,9 +383,6 @@ TEST_F(PlugInWindows, theSamplerMakesAPlayableInstrumentOfAudioFiles)
     }
     open(0);
     auto& form = *window->findChild<PlugInForm*>();
-    form.makeInstrument(files);
-    form.makeInstrument(files << "/nowhere/Lost.wav");
-    EXPECT_EQ(message(), "Lost.wav: The file cannot be read.");
     QStringList lost;
     for (int i = 0; i < 400; ++i)
         lost << QString("/nowhere/Lost\n%1.wav").arg(i, 3, 10, QChar('0'));
@@ -393,6 +390,14 @@ TEST_F(PlugInWindows, theSamplerMakesAPlayableInstrumentOfAudioFiles)
     EXPECT_EQ(message(),
         "Lost 000.wav, Lost 001.wav, Lost 002.wav, Lost 003.wav, Lost 004.wav, …: The file cannot be read.\n"
         "No instrument was saved.");
+    {
+        const EnvironmentVariable home("HOME", stage.folder.path());
+        form.makeInstrument(files);
+        EXPECT_EQ(message(), "");
+    }
+    form.makeInstrument(files << "/nowhere/Lost.wav");
+    EXPECT_TRUE(message().startsWith("Lost.wav: The file cannot be read.\nCorvina plays \"Bell_48.wav\", "))
+        << message().toStdString();
     PnApplicationWaitForInstruments();
     window->refresh();
     auto& chooser = control<QComboBox>("Instrument");
