@@ -446,6 +446,8 @@ PnNewInstrument PnSamplerMakeInstrument(int32_t plugIn, const std::vector<std::s
     spreadOverKeys(zones, soundsOfZones);
     // So that the instrument does not sound with the settings of the one that the sampler played before.
     MDSampler().StoreParamToInstrument(false, &instrument);
+    // As many as the instruments that come along: with the pedal down, the sampler's 16 would soon end a bass note.
+    MDSampler::SetSamplerParam(&instrument, kControlVoices, 64);
 
     const path folder = instrumentFolder(instrumentLibrary(Domain::User), *record);
     std::error_code error;

@@ -416,6 +416,16 @@ TEST_F(PlugInWindows, theSamplerMakesAPlayableInstrumentOfAudioFiles)
         EXPECT_NEAR(stage.measure(0.2, 0.2).frequency, hertz, hertz / 50) << key;
         stage.release(strip, key);
     }
+    stage.press(strip, 36);
+    stage.play(0.1);
+    for (int key = 80; key < 100; ++key)
+        stage.press(strip, key, 1);
+    stage.play(0.1);
+    for (int key = 80; key < 100; ++key)
+        stage.release(strip, key);
+    stage.play(0.5);
+    EXPECT_NEAR(stage.measure(0.3, 0.2).frequency, 100, 2) << "A bass note outlasts many others";
+    stage.release(strip, 36);
 
     auto& groups = control<QListWidget>("Groups");
     groups.setCurrentItem(groups.findItems("LFOs", Qt::MatchExactly).value(0));
