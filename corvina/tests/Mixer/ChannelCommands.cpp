@@ -19,6 +19,7 @@
 #include "corvina/Source/Mixer/Commands/WsNewChannelController.h"
 #include "corvina/Source/Mixer/Views/Strip/PlugInDragData.h"
 #include "corvina/Source/Models/Dictionaries/WsReversingHierarchicalDictionary.h"
+#include "corvina/Source/UI/Menus/WsPopUpButton.h"
 #include "corvina/tests/Mixer/SavedConcert.h"
 #include "corvina/tests/Mixer/ShownMixer.h"
 #include "pelionpro/ui/AudioFileProblem.h"
@@ -152,6 +153,28 @@ TEST_F(ChannelCommands, newStripsPlayFromTheChosenKeyboardOrElseTheFirstThatTheL
         EXPECT_EQ(keyboardOfNewStrip(chosen), found) << chosen;
     setup->removeKeyboardIdentity(keyboards[0]);
     EXPECT_EQ(keyboardOfNewStrip(0), 1);
+}
+
+// As for a drum machine that only gets MIDI clock.
+TEST_F(ChannelCommands, newSoundsHaveAKeyboardAfterAnOutsideInstrumentWithout)
+{
+    NewChannelChoices choices;
+    choices.selection = NewChannelChoices::ExternalInstrument;
+    choices.remember(1);
+    setSetting("dontWarnAgain_addFeedback", true);
+    WsNewChannelController controller(pane);
+    controller.openNewChannelSheetForWindowAndDocument(&pane, document);
+    auto* sheet = pane.findChild<NewChannelSheet*>();
+    const auto popUps = sheet->findChildren<WsPopUpButton*>();
+    const auto keyboard = std::ranges::find(popUps, "MIDI Input", &QWidget::accessibleName);
+    ASSERT_NE(keyboard, popUps.end());
+    (*keyboard)->menu()->actions().front()->trigger();
+    sheet->accept();
+    pane.addInstrumentChannelStrip();
+    settle();
+    ASSERT_EQ(patch->countOfChannels(), 2);
+    EXPECT_EQ(patch->channels()[0]->keyboardLayer()->keyboardIndex(), -1);
+    EXPECT_EQ(patch->channels()[1]->keyboardLayer()->keyboardIndex(), 0);
 }
 
 TEST_F(ChannelCommands, theSheetCorrectsTheNumberAndKeepsTheSocketsOfTheOtherFormat)

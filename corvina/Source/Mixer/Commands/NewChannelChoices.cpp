@@ -24,6 +24,7 @@ constexpr const char* auxSourceKey = "newChannel_lastAuxSourceTag";
 constexpr const char* outputKey = "WsNewChannelstripController_lastOutputTag";
 constexpr const char* oldOutputKey = "WsNewChannelstripController_lastOutputIndex";
 constexpr const char* keyboardKey = "WsNewChannelstripController_lastMIDIInputIndex";
+constexpr const char* extInstKeyboardKey = "newChannel_lastExtInstMIDIInputIndex";
 constexpr const char* MIDIOutputPortKey = "newChannel_lastMIDIOutputPortTag";
 constexpr const char* MIDIOutputChannelKey = "newChannel_lastMIDIOutputChannel";
 
@@ -61,6 +62,7 @@ NewChannelChoices NewChannelChoices::remembered()
     choices.auxInput.tag = storedTag(auxSourceKey);
     choices.outputTag = storedTag(outputKey).value_or(settings().intForKey(oldOutputKey));
     choices.keyboardIndex = settings().intForKey(keyboardKey);
+    choices.externalInstrumentKeyboardIndex = storedTag(extInstKeyboardKey).value_or(choices.keyboardIndex);
     choices.MIDIOutputPortTag = storedTag(MIDIOutputPortKey).value_or(-1);
     choices.MIDIOutputChannel = storedOr(MIDIOutputChannelKey, 1);
     return choices;
@@ -86,6 +88,7 @@ void NewChannelChoices::remember(int outputCount) const
     settings().setValue(outputTag, outputKey);
     settings().setValue(outputRoute.isBus ? outputRoute.index + outputCount : outputRoute.index, oldOutputKey);
     settings().setValue(keyboardIndex, keyboardKey);
+    settings().setValue(externalInstrumentKeyboardIndex, extInstKeyboardKey);
     settings().setValue(MIDIOutputPortTag, MIDIOutputPortKey);
     settings().setValue(MIDIOutputChannel, MIDIOutputChannelKey);
 }
@@ -108,14 +111,15 @@ int NewChannelChoices::availableOutputTag(const ConcertDocument& document) const
     return isMissing ? 0 : outputTag;
 }
 
-int NewChannelChoices::keyboardIndexIn(const ConcertDocument& document) const
+int NewChannelChoices::availableKeyboardIndexOfType(WsChannelType type, const ConcertDocument& document) const
 {
+    const int index = type == WsChannelType::ExternalInstrument ? externalInstrumentKeyboardIndex : keyboardIndex;
     const auto& setup = document.hardwareSetup();
     if (!setup || setup->playsFromAllInputs())
-        return std::min(keyboardIndex, 0);
+        return std::min(index, 0);
     const auto keyboards = setup->keyboardIdentities();
-    if (keyboardIndex < 0 || keyboards.value(keyboardIndex) != Key())
-        return keyboardIndex;
+    if (index < 0 || keyboards.value(index) != Key())
+        return index;
     const auto first = std::ranges::find_if(keyboards, [](const Key& keyboard) { return keyboard != Key(); });
     return int(first - keyboards.begin());
 }

@@ -45,8 +45,10 @@ struct NewChannelChoices {
     int availableOutputTag(const ConcertDocument& document) const;
 
     int keyboardIndex = 0;  // -1 for none
+    // Remembered apart: an instrument that only gets MIDI clock has none, but the next sound needs one.
+    int externalInstrumentKeyboardIndex = 0;
     // The same keyboard, or the first one if the layout has no such keyboard.
-    int keyboardIndexIn(const ConcertDocument& document) const;
+    int availableKeyboardIndexOfType(WsChannelType type, const ConcertDocument& document) const;
     int MIDIOutputPortTag = -1;
     int MIDIOutputChannel = 1;
 };

@@ -19,7 +19,7 @@ void NewChannelConfiguration::configureChannelForNode(WsAbstractChannel& channel
         checkFeedbackForChannel(channel, node);
     }
     if (const auto layer = channel.keyboardLayer(); layer && !channel.ignoresMIDIInput())
-        layer->setKeyboardIndex(m_choices.keyboardIndexIn(*node.document()));
+        layer->setKeyboardIndex(m_choices.availableKeyboardIndexOfType(type, *node.document()));
     if (type == WsChannelType::ExternalInstrument) {
         const int port = m_choices.MIDIOutputPortTag;
         channel.setMIDIOutputPort(

@@ -69,7 +69,7 @@ NewChannelSheet::NewChannelSheet(
     layout->addWidget(buttons);
     create->setDefault(true);
 
-    updateKeyboards();
+    makeKeyboardMenu();
     updateOutputMenu();
     updateMIDIOutputPortMenu();
     followMenus();
@@ -154,6 +154,7 @@ void NewChannelSheet::switchType(int selection)
 {
     m_choices.selection = selection;
     updateRows();
+    updateKeyboard();
     updateFormat();
     updateInputMenu();
     if (leadingInteger(m_count->text()) > mostChannels())
@@ -245,17 +246,24 @@ void NewChannelSheet::updateOutput() { selectTag(*m_outputPopUp, m_choices.avail
 
 // ---- MIDI ----------------------------------------------------------------------------------------------------------
 
-void NewChannelSheet::updateKeyboards()
+void NewChannelSheet::makeKeyboardMenu()
 {
     auto menu = std::make_unique<QMenu>();
-    const auto choose = [this](const QAction* item) { m_choices.keyboardIndex = item->data().toInt(); };
+    const auto choose = [this](const QAction* item) {
+        const bool isExternal = m_choices.type() == WsChannelType::ExternalInstrument;
+        (isExternal ? m_choices.externalInstrumentKeyboardIndex : m_choices.keyboardIndex) = item->data().toInt();
+    };
     addMenuItem(*menu, tr("None"), -1, choose);
     int index = 0;
     for (const auto& name : m_document.workspaceManager()->keyboardObjectNamesMin(1))
         addMenuItem(*menu, name, index++, choose);
     m_keyboardPopUp->setMenu(std::move(menu));
-    // Another concert may have the keyboard that was chosen last, so that choice stays.
-    selectTag(*m_keyboardPopUp, m_choices.keyboardIndexIn(m_document));
+}
+
+// Another concert may have the keyboard that was chosen last, so that choice stays.
+void NewChannelSheet::updateKeyboard()
+{
+    selectTag(*m_keyboardPopUp, m_choices.availableKeyboardIndexOfType(m_choices.type(), m_document));
 }
 
 void NewChannelSheet::updateMIDIOutputPortMenu()

@@ -47,7 +47,8 @@ private:
     void updateInput();
     void updateOutputMenu();
     void updateOutput();
-    void updateKeyboards();
+    void makeKeyboardMenu();
+    void updateKeyboard();
     void updateMIDIOutputPortMenu();
     void updateMIDIOutputPort();
     void updateMIDIOutputChannelMenu();
