@@ -45,12 +45,8 @@ struct NewChannelChoices {
     int availableOutputTag(const ConcertDocument& document) const;
 
     int keyboardIndex = 0;  // -1 for none
-<<<<<<< Updated upstream
     // Remembered apart: an instrument that only gets MIDI clock has none, but the next sound needs one.
     int externalInstrumentKeyboardIndex = 0;
-=======
-    int externalInstrumentKeyboardIndex = 0;  // the same for these, as many of them only need MIDI clock
->>>>>>> Stashed changes
     // The same keyboard, or the first one if the layout has no such keyboard.
     int availableKeyboardIndexOfType(WsChannelType type, const ConcertDocument& document) const;
     int MIDIOutputPortTag = -1;
