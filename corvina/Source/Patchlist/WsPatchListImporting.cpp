@@ -436,14 +436,11 @@ WsNodes WsPatchListController::insertNodeData(
             unarchiver.setDelegate(&delegate);
             const auto source = unarchiver.decodeObjectForKey(sourceKey).toULongLong();
             delegate.setIsFromDocument(source == CopiedChannels::numberOf(*m_document));
-            if (!channelsAsAliases) {
-                // Another version of the concert may have another sound in the same strip.
-                const auto ofAliases = patchFile::channelsOfAliases(unarchiver);
+            if (!channelsAsAliases)
                 delegate.setUnresolvedAliasedChannelUUIDs(
-                    delegate.isFromDocument() ? withoutHeardIn(ofAliases, *place.folder) : ofAliases);
-            } else if (!patchFile::resolveAliases(unarchiver, delegate, questions)) {
+                    withoutHeardIn(patchFile::channelsOfAliases(unarchiver), *place.folder));
+            else if (!patchFile::resolveAliases(unarchiver, delegate, questions))
                 return WsNodes();
-            }
             try {
                 return decodePatchSetWithDecoder(unarchiver, place, undoName, false, questions);
             } catch (const WsConcreteChannelCreateException& error) {

@@ -591,7 +591,7 @@ TEST_F(ArrangingPatches, copiesInAnotherConcertBringTheStripsThatTheyShare)
     EXPECT_EQ(pastedChannels("pasteAsAlias")->originalChannel(), changed);
     EXPECT_EQ(changed->longVolume(), 0x11000000);
     other.document.concert()->addChannelInteractively(WsChannelAlias::aliasOfChannel(changed), false);
-    EXPECT_EQ(pastedChannels("paste")->longVolume(), 0x30000000) << "also where all patches play that strip";
+    EXPECT_EQ(pastedChannels("paste")->originalChannel(), changed) << "which all patches play: another would double it";
 }
 
 TEST_F(ArrangingPatches, aCopyOfASharedStripIsOneOfItsOwn)
