@@ -7,6 +7,7 @@
 
 #include "kxfiles/Source/CAudioFileIO.h"
 #include "platform/audio/codecs/AudioConverter.h"
+#include "platform/base/DiskRoom.h"
 #include "platform/base/FileBeginning.h"
 #include "platform/base/Folders.h"
 #include "platform/base/HangingDisks.h"
@@ -256,6 +257,8 @@ std::string writeSoundFile(double sampleRate, int32_t channels, int64_t frames, 
     if (frames <= 0 || frames > std::numeric_limits<int32_t>::max())
         return {};
     const auto path = pathForLoop();
+    if (!leavesRoomToSave(path.parent_path(), uintmax_t(frames * channels) * sizeof(float)))
+        return {};
     CAudioFileIO file;
     bool isWritten = file.CreateAndOpen(CFileRef(path.c_str()), int32_t(frames), channels > 1 ? kBusStereo : kBusMono,
                          32, int32_t(sampleRate), bytes::fourCC("WAVE"))

@@ -14,7 +14,7 @@ std::unique_ptr<KxDSPSoundFile> openSoundFile(const std::string& path, double sa
 // True if openSoundFile() can open the file. Files without a header are no sound, as any file could be one.
 bool isSoundFile(const std::string& path);
 
-// Writes a WAVE file of floats into the folder of the user's loops.
+// Writes a WAVE file of floats into the folder of the user's loops. Empty if that fails.
 std::string writeSoundFile(double sampleRate, int32_t channels, int64_t frames, const CHost::SoundSupply& supply);
 
 }  // namespace kxaudioengine

@@ -1,4 +1,6 @@
 // Playback and Loopback in strips, with real files.
+#include <sched.h>
+#include <sys/mount.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -654,6 +656,30 @@ TEST(RecordedLoops, leaveTheDiskWithTheAutosavedCopyThatAloneNamesThem)
     EXPECT_TRUE(exists(secondTake));
     EXPECT_FALSE(exists(thirdTake));
     std::filesystem::remove(secondTake);
+}
+
+// On a full disk, the concert itself could not be saved either.
+TEST(RecordedLoops, leaveRoomForTheConcert)
+{
+    LoopStage stage;
+    const int32_t piano = stage.addSampler(0);
+    ASSERT_TRUE(PnInsertSet(stage.document, piano, 1, plugInWithID(kPnLoopback)));
+    for (const int32_t isOn : {1, 0}) {
+        PnStripSetParam(stage.document, piano, 1, Loopback::Record, isOn);
+        stage.play(0.6);
+    }
+    const auto folder = applicationSupportFolder(Domain::User) / "Pelion" / "Recorded Loops";
+    std::filesystem::create_directories(folder);
+    if (::unshare(CLONE_NEWNS) != 0 || ::mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0
+        || ::mount("tmpfs", folder.c_str(), "tmpfs", 0, "size=1m") != 0)
+        GTEST_SKIP() << "only the administrator can mount a disk";
+    const auto disk = std::filesystem::space(folder);
+    std::ofstream(folder / "others") << std::string(disk.capacity * 3 / 4, 'x');
+    EXPECT_EQ(PnPlugInUsedFiles(stage.document, piano, 1).size(), 0U);
+    EXPECT_GE(std::filesystem::space(folder).available, disk.capacity / 10);
+    std::filesystem::remove(folder / "others");
+    EXPECT_EQ(PnPlugInUsedFiles(stage.document, piano, 1).size(), 1U) << "once there is room";
+    ::umount2(folder.c_str(), MNT_DETACH);
 }
 
 TEST(RecordedLoops, keepAFirstTakeWhenTheSampleRateChanges)
