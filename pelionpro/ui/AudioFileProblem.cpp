@@ -1,15 +1,18 @@
 #include "pelionpro/ui/AudioFileProblem.h"
 
+#include <fcntl.h>
+
 #include <QCoreApplication>
 #include <QDir>
-#include <QFile>
 #include <QFileInfo>
+#include <array>
 
 #include "kxfiles/Source/CAudioFileIO.h"
 #include "kxfiles/Source/CFileRef.h"
 #include "kxfiles/Source/XStream/XStreamRefusal.h"
 #include "pelionpro/core/PlugIns/PlaybackFiles.h"
 #include "platform/base/Folders.h"
+#include "platform/base/OpenFile.h"
 #include "platform/model/values/InOneLine.h"
 #include "platform/ui/Alert.h"
 
@@ -24,9 +27,11 @@ constexpr qsizetype mostNames = 3;
 // Files are only read as MPEG-4 if their names say so. Many converters call them ".mp3".
 bool isMovieWithAnotherName(const QString& path)
 {
-    QFile file(path);
+    struct stat status {};
+    const Descriptor file(openFile(path.toStdString(), O_RDONLY, status));
+    std::array<char, 8> start {};
     return !QStringList {"m4a", "mp4"}.contains(QFileInfo(path).suffix(), Qt::CaseInsensitive)
-        && file.open(QIODevice::ReadOnly) && file.read(8).endsWith("ftyp");
+        && ::read(file.get(), start.data(), start.size()) > 0 && QByteArrayView(start).endsWith("ftyp");
 }
 
 }  // namespace

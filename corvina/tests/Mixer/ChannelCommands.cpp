@@ -586,7 +586,7 @@ TEST_F(ChannelCommands, importedAudioFilesBecomeStripsOrTellWhatIsWrong)
     outputOf("cd " + folder.path().string()
         + " && ffmpeg -v error -f lavfi -i sine=d=1 -ac 2 -b:a 128k -ar 48000 song.m4a -c:a alac lossless.m4a "
           "-c:a pcm_alaw phone.wav -c:a pcm_f64le long.wav; echo no > a.wav; sox -n -r 8000 empty.wav trim 0 0; cp "
-          "song.m4a song.mp3");
+          "song.m4a song.mp3; mkfifo pipe.wav");
     const EnvironmentVariable home {"HOME", folder.path()};
     const AlertAnswer answer("OK");
     const Details details;
@@ -603,7 +603,8 @@ TEST_F(ChannelCommands, importedAudioFilesBecomeStripsOrTellWhatIsWrong)
     EXPECT_TRUE(details.text.contains("Song Your disk is full.wav: ")) << details.text.toStdString();
     EXPECT_TRUE(audioFileProblem(at("lossless.m4a")).contains("compressed"));
     EXPECT_TRUE(audioFileProblem(at("song.m4a"), AudioFilePlayer::Sampler).contains("44.1 kHz"));
-    EXPECT_TRUE(audioFileProblem(at("a.wav")).contains("damaged"));
+    for (const auto* name : {"a.wav", "pipe.wav"})
+        EXPECT_TRUE(audioFileProblem(at(name)).contains("damaged")) << name;
     EXPECT_TRUE(audioFileProblem(at("song.mp3")).contains("\".m4a\""));
     for (const auto* name : {"phone.wav", "long.wav"})
         EXPECT_TRUE(audioFileProblem(at(name)).contains("Convert it")) << name;
