@@ -35,15 +35,6 @@ DroppedFile kindOfDroppedFile(const QString& path, const WsAbstractNode& node)
     return info.isDir() && info.suffix().isEmpty() ? DroppedFile::Folder : DroppedFile::Other;
 }
 
-// The patch files in a folder that was dropped. Somebody may have filled it with any number of other folders: if the
-// user does not want to wait, there are none.
-QStringList patchesIn(const QString& folder, QWidget* window)
-{
-    const auto paths = std::make_shared<QStringList>();
-    const DiskWork work([=] { *paths = patchFile::findIn(folder); });
-    return work.hasEnded(diskTimeout) || waitForAnswer(work, folder, window) ? *paths : QStringList();
-}
-
 }  // namespace
 
 std::unique_ptr<PatchListDragData> WsPatchListController::writeItems(const WsNodes& nodes) const
@@ -161,7 +152,8 @@ bool WsPatchListController::acceptFileDrop(const QStringList& paths, const Patch
     QStringList files;
     for (const auto& path : paths) {
         const bool isFolder = kindOfDroppedFile(path, node) == DroppedFile::Folder;
-        files += isFolder ? patchesIn(path, m_outlineView->window()) : QStringList(path);
+        const auto find = [path] { return patchFile::findIn(path); };
+        files += isFolder ? findFiles(find, path, m_outlineView->window()) : QStringList(path);
     }
     bool hasAdded = false;
     int numAlerts = 0;

@@ -25,6 +25,7 @@
 #include "pelionpro/ui/AudioFileProblem.h"
 #include "pelionpro/ui/PlugInForm.h"
 #include "platform/testing/Command.h"
+#include "platform/testing/HangingServer.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
@@ -647,6 +648,26 @@ TEST_F(ChannelCommands, importedAndDroppedSongsStandInTheOrderOfTheirNumbers)
     QApplication::sendEvent(pane.view(), &enter);
     QApplication::sendEvent(pane.view(), &drop);
     EXPECT_TRUE(eventually([&] { return names() == QStringList({"1 Song", "2 Song"}); }));
+}
+
+// As one with a million others, or on a network disk whose server hangs.
+TEST_F(ChannelCommands, aFolderThatTakesLongToSearchDoesNotFreezeTheWindow)
+{
+    const TemporaryFolder folder;
+    const HangingServer server(folder);
+    if (!server.isThere)
+        GTEST_SKIP() << "nothing can be mounted here";
+    QTimer::singleShot(0, [&] {
+        auto* dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(dialog);
+        dialog->findChild<QLineEdit*>("fileNameEdit")->setText(QString::fromStdString(server.path));
+        static_cast<QDialog*>(dialog)->accept();
+        server.hangUnnoticed();
+    });
+    const AlertAnswer answer("Cancel");
+    pane.importAudioFiles(nullptr);
+    EXPECT_EQ(answer.messages(), QStringList("Waiting for the disk of \"disk\"."));
+    server.answer();
 }
 
 TEST_F(ChannelCommands, theNextSongIsNotLookedForOnADiskThatWasUnplugged)

@@ -67,3 +67,10 @@ bool waitForEndOf(const DiskWork& work, const QString& path, QWidget* window)
     const auto advice = tr("If you do not want to wait, save elsewhere. A copy may still appear there later.");
     return waitFor(work, path, state + ' ' + advice, window);
 }
+
+QStringList findFiles(std::function<QStringList()> find, const QString& path, QWidget* window)
+{
+    const auto files = std::make_shared<QStringList>();
+    const DiskWork work([files, find = std::move(find)] { *files = find(); });
+    return work.hasEnded(diskTimeout) || waitForAnswer(work, path, window) ? *files : QStringList();
+}

@@ -3,6 +3,8 @@
 #pragma once
 
 #include <QString>
+#include <QStringList>
+#include <functional>
 
 #include "platform/base/HangingDisks.h"
 #include "platform/model/files/DiskWork.h"
@@ -27,3 +29,6 @@ bool waitForRemoval(const DiskWork& work, const QString& path, QWidget* window);
 // The same for work there that has stopped half-way, or that a slow disk is still writing. If the user cancels, it
 // still ends by itself once the disk answers.
 bool waitForEndOf(const DiskWork& work, const QString& path, QWidget* window);
+// The files that `find` finds in the folder at `path`. Somebody may have put any number of others there: if the user
+// does not want to wait, there are none.
+QStringList findFiles(std::function<QStringList()> find, const QString& path, QWidget* window);

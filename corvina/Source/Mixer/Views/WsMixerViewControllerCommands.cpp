@@ -16,6 +16,7 @@
 #include <ranges>
 #include <utility>
 
+#include "corvina/Source/Controllers/Document/DiskWaiting.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Engine/NodeTitle.h"
 #include "corvina/Source/Mappings/SavedValues.h"
@@ -292,8 +293,10 @@ void WsMixerViewController::importAudioFiles(QObject* /*sender*/)
     }
     if (panel->exec() != QDialog::Accepted)
         return;
-    rememberFolderOfSound(panel->chosen().first());
-    importAudioFilePathsAtIndexInNode(audioFilesIn(panel->chosen()), insertionIndex(*node), node);
+    const auto chosen = panel->chosen();
+    rememberFolderOfSound(chosen.first());
+    const auto files = findFiles([chosen] { return audioFilesIn(chosen); }, chosen.first(), window());
+    importAudioFilePathsAtIndexInNode(files, insertionIndex(*node), node);
 }
 
 // Deferred, so that the other program does not have to wait until the files are read and the user has answered.
