@@ -185,11 +185,13 @@ void WsMainWindowController::observeDocument()
     };
     validateFor(WsCorvinaEngine::masterMuteNotification, document->corvinaEngine());
     validateFor(WsAbstractChannel::resetCompareToggledNotification, nullptr);
-    validateFor(WsDocument::transportStateDidChangeNotification, document);
-    m_observations.push_back(document->mixerModelController()->observe("recording", [this](const auto&) {
+    const auto showActivity = [this](const auto&) {
         Commands::validateToolBars();
         deactivateScreenSaver();
-    }));
+    };
+    m_observations.push_back(
+        center.addObserver(WsDocument::transportStateDidChangeNotification, document, showActivity));
+    m_observations.push_back(document->mixerModelController()->observe("recording", showActivity));
     // Songs switch it, too.
     m_observations.push_back(UserSettings::standard().observe(
         "metronomeEnabled", [](const auto&) { Commands::validateToolBars(); }));
@@ -283,7 +285,8 @@ bool WsMainWindowController::isPerformedOrRecorded() const
 // Called repeatedly, as the user can change the preference. A negative value leaves the screen saver to the desktop.
 void WsMainWindowController::deactivateScreenSaver()
 {
-    if (!isPerformedOrRecorded() || UserSettings::standard().intForKey("systemActivity") < 0)
+    const bool isInUse = isPerformedOrRecorded() || concertDocument()->sequencerIsPlaying();
+    if (!isInUse || UserSettings::standard().intForKey("systemActivity") < 0)
         return m_idleInhibition.reset();
     if (!m_idleInhibition)
         m_idleInhibition = std::make_unique<IdleInhibition>(tr("A concert is being performed"));

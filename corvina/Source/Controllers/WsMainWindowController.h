@@ -217,7 +217,7 @@ private:
     WsWindowMode m_oldWindowMode = WsWindowMode::None;
     std::optional<WsKeyboardViewMode> m_keyboardWindowMode;  // set while layout mode hides the keyboard window
     QTimer m_screenSaverPreventionTimer;
-    std::unique_ptr<IdleInhibition> m_idleInhibition;  // while performing or recording
+    std::unique_ptr<IdleInhibition> m_idleInhibition;  // while performing, playing or recording
     bool m_isTempoLit = false;
     std::vector<Observation> m_observations;
 };

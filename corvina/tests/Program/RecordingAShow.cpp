@@ -74,7 +74,7 @@ TEST_F(RecordingAShow, goesOnInANewFileWhenTheConcertIsReverted)
     EXPECT_GT(samplesOf(others.front()).size(), size_t(rate));
 }
 
-// Otherwise a laptop that nobody touches during a talk suspends, and the rest is lost.
+// Otherwise a laptop that nobody touches during a talk, or while music plays in a break, suspends and falls silent.
 TEST_F(RecordingAShow, keepsTheComputerAwakeInEditMode)
 {
     const QString address = "unix:path=" + program.pathOf("bus");
@@ -87,9 +87,12 @@ TEST_F(RecordingAShow, keepsTheComputerAwakeInEditMode)
     ASSERT_TRUE(eventually([&] { return calls.size() > 0; }));
     program.setEnvironment("DBUS_SESSION_BUS_ADDRESS", address);
     program.openConcert();
-    program.press("ctrl+r");
     ASSERT_TRUE(calls.open(QIODevice::ReadOnly));
-    EXPECT_TRUE(eventually([&] { return calls.readAll().contains("member=Inhibit"); }));
+    for (const auto& [start, end] : {std::pair("Record", "Record"), {"Play", "Stop"}}) {
+        program.click(start);
+        EXPECT_TRUE(eventually([&] { return calls.readAll().contains("member=Inhibit"); })) << start;
+        program.click(end);
+    }
     for (auto* process : {&monitor, &bus}) {
         process->kill();
         process->waitForFinished();
