@@ -11,7 +11,7 @@ QString shortListOf(QStringList names)
     names.removeDuplicates();
     std::ranges::transform(names, names.begin(), nameInText);
     const auto rest = names.size() - most;
-    return rest > 1
-        ? QCoreApplication::translate("ShortList", "%1 and %2 more").arg(names.first(most).join(", ")).arg(rest)
-        : names.join(", ");
+    return rest > 1 ? QCoreApplication::translate("ShortList", "%1 and %2 more")
+                          .arg(names.first(most).join(", "), QString::number(rest))
+                    : names.join(", ");
 }

@@ -5,6 +5,7 @@
 #include <QRandomGenerator>
 #include <QTemporaryDir>
 
+#include "corvina/Source/Foundation/ShortList.h"
 #include "corvina/Source/Foundation/WsArrayAdditions.h"
 #include "corvina/Source/Foundation/WsDataAdditions.h"
 #include "corvina/Source/Foundation/WsStringAdditions.h"
@@ -13,6 +14,11 @@
 #include "platform/model/application/UserSettings.h"
 
 namespace {
+
+TEST(NamesAndPaths, aShortListShowsNamesAsTheyAre)
+{
+    EXPECT_EQ(shortListOf({"%2", "Organ", "Bass", "Pad", "Choir"}), "%2, Organ, Bass and 2 more");
+}
 
 TEST(NamesAndPaths, storedPathsSurviveMovingTheConcert)
 {
