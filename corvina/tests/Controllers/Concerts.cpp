@@ -1233,11 +1233,15 @@ TEST_F(Concerts, thatAreSilentSaySo)
         concert = open();
         ASSERT_TRUE(concert);
         EXPECT_EQ(answer.messages().size(), 4);
-        EXPECT_EQ(answer.messages().value(2), "Nothing is heard from Output 1-2, as M is on there.");
+        EXPECT_EQ(answer.messages().value(2), "Nothing is heard from Output 1-2: M is on there, or the fader is down.");
         EXPECT_EQ(answer.messages().value(3), ofSolo);
         for (const auto& strip : concert->concert()->channels())
             if (strip->name() == "Guitar")
                 strip->setSoloed(false);
+            else if (strip->isOutput()) {
+                strip->setMuted(false);
+                strip->setLongVolume(0);
+            }
     }
 }
 

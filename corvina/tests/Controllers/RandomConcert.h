@@ -80,7 +80,7 @@ class RandomConcert : public testing::Test {
 protected:
     using Edits = std::vector<Dice>;
     using Check = std::function<std::string()>;  // returns what is wrong, or ""
-    static constexpr const char* silenceWarnings[] = {"dontWarnAgain_mutedOutputs", "dontWarnAgain_soloed"};
+    static constexpr const char* silenceWarnings[] = {"dontWarnAgain_silentOutputs", "dontWarnAgain_soloed"};
 
     RandomConcert()
     {

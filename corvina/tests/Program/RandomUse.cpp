@@ -130,7 +130,7 @@ struct RandomUse : testing::Test {
     {
         // It may have been saved silent, and "Show All Warnings Again" may have been clicked.
         program.setPreferences({{"dontWarnAgain_masterMuted", true}, {"dontWarnAgain_masterMutedVolume", true},
-            {"dontWarnAgain_mutedOutputs", true}, {"dontWarnAgain_soloed", true}});
+            {"dontWarnAgain_silentOutputs", true}, {"dontWarnAgain_soloed", true}});
         program.start({concert});
         program.press("Return");  // some of its plug-ins are missing where tests run
         program.waitForConcert();

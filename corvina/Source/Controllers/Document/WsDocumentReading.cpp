@@ -442,17 +442,17 @@ void WsDocument::warnOfSilence() const
     if (concert()->patchCount() == 0)
         return;
     // The patches do not show these.
-    QStringList muted;
+    QStringList silent;
     QStringList soloed;
     for (const auto& strip : concert()->channels()) {
-        if (strip->isMuted() && strip->isOutput())
-            muted.append(strip->name());
+        if (strip->isOutput() && (strip->isMuted() || strip->longVolume() == 0) && !strip->isUnused())
+            silent.append(strip->name());
         if (strip->isSoloed() && (strip->hasMIDIInput() || strip->hasAudioInput()))
             soloed.append(strip->name());
     }
-    if (!muted.isEmpty())
-        warn(tr("Nothing is heard from %1, as M is on there.").arg(shortListOf(muted)), "dontWarnAgain_mutedOutputs",
-            tr("To hear what plays there, click the top row of the Patch List, and then this M."));
+    if (!silent.isEmpty())
+        warn(tr("Nothing is heard from %1: M is on there, or the fader is down.").arg(shortListOf(silent)),
+            "dontWarnAgain_silentOutputs", tr("To change this, click the top row of the Patch List."));
     if (soloed.size() == 1)
         warn(tr("Only \"%1\" is heard, as its S is on.").arg(nameInText(soloed.first())), "dontWarnAgain_soloed",
             tr("To hear your patches, click the top row of the Patch List, and then the S of that channel strip."));
