@@ -444,10 +444,12 @@ PnNewInstrument PnSamplerMakeInstrument(int32_t plugIn, const std::vector<std::s
     if (zones.empty() || !record)
         return result;
     spreadOverKeys(zones, soundsOfZones);
-    // So that the instrument does not sound with the settings of the one that the sampler played before.
-    MDSampler().StoreParamToInstrument(false, &instrument);
-    // As many as the instruments that come along: with the pedal down, the sampler's 16 would soon end a bass note.
-    MDSampler::SetSamplerParam(&instrument, kControlVoices, 64);
+    // So that the instrument does not sound with the settings of the one that the sampler played before. Those that
+    // come along have such voices and release, too: a pedal holds more than 16 notes, and a note ends without a click.
+    MDSampler settings;
+    settings.SetAbsControlValue(kControlVoices, 64);
+    settings.SetAbsControlValue(kControlEnv2Release, 30);
+    settings.StoreParamToInstrument(false, &instrument);
 
     const path folder = instrumentFolder(instrumentLibrary(Domain::User), *record);
     std::error_code error;

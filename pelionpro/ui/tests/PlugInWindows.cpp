@@ -373,7 +373,7 @@ TEST_F(PlugInWindows, theSamplerMakesAPlayableInstrumentOfAudioFiles)
 {
     // Each is in tune at another key than its name says, so that one can hear which of them plays.
     QStringList files;
-    for (const auto& [key, hertz] : {std::pair(48, 200), {60, 500}, {72, 1500}}) {
+    for (const auto& [key, hertz] : {std::pair(48, 200), {60, 440}, {72, 1500}}) {
         std::vector<float> samples(88200);
         for (size_t i = 0; i < samples.size(); ++i)
             samples[i] = float(0.5 * std::sin(2 * std::numbers::pi * hertz * double(i) / 44100));
@@ -410,7 +410,7 @@ TEST_F(PlugInWindows, theSamplerMakesAPlayableInstrumentOfAudioFiles)
     }
 
     stage.play(0.1);
-    for (const auto& [key, hertz] : {std::pair(36, 100.0), {54, 282.8}, {55, 374.6}, {72, 1500}}) {
+    for (const auto& [key, hertz] : {std::pair(36, 100.0), {54, 282.8}, {55, 329.6}, {72, 1500}}) {
         stage.press(strip, key);
         stage.play(0.4);
         EXPECT_NEAR(stage.measure(0.2, 0.2).frequency, hertz, hertz / 50) << key;
@@ -426,6 +426,10 @@ TEST_F(PlugInWindows, theSamplerMakesAPlayableInstrumentOfAudioFiles)
     stage.play(0.5);
     EXPECT_NEAR(stage.measure(0.3, 0.2).frequency, 100, 2) << "A bass note outlasts many others";
     stage.release(strip, 36);
+    stage.press(strip, 60);
+    stage.play(0.4);
+    stage.play(0.4, [&] { stage.release(strip, 60); });
+    EXPECT_LT(stage.click(), 0.0004) << "A note ends without a click";
 
     auto& groups = control<QListWidget>("Groups");
     groups.setCurrentItem(groups.findItems("LFOs", Qt::MatchExactly).value(0));
