@@ -1,6 +1,7 @@
 #include "platform/jack/JackLibrary.h"
 
 #include <dlfcn.h>
+#include <execinfo.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
@@ -51,6 +52,10 @@ std::optional<JackLibrary> load(const char* file, int flags = 0)
     // The library asks for this text when it may not lock memory, and can cancel the thread that does. If the text were
     // looked up then for the first time, a lock of the C library would be held for ever.
     (void)std::strerror(ENOMEM);
+    // It can also cancel a thread that is just ending. The first one that ends in the program would load the unwinder
+    // then, as this does, and the lock of the dynamic linker would be held for ever.
+    void* caller = nullptr;
+    (void)backtrace(&caller, 1);
     return library;
 }
 

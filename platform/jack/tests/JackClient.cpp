@@ -1,8 +1,11 @@
 #include "platform/jack/JackClient.h"
 
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <pthread.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <sys/un.h>
 #include <unistd.h>
 
@@ -19,6 +22,7 @@
 #include "platform/testing/AnotherUser.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/JackServer.h"
+#include "platform/testing/TemporaryFolder.h"
 
 namespace {
 
@@ -588,6 +592,38 @@ TEST(JackClient, usesNoFilesOfAnotherUser)
     EXPECT_EXIT(findsServer(), testing::ExitedWithCode(0), "");
     std::filesystem::remove(database);
     std::filesystem::remove(socket);
+}
+
+// JACK's library cancels a thread that is just ending when a server refuses the program, such as one whose device has
+// gone. If that thread held a lock of the dynamic linker then, the program would hang for ever.
+TEST(JackClient, endsThreadsWithoutTheDynamicLinker)
+{
+    const JackServer server;
+    ASSERT_TRUE(JackLibrary::forRunningServer(server.name()));
+    Semaphore end;
+    pthread_t ending {};
+    const auto waitAndEnd = [](void* mayEnd) -> void* {
+        static_cast<Semaphore*>(mayEnd)->wait();
+        pthread_exit(nullptr);
+    };
+    ASSERT_EQ(pthread_create(&ending, nullptr, waitAndEnd, &end), 0);
+
+    const TemporaryFolder folder;
+    const auto pipe = folder.path() / "library.so";
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    std::thread linking([&] { EXPECT_FALSE(dlopen(pipe.c_str(), RTLD_NOW)); });  // until the pipe is closed
+    Descriptor writer(-1);
+    EXPECT_TRUE(eventually([&] {
+        writer = Descriptor(open(pipe.c_str(), O_WRONLY | O_NONBLOCK | O_CLOEXEC));
+        return writer.isOpen();
+    }));
+    end.post();
+    const bool hasEnded = eventually([&] { return pthread_tryjoin_np(ending, nullptr) == 0; });
+    EXPECT_TRUE(hasEnded);
+    writer.close();
+    linking.join();
+    if (!hasEnded)
+        pthread_join(ending, nullptr);
 }
 
 // JACK's library walks through a client's ports on a thread of its own whenever any program changes the graph.
