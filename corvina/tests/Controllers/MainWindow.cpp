@@ -166,8 +166,8 @@ TEST_F(MainWindow, givesItsFirstStripToTheNewPatchWhenAnotherIsPlayedMeanwhile)
 
 TEST_F(MainWindow, returnsTheKeyboardFromAFieldOfTheInspectorToThePatchList)
 {
-    QTest::keyClick(typeTempo("90"), Qt::Key_Return);
-    EXPECT_EQ(concert.document.concert()->tempo(), 90);
+    QTest::keyClick(typeTempo("121.37"), Qt::Key_Return);
+    EXPECT_FLOAT_EQ(concert.document.concert()->tempo(), 121.37F) << "as exact as that of a recording";
     QTest::keyClick(QApplication::focusWidget(), Qt::Key_Down);
     EXPECT_EQ(playing(), "Piano");
 }

@@ -56,9 +56,10 @@ QList<Form::Choice> rootKeys()
     return keys;
 }
 
+// With fewer decimals, the click would drift away from a song of a few minutes.
 NumberRange tempoRange()
 {
-    return {.minimum = kPnLowestTempo, .maximum = kPnHighestTempo, .decimals = 1, .unit = tr(" BPM")};
+    return {.minimum = kPnLowestTempo, .maximum = kPnHighestTempo, .decimals = 2, .unit = tr(" BPM")};
 }
 
 void addTempoRows(Form& form)
