@@ -1036,6 +1036,29 @@ TEST_F(InspectorsInWindow, aPedalStaysLearnedWhileTheUserPlaysOn)
     learning().setLearnModeEnabled(false);
 }
 
+// A drum module tells the place of a hit before its note.
+TEST_F(InspectorsInWindow, aPadIsLearnedAlsoIfItSendsMoreThanItsNote)
+{
+    UserSettings::standard().registerDefaults({{"DefaultMIDIDrumChannel", 10}});
+    setMode(Layout);
+    inspect(*knob);
+    learning().setLearnModeEnabled(true);
+    const auto receive = [&](uint8_t status, uint8_t first, uint8_t second) {
+        NotificationCenter::defaultCenter().post(WsCorvinaEngine::MIDIActivityNotification, document.corvinaEngine(),
+            MIDIActivity::of({Port::Hardware, 1}, eventFromMessage(status, first, second)));
+        return document.hardwareSetup()->uncheckedControllerForPluginIdentity(knob->identity())->type();
+    };
+    for (const uint8_t place : {64, 127, 20}) {
+        receive(0xB9, 16, place);
+        EXPECT_EQ(receive(0x99, 38, 100), WsController::Note) << int(place);
+        receive(0x89, 38, 0);
+    }
+    for (const uint8_t height : {90, 60, 30})
+        receive(0xB9, midi::Foot, height);
+    EXPECT_EQ(receive(0x99, 38, 100), WsController::Absolute) << "the pedal of the hi-hat";
+    learning().setLearnModeEnabled(false);
+}
+
 TEST_F(InspectorsInWindow, escapeTakesBackAParameterThatWasMovedSeveralTimes)
 {
     const auto touchPan = [&] {

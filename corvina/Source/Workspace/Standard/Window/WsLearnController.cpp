@@ -22,16 +22,19 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "pelionpro/core/Strips/PnEvent.h"
 #include "platform/midi/Midi.h"
+#include "platform/model/application/UserSettings.h"
 #include "platform/model/observing/NotificationCenter.h"
 #include "platform/ui/Alert.h"
 
 namespace {
 
-// Some keyboards send the velocity of a key in two messages. A fader with the same number soon sends several in a row.
+// Some keyboards send the velocity of a key in two messages, and drum modules the place of a hit with its note. A pedal
+// or fader with the same number soon sends several in a row.
 bool isOfKey(const WsController& controller)
 {
+    const bool isOfDrums = controller.channelID() == UserSettings::standard().intForKey("DefaultMIDIDrumChannel");
     return controller.type() == WsController::Note
-        || (controller.controllerID() == midi::VelocityExtension
+        || ((isOfDrums || controller.controllerID() == midi::VelocityExtension)
             && controller.learnedType().evidence <= LearnedType::Guessed);
 }
 
