@@ -53,7 +53,8 @@ ChannelConnections::Names ChannelConnections::standard(size_t channel) const
     if (channel < m_ports.size())
         return {m_ports[channel]};
     const bool isRightOfLast = channel == m_ports.size() && channel % 2 == 1;
-    return m_side == AudioSide::Output && isRightOfLast ? Names {m_ports.back()} : Names();
+    const bool isShared = isRightOfLast && (m_side == AudioSide::Output || m_ports.size() == 1);
+    return isShared ? Names {m_ports.back()} : Names();
 }
 
 bool ChannelConnections::isDisconnected(size_t channel) const

@@ -3,6 +3,7 @@
 //
 //   - A channel is connected to the port of its number.
 //   - Channels are pairs of left and right. The last of an odd number of outputs, such as a single speaker, plays both.
+//     A single input, such as a microphone, is heard on both; the user can connect another one to the second channel.
 //   - What the user has changed with another program stays while the device has the ports concerned. A pair that was
 //     disconnected as a whole stays so on all ports: it may play through that program.
 //

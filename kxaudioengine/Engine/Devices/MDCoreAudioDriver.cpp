@@ -235,7 +235,7 @@ void MDCoreAudioDriver::play(const AudioBlock& block)
     const auto frames = Long(block.frames);
     IODriverAudioPB period;
     if (!block.inputs.empty()) {
-        const bool isMono = m_numInputChannels == 1;  // feeds two streams
+        const bool isMono = block.inputs.size() == 1;  // feeds two streams
         for (size_t i = 0; i < m_inputChannels.size(); ++i) {
             const size_t channel = isMono && i == 1 ? 0 : i;
             m_inputChannels[i] = channel < block.inputs.size() ? block.inputs[channel] : nullptr;

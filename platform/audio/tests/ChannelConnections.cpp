@@ -47,7 +47,9 @@ TEST(ChannelConnections, followOneRuleWhateverTheDeviceReturnsWith)
     } cases[] = {
         {"outputs", AudioSide::Output,
             {{2, "1 2 - -"}, {1, "1 1 - -"}, {4, "1 2 3 4"}, {3, "1 2 3 3"}, {1, "1 1 - -"}, {2, "1 2 - -"}}},
-        {"inputs", AudioSide::Input, {{1, "1 - - -"}, {2, "1 2 - -"}, {3, "1 2 3 -"}, {1, "1 - - -"}}},
+        {"inputs", AudioSide::Input, {{1, "1 1 - -"}, {2, "1 2 - -"}, {3, "1 2 3 -"}, {1, "1 1 - -"}}},
+        {"the second input hears another program", AudioSide::Input,
+            {{1, "1 1 - -", "1 - - -"}, {1, "1 - - -"}, {2, "1 2 - -"}, {1, "1 - - -"}}},
         {"the right side is disconnected", AudioSide::Output,
             {{2, "1 2 - -", "1 - - -"}, {2, "1 - - -"}, {1, "1 1 - -"}, {4, "1 - 3 4"}, {2, "1 - - -", "1 2 - -"},
                 {4, "1 2 3 4"}}},
