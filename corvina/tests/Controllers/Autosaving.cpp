@@ -331,11 +331,16 @@ TEST_F(Autosaving, takesACopyFromElsewhereForAnUntitledConcert)
     leaveCopy();
     const auto copy = autosavedConcerts().first().copy;
     ASSERT_TRUE(QFile::link(copy, QFileInfo(copy).path() + "/Link.concert"));
+    const QDateTime written(QDate(2026, 5, 9), QTime(21, 34));
+    QFile concert(copy + "/concert.plist");
+    ASSERT_TRUE(concert.open(QIODevice::ReadWrite) && concert.setFileTime(written, QFile::FileModificationTime));
     UserSettings::standard().remove("autosavingWriter");
     const AlertAnswer answer("Reopen");
     documents.applicationDidFinishLaunching();
     EXPECT_EQ(answer.messages(),
         QStringList("Corvina ended while the concert \"Untitled Concert\" had changes that were not saved."));
+    EXPECT_TRUE(answer.details().value(0).contains(QLocale().toString(written, QLocale::ShortFormat)))
+        << "tells which one";
     ASSERT_EQ(documents.documents().size(), 1u);
     EXPECT_EQ(documents.currentDocument()->filePath(), QString()) << "it replaces none when it is saved";
     EXPECT_EQ(documents.currentDocument()->concert()->getPatchAtIndex(0)->name(), "Lead");

@@ -4,6 +4,7 @@
 #include <QApplication>
 #include <QEventLoopLocker>
 #include <QFileInfo>
+#include <QLocale>
 #include <QScopedValueRollback>
 #include <QThread>
 #include <algorithm>
@@ -110,12 +111,14 @@ void WsDocumentController::offerAutosavedConcerts()
             continue;  // offer it again at the next start
         const auto name = found.concertPath.isEmpty() ? tr("Untitled Concert") : nameInText(titles[i]);
         const bool isOlder = wasSavedSince(found);
+        const auto written = QFileInfo(found.copy + "/concert.plist").lastModified();
         Alert question(Alert::Warning,
             isOlder ? tr("The concert \"%1\" was saved after the copy that Corvina kept of its changes.").arg(name)
                     : tr("Corvina ended while the concert \"%1\" had changes that were not saved.").arg(name),
             isOlder ? tr("Do you want to reopen the older copy? What was saved since is not in it, and is lost if you "
                          "save it.")
-                    : tr("Do you want to reopen it with these changes? If you delete them, they are lost."));
+                    : tr("Do you want to reopen it as it was on %1? If you delete these changes, they are lost.")
+                          .arg(QLocale().toString(written, QLocale::ShortFormat)));
         question.setButtons(tr("Reopen"), tr("Not Now"), tr("Delete"));
         switch (question.runModal()) {
         case Alert::Default: reopenAutosavedConcert(found, isOlder); break;
