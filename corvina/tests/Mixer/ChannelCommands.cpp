@@ -799,6 +799,11 @@ TEST_F(ChannelCommands, outputsThatNothingLeadsToAreDeletedTogether)
     undo.undo();
     EXPECT_EQ(concert->channels(), all);
     EXPECT_FALSE(undo.canUndo());
+
+    const auto reset = qScopeGuard([] { UserSettings::standard().remove("metronomeOutputIndex"); });
+    UserSettings::standard().setValue(4, "metronomeOutputIndex");
+    pane.deleteUnusedChannels();
+    EXPECT_EQ(concert->countOfChannels(), used.size() + 1) << "the click would lose its level";
 }
 
 TEST_F(ChannelCommands, yesToAllAnswersOneKindOfQuestion)

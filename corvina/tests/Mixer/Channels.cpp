@@ -113,13 +113,14 @@ TEST_F(Channels, inputsAndOutputsComeToLifeWhenTheyAreChosen)
     voice->setNumChannels(1);
     EXPECT_EQ(voice->inputChannels(), WsChannels {channel(WsChannelType::Input, 0)}) << "the device's second input";
     voice->setInputIndexIsBus(3, true);
+    voice->setOutputIndexIsBus(1, false);
     voice->setOutputIndexIsBus(5, true);
     EXPECT_EQ(inputs, (QStringList {"Input 3-4", "Bus 4"}));
     EXPECT_EQ(voice->signalFlowChannels(),
         (WsChannels {channel(WsChannelType::Bus, 3), channel(WsChannelType::Bus, 5)}));
     EXPECT_EQ(channel(WsChannelType::Bus, 5)->signalFlowUseCount(), 1);
 
-    EXPECT_TRUE(document.concert()->hasUnusedChannels()) << "nothing leads to the outputs any more";
+    EXPECT_TRUE(document.concert()->hasUnusedChannels()) << "nothing leads to Output 3-4 any more";
     undo.undo();
     EXPECT_EQ(mixer()->channelForUUID(voice->UUID()), nullptr);
     undo.redo();

@@ -6,6 +6,9 @@
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mixer/Models/WsKeyboardLayer.h"
+#include "corvina/Source/Mixer/Models/WsMixerModelController.h"
+#include "corvina/Source/Models/DocumentError.h"
+#include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/tests/Mixer/ShownMixer.h"
 #include "pelionpro/core/Engine/PnAudio.h"
 #include "pelionpro/core/PlugIns/PnPlugIn.h"
@@ -296,6 +299,24 @@ TEST_F(StripSlots, changeAllChannelsWithTheSameOutput)
     EXPECT_EQ(organ->getOutputIndex()->index, -1);
     undo.undo();
     EXPECT_FALSE(piano->getOutputIndex()->isBus || other->getOutputIndex()->isBus);
+}
+
+TEST_F(StripSlots, tellThatARecordingFallsSilentWhenAllOutputsChange)
+{
+    WsPreferences::setAudioRecordingsFolder(QString::fromStdString(folder.path()));
+    const auto reset = qScopeGuard([] {
+        for (const char* key : {"recordingsFolder", "recordingsFolderAsChosen"})
+            UserSettings::standard().remove(key);
+    });
+    addSampler(patch)->setOutputIndexIsBus(1, false);
+    settle();
+    auto& controller = *document.mixerModelController();
+    QStringList problems;
+    controller.showProblem = [&](const DocumentError& problem) { problems += problem.message; };
+    ASSERT_TRUE(controller.startRecordingOutErrorFromMapping(nullptr, nullptr));
+    choose("Output", {"Change All", "No Output"});
+    EXPECT_TRUE(controller.stopRecordingOutErrorFromMapping(nullptr, nullptr));
+    EXPECT_EQ(problems, QStringList {"The recording stays silent, as nothing plays on Output 1-2."});
 }
 
 TEST_F(StripSlots, changeAllAuxesWithTheSameInputAndNoOthers)

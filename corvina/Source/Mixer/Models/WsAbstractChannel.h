@@ -349,7 +349,7 @@ public:
     bool isSignalFlowAudible() const;
     bool isOutputSignalFlowAudible() const;
     bool isSendSignalFlowAudibleForSlot(int slot) const;
-    // How many channels use this bus or output, and whether none does.
+    // How many channels use this bus or output, and whether neither they nor the click do.
     int signalFlowUseCount() const;
     bool isUnused() const;
     bool isDeleteAllowed() const { return !isMaster(); }

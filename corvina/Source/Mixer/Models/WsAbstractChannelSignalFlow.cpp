@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mixer/Models/DeviceRoutes.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModelController.h"
@@ -158,7 +159,8 @@ int WsAbstractChannel::signalFlowUseCount() const
 
 bool WsAbstractChannel::isUnused() const
 {
-    return isDeleteAllowed() && (isOutput() || isBus()) && parent() && signalFlowUseCount() == 0;
+    const bool playsClick = isOutput() && index() == deviceRoutes::chosenOutput("metronomeOutputIndex");
+    return isDeleteAllowed() && (isOutput() || isBus()) && parent() && signalFlowUseCount() == 0 && !playsClick;
 }
 
 // ---- Changes ----

@@ -50,6 +50,9 @@ public:
     bool startRecordingOutErrorFromMapping(DocumentError* error, const std::shared_ptr<WsParameterMapping>& mapping);
     // On an error, the file contains what could be written.
     bool stopRecordingOutErrorFromMapping(DocumentError* error, const std::shared_ptr<WsParameterMapping>& mapping);
+    // Call when outputs have changed: shows a problem if all channels play on other outputs than those that are
+    // recorded.
+    void warnOfSilentRecording() const;
     // Shows an error of a recording. Set by WsDocument.
     std::function<void(const DocumentError&)> showProblem = [](const DocumentError&) {};
 

@@ -140,13 +140,18 @@ bool WsMixerModelController::startRecordingOutErrorFromMapping(
         return fail(error, describeStart(result, m_recordingsPath));
     }
     setRecording(true, mapping);
+    warnOfSilentRecording();
+    return true;
+}
+
+void WsMixerModelController::warnOfSilentRecording() const
+{
     const auto& mixer = *m_document->mixerModel();
-    if (const int pair = deviceRoutes::chosenOutput("recordingOutputIndex"); playsOnlyBeside(pair, mixer)) {
+    const int pair = deviceRoutes::chosenOutput("recordingOutputIndex");
+    if (isRecording() && playsOnlyBeside(pair, mixer))
         showProblem({tr("The recording stays silent, as nothing plays on %1.")
                          .arg(mixer.nameForOutputWithIndexAbbreviate(pair, false)),
             tr("End it, and choose another Recorded Output in the audio preferences.")});
-    }
-    return true;
 }
 
 PnRecordError WsMixerModelController::beginFile()

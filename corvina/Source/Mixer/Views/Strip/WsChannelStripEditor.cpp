@@ -13,6 +13,7 @@
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/SettingFiles.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Mixer/Models/WsMixerModelController.h"
 #include "corvina/Source/Mixer/Views/ChannelStripMenu.h"
 #include "corvina/Source/Mixer/Views/PlugInMenu.h"
 #include "corvina/Source/Mixer/Views/PlugInWindows.h"
@@ -461,6 +462,7 @@ void WsChannelStripEditor::changeAllOutputIndexes(int tag)
         if (channel->hasAudioOutput() && outputOf(*channel) == present)
             channels.append(channel);
     setOutputOfChannelsFromTag(channels, tag);
+    m_document->mixerModelController()->warnOfSilentRecording();
 }
 
 void WsChannelStripEditor::setNumChannels(int count) { setNumChannelsOfChannels({m_currentChannel}, count); }
