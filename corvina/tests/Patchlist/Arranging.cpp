@@ -10,6 +10,7 @@
 #include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
 #include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
+#include "corvina/Source/Mixer/Commands/CopiedChannels.h"
 #include "corvina/Source/Models/Dictionaries/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/Patchlist/PatchFile.h"
@@ -592,6 +593,25 @@ TEST_F(ArrangingPatches, copiesInAnotherConcertBringTheStripsThatTheyShare)
     EXPECT_EQ(changed->longVolume(), 0x11000000);
     other.document.concert()->addChannelInteractively(WsChannelAlias::aliasOfChannel(changed), false);
     EXPECT_EQ(pastedChannels("paste")->originalChannel(), changed) << "which all patches play: another would double it";
+}
+
+// As when two players join their concerts.
+TEST_F(ArrangingPatches, aCopyInAnotherConcertSharesTheStripThatWasCopiedThereBefore)
+{
+    const auto guitar = add(WsChannelType::Instrument, document.concert());
+    node("C")->addChannelInteractively(WsChannelAlias::aliasOfChannel(guitar), false);
+    choose("C");
+    run("copy");
+
+    ArrangedConcert other;
+    const auto concert = other.document.concert();
+    const auto copied = CopiedChannels::in(CopiedChannels::dataOf({guitar}, document).get())->read(*concert, false);
+    concert->addChannelInteractively(copied.first(), false);
+    other.run("paste");
+    const auto pasted = other.document.currentNode()->channels();
+    ASSERT_EQ(pasted.size(), 1);
+    EXPECT_TRUE(pasted[0]->isAlias()) << "all patches play that strip: another would double it";
+    EXPECT_EQ(pasted[0]->originalChannel(), copied.first());
 }
 
 TEST_F(ArrangingPatches, aCopyOfASharedStripIsOneOfItsOwn)

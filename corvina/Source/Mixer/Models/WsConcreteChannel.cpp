@@ -221,9 +221,7 @@ void WsConcreteChannel::decodeNewChannel(Coder& coder, WsUnarchiverDelegate& del
         id = stored;
     decode(coder, id);
     const auto storedUUID = UUID();
-    // The channel of an alias keeps its UUID, by which aliases that are pasted later find it.
-    const bool isCopy = delegate.isCopying() && isOriginal && !isBack;
-    if (isCopy || mixer->channelForUUID(UUID()))
+    if (mixer->channelForUUID(UUID()))  // else it keeps its UUID, by which aliases that are pasted later find it
         renewUUID();
     setDocument(delegate.document());
     decodeStrip(coder);
