@@ -294,7 +294,7 @@ TEST_F(CoreAudioDriver, followsTheSystemToADeviceThatIsThereWhenNothingPlays)
     ASSERT_EQ(init(), 0);
     host.devices.add(std::make_shared<TestDevice>("Headset", 2, 0));
     host.preferences[kPrefIsPlaying] = 1;
-    box->channels = {0, 2};  // so that the system prefers the headset
+    box->isPassedOver = true;
     host.devices.post({.property = AudioProperty::DefaultOutput});
     EXPECT_TRUE(staysTrue(
         [&] {
@@ -320,7 +320,7 @@ TEST_F(CoreAudioDriver, returnsToALostOutputWhilePlayingOnlyIfTheSystemDoesSoAtO
     host.preferences[kPrefIsPlaying] = 1;
     const auto prefer = [&](const std::shared_ptr<TestDevice>& device) {
         for (const auto& other : {box, desk, headset})
-            other->channels[0] = other == device ? 2 : 0;
+            other->isPassedOver = other != device;
         host.devices.post({.property = AudioProperty::DefaultOutput});
     };
     const auto isOn = [&](const std::shared_ptr<TestDevice>& device) {
@@ -336,6 +336,12 @@ TEST_F(CoreAudioDriver, returnsToALostOutputWhilePlayingOnlyIfTheSystemDoesSoAtO
     host.devices.remove(desk->id());
     EXPECT_TRUE(isOn(headset)) << "several are lost";
     host.devices.add(desk);
+    prefer(desk);
+    EXPECT_TRUE(isOn(desk));
+    desk->channels = {0, 2};
+    prefer(headset);
+    EXPECT_TRUE(isOn(headset)) << "only its microphone is left";
+    desk->channels = {2, 2};
     prefer(desk);
     EXPECT_TRUE(isOn(desk));
     host.devices.add(box);

@@ -23,6 +23,7 @@ public:
     std::string deviceName;
     std::string hardware;              // see hardwareId()
     std::array<uint32_t, 2> channels;  // by AudioSide
+    bool isPassedOver = false;         // the system prefers other outputs
     uint32_t transportCode;
     std::vector<double> supportedRates { 44100, 48000 };
     std::vector<AudioRange<double>> rateRanges;
@@ -80,7 +81,9 @@ public:
     }
     std::optional<AudioFormat> format(AudioSide side) const override
     {
-        return countOf(side) > 0 ? std::optional(AudioFormat { currentRate, countOf(side) }) : std::nullopt;
+        if (countOf(side) == 0 || (side == AudioSide::Output && isPassedOver))
+            return std::nullopt;
+        return AudioFormat {currentRate, countOf(side)};
     }
     bool setFormat(AudioSide, const AudioFormat& format) override { return setRate(format.rate); }
     std::vector<AudioRange<double>> rates() const override { return rateRanges; }

@@ -20,6 +20,7 @@ AudioDevices::AudioDevices(JackClient* jack, const std::string& system)
     : m_jack(jack), m_null(std::make_shared<NullDevice>())
 {
     introduce(*m_null);
+    m_defaults = {m_null->id(), m_null->id()};
     if (jack) {
         const auto changed = [this](const List& list) {
             std::lock_guard editing(m_editing);
@@ -57,6 +58,12 @@ std::shared_ptr<AudioDevice> AudioDevices::find(AudioDeviceId id) const
 std::shared_ptr<AudioDevice> AudioDevices::findUniqueId(const std::string& uniqueId) const
 {
     return findIf([&uniqueId](const AudioDevice& device) { return device.uniqueId() == uniqueId; });
+}
+
+bool AudioDevices::has(AudioDeviceId id, AudioSide side) const
+{
+    const auto device = find(id);
+    return device && !device->formats(side).empty();
 }
 
 std::shared_ptr<AudioDevice> AudioDevices::defaultDevice(AudioSide side) const
@@ -104,8 +111,6 @@ void AudioDevices::replace(List& list, List next)
 {
     for (const auto& device : next)
         introduce(*device);
-    const auto output = defaultDevice(AudioSide::Output);
-    const auto input = defaultDevice(AudioSide::Input);
     const bool isSame = list == next;
     {
         std::lock_guard lock(m_mutex);
@@ -113,9 +118,12 @@ void AudioDevices::replace(List& list, List next)
     }
     if (!isSame)
         post({0, AudioProperty::Devices});
-    if (defaultDevice(AudioSide::Output) != output)
+    const auto output = defaultDevice(AudioSide::Output)->id();
+    const auto input = defaultDevice(AudioSide::Input)->id();
+    const auto before = std::exchange(m_defaults, {output, input});
+    if (before.output != output)
         post({0, AudioProperty::DefaultOutput});
-    if (defaultDevice(AudioSide::Input) != input)
+    if (before.input != input)
         post({0, AudioProperty::DefaultInput});
 }
 

@@ -30,6 +30,8 @@ public:
     std::vector<std::shared_ptr<AudioDevice>> devices() const;
     // Returns null if there is no such device, or it is gone.
     std::shared_ptr<AudioDevice> find(AudioDeviceId id) const;
+    // Whether this device is there with this side: the output of a sound card can go while its microphone stays.
+    bool has(AudioDeviceId id, AudioSide side) const;
     // The system's default device, or the null device if there is no other.
     std::shared_ptr<AudioDevice> defaultDevice(AudioSide side) const;
     NullDevice& nullDevice() const;
@@ -65,5 +67,8 @@ private:
     mutable std::mutex m_mutex;  // guards the lists
     List m_serverDevices;
     List m_addedDevices;
+    struct {
+        AudioDeviceId output, input;
+    } m_defaults;  // that listeners know
     std::unique_ptr<JackDevices> m_jackDevices;
 };

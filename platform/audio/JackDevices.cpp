@@ -45,18 +45,14 @@ void JackDevices::serverIsGone()
     m_changed(played());
 }
 
-bool JackDevices::hasGone(const JackDevice& device) const
+bool JackDevices::hasOutputGone(const JackDevice& device) const
 {
     constexpr uint64_t moment = 3'000;
-    const auto hardware = device.hardware();
+    const auto ports = device.hardware().of(AudioSide::Output);
     const auto isThere = [this](const JackPeer& port) { return m_jack.hasPeer(port.name); };
     for (const uint64_t start = microsecondsNow();; sleepMicroseconds(200)) {
-        size_t numPorts = 0, numLeft = 0;
-        for (const auto& ports : hardware.ports) {
-            numPorts += ports.size();
-            numLeft += size_t(std::ranges::count_if(ports, isThere));
-        }
-        if (numLeft == 0 || numLeft == numPorts || microsecondsNow() - start > moment)
+        const auto numLeft = std::ranges::count_if(ports, isThere);
+        if (numLeft == 0 || numLeft == std::ssize(ports) || microsecondsNow() - start > moment)
             return numLeft == 0;
     }
 }
@@ -66,14 +62,14 @@ void JackDevices::portsAreLost()
 {
     const auto next = std::ranges::find_if(m_order, [this](const std::string& client) {
         const auto& device = *m_known.at(client);
-        return device.format(AudioSide::Output) && !hasGone(device);
+        return !hasOutputGone(device);
     });
     if (next == m_order.end() || m_jack.isServerNew())
         return;
     std::lock_guard lock(m_mutex);
     for (const auto& [client, device] : m_known) {
         for (auto* stream : m_streams) {
-            if (stream->isOn(*device, AudioSide::Output) && hasGone(*device))
+            if (stream->isOn(*device, AudioSide::Output) && hasOutputGone(*device))
                 stream->replaceLostOutput(m_known.at(*next));
         }
     }

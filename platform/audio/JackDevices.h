@@ -37,8 +37,8 @@ private:
     friend class JackDevice;
     friend class JackStream;
 
-    // Whether all ports of this device have gone. Those of one that goes follow each other within a moment.
-    bool hasGone(const JackDevice& device) const;
+    // Whether this device has no outputs any more. The ports of one that goes follow each other within a moment.
+    bool hasOutputGone(const JackDevice& device) const;
     List played();
     bool isOutputUnconnected(const JackDevice& device);
     void publishStreams();

@@ -117,7 +117,7 @@ bool JackStream::moveTo(AudioSide side, const std::shared_ptr<AudioDevice>& devi
 bool JackStream::hasLostOutput() const
 {
     const auto& device = m_devices[size_t(AudioSide::Output)];
-    return device && !device->isAlive();
+    return device && !(device->isAlive() && device->format(AudioSide::Output));
 }
 
 void JackStream::replaceLostOutput(const std::shared_ptr<JackDevice>& next)

@@ -113,6 +113,25 @@ TEST_F(PipeWire, isHeardThroughAVirtualOutput)
     EXPECT_TRUE(server.reaches("Combined"));
 }
 
+// As when the desktop changes a sound card's profile, for example to HDMI.
+TEST_F(PipeWire, isHeardElsewhereWhenOnlyTheMicrophoneOfTheChosenSoundCardIsLeft)
+{
+    if (CORVINA_ADDRESS_SANITIZER || CORVINA_THREAD_SANITIZER)
+        GTEST_SKIP() << "see above";
+    server.home().write("Corvina/Settings.plist",
+        writePropertyList(QVariantMap {{"OutputAudioDriverName", "Card"}}, PropertyListFormat::Xml).toStdString());
+    startServer();
+    JackClient card("Card");
+    const auto microphone = card.addPort("capture_FL", JackPortKind::AudioOutput);
+    {
+        const auto left = card.addPort("playback_FL", JackPortKind::AudioInput);
+        const auto right = card.addPort("playback_FR", JackPortKind::AudioInput);
+        startProgram();
+        ASSERT_TRUE(server.reaches("Card"));
+    }
+    EXPECT_TRUE(server.reaches("speakers"));
+}
+
 // Some distributions always run programs as pw-jack does. The real-time thread may still read the pages of a microphone
 // that has gone.
 TEST_F(PipeWire, keepsThePagesOfALostMicrophoneUnderPwJack)

@@ -31,13 +31,11 @@ std::string shownName(std::string name)
     return first == std::string::npos ? "" : name.substr(first, name.find_last_not_of(' ') - first + 1);
 }
 
-bool isListed(AudioDeviceId device)
+bool isListed(AudioDeviceId device, AudioSide side)
 {
-    for (const AudioSide side : { AudioSide::Output, AudioSide::Input }) {
-        for (int i = 0; const auto* entry = GetCoreAudioDriverInfo(i, side); ++i) {
-            if (entry->outputDevice == device || entry->inputDevice == device)
-                return true;
-        }
+    for (int i = 0; GetCoreAudioDriverInfo(i, side); ++i) {
+        if (GetCoreAudioDriverAudioDeviceID(i, side) == device)
+            return true;
     }
     return false;
 }
@@ -47,11 +45,13 @@ bool isListed(AudioDeviceId device)
 // Called on the thread that reports device events.
 void MDCoreAudioDriver::hear(const AudioEvent& event)
 {
-    switch (event.property) {
-    case AudioProperty::Devices:
+    // A sound card can lose its output alone.
+    const bool isOutputFormat = event.property == AudioProperty::Format && event.side == AudioSide::Output;
+    if (event.property == AudioProperty::Devices || isOutputFormat) {
         m_otherDevicesTick = ticksNow();
         m_hasOtherDevices = true;
-        break;
+    }
+    switch (event.property) {
     case AudioProperty::DefaultOutput:
     case AudioProperty::DefaultInput: m_systemPrefersOthers = true; break;
     case AudioProperty::Rate:
@@ -63,6 +63,7 @@ void MDCoreAudioDriver::hear(const AudioEvent& event)
         if (event.device != 0 && (event.device == m_output.id || event.device == m_input.id))
             m_events.add(event);
         break;
+    case AudioProperty::Devices:
     case AudioProperty::Gain:
     case AudioProperty::GainRange:
     case AudioProperty::Mute:
@@ -165,7 +166,7 @@ void MDCoreAudioDriver::takeBackRate(const AudioEvent& event)
 bool MDCoreAudioDriver::isOutputLost() const
 {
     const auto* devices = AudioDevices::current();
-    return m_output.device.get() == &devices->nullDevice() || !devices->find(m_output.id);
+    return m_output.device.get() == &devices->nullDevice() || !devices->has(m_output.id, AudioSide::Output);
 }
 
 // The system takes a moment to prefer an output again. One that it then leaves out is like any other from then on.
@@ -173,7 +174,7 @@ void MDCoreAudioDriver::forgetReturnedOutputs()
 {
     const uint32_t now = ticksNow();
     for (auto& [output, lastMissing] : m_lostOutputs) {
-        if (!AudioDevices::current()->find(output))
+        if (!AudioDevices::current()->has(output, AudioSide::Output))
             lastMissing = now;
     }
     std::erase_if(m_lostOutputs, [now](const auto& lost) { return now - lost.second >= kReturnTicks; });
@@ -236,10 +237,11 @@ bool MDCoreAudioDriver::offerDevice(const CoreAudioDriverInfo& entry)
 bool MDCoreAudioDriver::replaceLostDevices()
 {
     const bool hasSeparateInput = isOn(kFeatureSeparateInputDevice);
-    const bool isOutputLost = !isListed(m_output.device->id());
+    const bool isOutputLost = !isListed(m_output.device->id(), AudioSide::Output);
     // A sound server connects it again when it is back. Until then only this input is silent.
     const bool canLackInput = m_canMove;
-    const bool isInputLost = hasSeparateInput && m_input.device && !canLackInput && !isListed(m_input.device->id());
+    const bool isInputLost =
+        hasSeparateInput && m_input.device && !canLackInput && !isListed(m_input.device->id(), AudioSide::Input);
     if (!isOutputLost && !isInputLost) {
         CMDPelionInterface::MDalmmess(kAlmDevices);
         return false;

@@ -182,7 +182,7 @@ bool MDCoreAudioDriver::moveToChosenDevices(Move sides)
         return false;
     }
     if (m_output.id != output.id && output.id != devices->nullDevice().id()) {
-        if (!devices->find(output.id))
+        if (!devices->has(output.id, AudioSide::Output))
             m_lostOutputs[output.id] = ticksNow();
         else if (m_lostOutputs.erase(m_output.id) == 0)
             m_lostOutputs.clear();  // the user has chosen another one
