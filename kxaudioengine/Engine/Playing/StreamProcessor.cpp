@@ -183,6 +183,7 @@ void playOutput(const ProcessBlock& block, const PlannedStream& output)
     MDProcInfo signal = ownSignal(block, output);
     float* const samples = signal.channels[0];
     ringOn(block, output, signal);
+    output.stream->playing.isResting = false;
     if (output.alignment && signal.format != kBusUnknown)
         output.alignment->process(signal.channels.data(), signal.channels.data(), block.frames);
     if (!output.chain.empty()) {

@@ -274,10 +274,11 @@ TEST_F(Mixing, effectsWorkInEveryKindOfStrip)
         ASSERT_EQ(PnPlugInParamText(stage.document, strip, 3, gain, minus12), "-12");
         EXPECT_TRUE(PnStripSetParam(stage.document, strip, 3, gain, minus12));
         expectSides(-12, -12, name.c_str());
-        set(strip, kPnBypass + 3, 1);
-        expectSides(0, 0, name.c_str());
-        set(strip, kPnBypass + 3, 0);
-        expectSides(-12, -12, name.c_str());
+        for (const int bypassed : {1, 0}) {
+            stage.play(0.2, [&] { set(strip, kPnBypass + 3, bypassed); });
+            EXPECT_LT(stage.click(), 0.002) << name;
+            expectSides(bypassed ? 0 : -12, bypassed ? 0 : -12, name.c_str());
+        }
         EXPECT_TRUE(PnInsertSet(stage.document, strip, 3, -1));
         expectSides(0, 0, name.c_str());
     }
