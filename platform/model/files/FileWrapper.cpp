@@ -30,6 +30,15 @@ QString comparable(const QString& name)
     return name.normalized(QString::NormalizationForm_C).toCaseFolded();
 }
 
+// The name of a file of the user in a package. If it is not UTF-8, it is read as Latin-1: thousands would otherwise
+// have the same one, and each a higher number.
+QString nameOfMember(const fs::path& file)
+{
+    const std::string bytes = file.filename();
+    const auto name = QString::fromStdString(bytes);
+    return name.toStdString() == bytes ? name : QString::fromLatin1(bytes);
+}
+
 }  // namespace
 
 std::shared_ptr<FileWrapper> FileWrapper::member(const QString& name) const
@@ -68,7 +77,7 @@ void FileWrapper::addFromDisk(const fs::path& item)
     auto member = std::make_shared<FileWrapper>(QByteArray());
     member->m_source = item;
     // Do not reserve the name: the user may have both "Notes.txt" and "notes.txt".
-    m_members[freeName(QString::fromStdString(item.filename()))] = std::move(member);
+    m_members[freeName(nameOfMember(item))] = std::move(member);
 }
 
 void FileWrapper::leaveOut(const QString& name) { m_members.erase(name); }
@@ -378,11 +387,9 @@ private:
     fs::path m_failed;
 };
 
-// The names of the user's own files need not be UTF-8.
 fs::path FileWrapper::nameOnDisk(const QString& name) const
 {
-    const auto source = m_source.filename();
-    return QString::fromStdString(source).toStdString() == source ? fs::path(name.toStdString()) : source;
+    return name == nameOfMember(m_source) ? m_source.filename() : fs::path(name.toStdString());
 }
 
 std::error_code FileWrapper::write(const QString& path, Untaken* untaken, const Progress& progress) const

@@ -659,12 +659,15 @@ TEST(Packages, takeFilesOfTheUserAlongUnderTheirOwnNames)
     for (const auto& name : names)
         next.addFromDisk(folder.write("old/" + name, name));
     next.addFromDisk(folder.write("old/Lead", "the user's"));
+    next.addFromDisk(folder.write("elsewhere/gr\xfc\xdf.txt", ""));
+    const auto isNumbered = [](const auto& member) { return member.first.back().isDigit(); };
+    EXPECT_EQ(std::ranges::count_if(next.members(), isNumbered), 2) << "thousands would take minutes";
     ASSERT_FALSE(next.write(QString::fromStdString(folder.path() / "new")));
     std::set<std::string> written;
     for (const auto& item : fs::directory_iterator(folder.path() / "new"))
         written.insert(item.path().filename());
     auto expected = names;
-    expected.insert({"lead", "Lead 2"});
+    expected.insert({"lead", "Lead 2", "grüß.txt 2"});
     EXPECT_EQ(written, expected);
     std::error_code error;
     EXPECT_TRUE(FileWrapper::read(QString::fromStdString(folder.path() / "new"), error)) << error.message();
