@@ -285,7 +285,7 @@ bool WsMainWindowController::isPerformedOrRecorded() const
 // Called repeatedly, as the user can change the preference. A negative value leaves the screen saver to the desktop.
 void WsMainWindowController::deactivateScreenSaver()
 {
-    const bool isInUse = isPerformedOrRecorded() || concertDocument()->sequencerIsPlaying();
+    const bool isInUse = isPerformedOrRecorded() || concertDocument()->canStopPlaying();
     if (!isInUse || UserSettings::standard().intForKey("systemActivity") < 0)
         return m_idleInhibition.reset();
     if (!m_idleInhibition)

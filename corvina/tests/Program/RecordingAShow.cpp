@@ -86,9 +86,15 @@ TEST_F(RecordingAShow, keepsTheComputerAwakeInEditMode)
     monitor.start("dbus-monitor", {"--address", address, "interface='org.freedesktop.ScreenSaver'"});
     ASSERT_TRUE(eventually([&] { return calls.size() > 0; }));
     program.setEnvironment("DBUS_SESSION_BUS_ADDRESS", address);
+    const auto song = program.pathOf("Dinner.wav");
+    outputOf("sox -n '" + song.toStdString() + "' synth 60 sine 440");
     program.openConcert();
+    program.choose({"Channel strip actions", "Import Audio Files…"});
+    program.type(song);
+    program.press("Return");
+    ASSERT_TRUE(program.shows({"mixer", "Dinner"}));
     ASSERT_TRUE(calls.open(QIODevice::ReadOnly));
-    for (const auto& [start, end] : {std::pair("Record", "Record"), {"Play", "Stop"}}) {
+    for (const auto& [start, end] : {std::pair("Record", "Record"), {"Play", "Stop"}, {"Play Song", "Stop"}}) {
         program.click(start);
         EXPECT_TRUE(eventually([&] { return calls.readAll().contains("member=Inhibit"); })) << start;
         program.click(end);
