@@ -93,7 +93,7 @@ public:
     // Sorted by position.
     virtual std::vector<KxDSPMarker> markerInformation() const = 0;
     virtual bool isUsingBeats() const = 0;
-    // The exact position of the last marker before the current position.
+    // The exact position of the last marker before the current position. NaN before the first marker.
     virtual double currentMarkerPosition() const = 0;
     virtual void setPlaybackPosition(double position) = 0;
 };

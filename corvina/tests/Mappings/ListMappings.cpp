@@ -174,6 +174,13 @@ TEST_F(MarkerMappings, aListFollowsThePlaybackAndMakesItJump)
     EXPECT_EQ(markers()->chosen, 16);
     EXPECT_TRUE(list->currentNode() == WsListValue(16.0));
 
+    markers()->position = std::numeric_limits<double>::quiet_NaN();  // before the first marker
+    announced.take();
+    list->listNodeCalculate();
+    list->listNodeCalculate();
+    EXPECT_EQ(announced.take(), "C");
+    EXPECT_TRUE(list->currentNode() == WsListValue());
+
     const auto source = markers();
     EXPECT_TRUE(source->shouldProvideData());
     list->sleepInChannel();

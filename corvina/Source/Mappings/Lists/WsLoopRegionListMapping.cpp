@@ -91,8 +91,11 @@ void WsLoopRegionListMapping::setCurrentNode(const WsListValue& value)
 void WsLoopRegionListMapping::listNodeCalculate()
 {
     const auto source = dataSource();
-    const double position = source ? source->currentMarkerPosition() : noPosition;
-    if (std::isnan(position) || m_lastMarkerLocation.exchange(position) == position)
+    if (!source)
+        return;
+    const double position = source->currentMarkerPosition();
+    const double last = m_lastMarkerLocation.exchange(position);
+    if (position == last || (std::isnan(position) && std::isnan(last)))
         return;
     m_currentPosition = position;
     nodeChanged();
