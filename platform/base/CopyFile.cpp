@@ -299,10 +299,9 @@ private:
         struct stat folder {};
         if (!from.isOpen() || ::stat(from.path().c_str(), &folder) != 0)
             return lastError();
-        if (depth == deepestFolder)
-            return std::make_error_code(std::errc::filename_too_long);
-        std::error_code error;
-        const auto members = from.members(error);
+        const auto tooDeep = m_how.canBeMoved ? std::errc::permission_denied : std::errc::filename_too_long;
+        auto error = depth == deepestFolder ? std::make_error_code(tooDeep) : std::error_code();
+        const auto members = error ? std::vector<fs::path>() : from.members(error);
         if (error)
             return isLeftOut(folder.st_uid, error) ? leaveOut(given) : error;
         if (!target.makeClosed(name))
@@ -332,12 +331,13 @@ private:
         return {};
     }
 
-    // Whether somebody else does not let this user read the item, or the disk is damaged there. It may then be missing
-    // in the copy.
+    // Whether the item may be missing in the copy: somebody else does not let this user read it, the disk is damaged
+    // there, or it is too large for the other one. Folders can also lie too deep in each other.
     bool isLeftOut(uid_t owner, std::error_code error) const
     {
         const bool isClosed = error == std::errc::permission_denied && owner != ::geteuid();
-        return m_how.leavesOutUnreadable && (isClosed || error == std::errc::io_error);
+        const bool isTooMuch = error == std::errc::file_too_large || error == std::errc::filename_too_long;
+        return m_how.leavesOutUnreadable && (isClosed || isTooMuch || error == std::errc::io_error);
     }
 
     const ItemCopying m_how;

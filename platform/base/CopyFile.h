@@ -45,10 +45,11 @@ struct ItemCopying {
     // folder.
     std::optional<Permissions> sharedIn = {};
     // The caller can move the item instead: fail with permission_denied at what must stay somebody else's, such as
-    // links that mayCopyLink() refuses, and at files of others whose contents cannot be shared.
+    // links that mayCopyLink() refuses, at files of others whose contents cannot be shared, and at folders that lie too
+    // deep in each other.
     bool canBeMoved = false;
     struct CopiedFile* copied = nullptr;  // receives the file that was copied, if it is one
-    // skip what others do not let this user read, or a damaged disk
+    // skip what others do not let this user read, or a damaged disk, and what is too large or lies too deep
     bool leavesOutUnreadable = false;
     std::vector<std::filesystem::path>* leftOut = nullptr;  // receives what was skipped
     // If the original is inside this folder: no link is followed on the way from there, as in packages of strangers.

@@ -31,6 +31,7 @@
 #include "platform/testing/Benchmark.h"
 #include "platform/testing/ContentsOf.h"
 #include "platform/testing/Eventually.h"
+#include "platform/testing/FileSizeLimit.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace fs = std::filesystem;
@@ -693,6 +694,21 @@ TEST(HeldFolders, areCopiedWithoutWhatADamagedDiskCannotRead)
     EXPECT_FALSE(copyItem(damaged, folder.path() / "copy", {.leavesOutUnreadable = true, .leftOut = &leftOut}));
     EXPECT_EQ(leftOut, std::vector {damaged});
     EXPECT_TRUE(fs::is_empty(folder.path()));
+}
+
+TEST(HeldFolders, areCopiedWithoutFilesThatAreTooLargeForTheDisk)
+{
+    const TemporaryFolder folder;
+    folder.write("Show/film.mov", std::string(100, ' '));
+    folder.write("Show/notes.txt", "short");
+    std::vector<fs::path> leftOut;
+    {
+        const FileSizeLimit limit(50);
+        EXPECT_FALSE(copyItem(
+            folder.path() / "Show", folder.path() / "Copy", {.leavesOutUnreadable = true, .leftOut = &leftOut}));
+    }
+    EXPECT_EQ(leftOut, std::vector {folder.path() / "Show/film.mov"});
+    EXPECT_TRUE(fs::exists(folder.path() / "Copy/notes.txt"));
 }
 
 TEST(HeldFolders, areCopiedWithTheUsersLinksFromDisksThatDoNotShowThemAsHis)

@@ -673,6 +673,31 @@ TEST(Packages, takeFilesOfTheUserAlongUnderTheirOwnNames)
     EXPECT_TRUE(FileWrapper::read(QString::fromStdString(folder.path() / "new"), error)) << error.message();
 }
 
+// Who shares the folder could otherwise keep the user from saving anywhere.
+TEST(Packages, areSavedHoweverDeepTheFoldersInThemAre)
+{
+    const TemporaryFolder folder;
+    const auto package = folder.path() / "Live.concert", copy = folder.path() / "Copy.concert";
+    ASSERT_FALSE(numberedPackage(1).write(QString::fromStdString(package)));
+    auto deep = package / "Texts";
+    for (int i = 0; i <= deepestFolder; ++i)
+        deep /= "a";
+    fs::create_directories(deep);
+    for (const auto& path : {package, copy}) {
+        auto next = numberedPackage(2);
+        next.copyPermissionsOf(package);
+        next.addFromDisk(package / "Texts");
+        FileWrapper::Untaken untaken;
+        EXPECT_FALSE(next.write(QString::fromStdString(path), &untaken)) << path;
+        EXPECT_EQ(untaken.leftOut.size(), path == copy ? 1 : 0);
+        std::error_code error;
+        const auto saved = FileWrapper::read(path, error, [](const QString& name) { return name != "Texts"; });
+        ASSERT_TRUE(saved) << error.message();
+        EXPECT_EQ(numberOf(*saved), 2);
+    }
+    EXPECT_TRUE(fs::exists(deep));
+}
+
 TEST(Packages, keepThePermissionsThatTheUserHasSet)
 {
     umask(022);
