@@ -32,6 +32,7 @@
 #include "corvina/Source/Mappings/Learning/WsControllerEventManager.h"
 #include "corvina/Source/Mixer/Graph/WsGraphPanelController.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModelController.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserController.h"
@@ -285,7 +286,11 @@ bool WsMainWindowController::isPerformedOrRecorded() const
 // Called repeatedly, as the user can change the preference. A negative value leaves the screen saver to the desktop.
 void WsMainWindowController::deactivateScreenSaver()
 {
-    const bool isInUse = isPerformedOrRecorded() || concertDocument()->canStopPlaying();
+    constexpr float soft = 0.003F;  // above the noise of most microphones
+    const auto master = concertDocument()->mixerModel()->masterChannel();
+    if (master && std::max(master->peakLevelAtIndex(0), master->peakLevelAtIndex(1)) > soft)
+        m_playedUntil.setRemainingTime(std::chrono::minutes(10));
+    const bool isInUse = isPerformedOrRecorded() || concertDocument()->canStopPlaying() || !m_playedUntil.hasExpired();
     if (!isInUse || UserSettings::standard().intForKey("systemActivity") < 0)
         return m_idleInhibition.reset();
     if (!m_idleInhibition)

@@ -2,6 +2,7 @@
 // concert. Created by the document. Main thread only.
 #pragma once
 
+#include <QDeadlineTimer>
 #include <QTimer>
 #include <memory>
 #include <optional>
@@ -217,6 +218,7 @@ private:
     WsWindowMode m_oldWindowMode = WsWindowMode::None;
     std::optional<WsKeyboardViewMode> m_keyboardWindowMode;  // set while layout mode hides the keyboard window
     QTimer m_screenSaverPreventionTimer;
+    QDeadlineTimer m_playedUntil;  // renewed while sound is heard: who plays does not touch the computer
     std::unique_ptr<IdleInhibition> m_idleInhibition;  // while performing, playing or recording
     bool m_isTempoLit = false;
     std::vector<Observation> m_observations;

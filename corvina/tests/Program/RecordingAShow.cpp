@@ -87,7 +87,7 @@ TEST_F(RecordingAShow, keepsTheComputerAwakeInEditMode)
     ASSERT_TRUE(eventually([&] { return calls.size() > 0; }));
     program.setEnvironment("DBUS_SESSION_BUS_ADDRESS", address);
     const auto song = program.pathOf("Dinner.wav");
-    outputOf("sox -n '" + song.toStdString() + "' synth 60 sine 440");
+    outputOf("sox -n '" + song.toStdString() + "' trim 0 60");  // silent, unlike the keys below
     program.openConcert();
     program.choose({"Channel strip actions", "Import Audio Files…"});
     program.type(song);
@@ -99,6 +99,11 @@ TEST_F(RecordingAShow, keepsTheComputerAwakeInEditMode)
         EXPECT_TRUE(eventually([&] { return calls.readAll().contains("member=Inhibit"); })) << start;
         program.click(end);
     }
+    EXPECT_TRUE(eventually([&] {
+        program.keyboard.play({0x90, 69, 100});
+        program.sound.record(1);
+        return calls.readAll().contains("member=Inhibit");
+    })) << "keys";
     for (auto* process : {&monitor, &bus}) {
         process->kill();
         process->waitForFinished();
