@@ -75,6 +75,11 @@ public:
     virtual void changeLoop(Loop before, Loop now) = 0;
     // Starts the clock for a first take that has ended at `position` and gives the tempo.
     virtual void startWithLoop(int32_t position, double bpm) = 0;
+    // Call it for each block in which a recorded loop is repeated, with the position of its end.
+    virtual void loopHasPlayed(int32_t end) = 0;
+    // If such loops play on at `position` while the clock is stopped, starts it again in time with them, and returns
+    // true. Loops of a patch that was left, and that nobody hears, don't count.
+    virtual bool startForLoops(int32_t position) = 0;
 
     // Call it before a song starts to lead: it begins in the tempo of its patch, whatever was set meanwhile.
     virtual void returnToTempoOfPatch() = 0;

@@ -394,6 +394,8 @@ void Loopback::tellClock()
     const Loop now = !isWanted ? Loop::Gone : sounds ? Loop::Sounding : std::min(m_toldClock, Loop::Silent);
     if (const Loop before = std::exchange(m_toldClock, now); before != now && songClock())
         songClock()->changeLoop(before, now);
+    if (now == Loop::Sounding && !isEmpty() && songClock())
+        songClock()->loopHasPlayed(m_endOfBlock);
 }
 
 void Loopback::forgetTake()
@@ -431,8 +433,12 @@ void Loopback::wantTake(int32_t position)
         m_wait.reset();
         return;
     }
-    m_take = Take::Waiting;
     const auto now = song(position);
+    if (isEmpty() && isOn(Sync) && !now.isPlaying && songClock() && songClock()->startForLoops(position)) {
+        m_recordWasOn = false;  // the press counts as soon as the clock plays
+        return;
+    }
+    m_take = Take::Waiting;
     if (isEmpty())
         songHasJumped(now);  // only later starts count for a first take
     m_lateness = 0;

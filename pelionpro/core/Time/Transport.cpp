@@ -158,6 +158,16 @@ void Transport::startWithLoop(int32_t position, double bpm)
     lead(nullptr, position, 0);
 }
 
+bool Transport::startForLoops(int32_t position)
+{
+    constexpr int32_t longestBlock = 1 << 16;
+    const int32_t ahead = framesBetween(position, m_endOfLoops);
+    if (ahead < 0 || ahead > longestBlock || m_numSoundingLoops == 0)
+        return false;
+    start(false);
+    return true;
+}
+
 void Transport::followOutside(int32_t frame, double quarters, bool begins)
 {
     ask(begins ? Request::StartOutside : Request::Follow, nullptr, frame, quarters, true);

@@ -68,6 +68,8 @@ public:
     void countIn(const void* leader, int32_t position) override;
     void changeLoop(Loop before, Loop now) override;
     void startWithLoop(int32_t position, double bpm) override;
+    void loopHasPlayed(int32_t end) override { m_endOfLoops = end; }
+    bool startForLoops(int32_t position) override;
     bool isMetronomeOn() const override { return m_isMetronomeOn; }
     void setMetronomeOn(bool isOn) override { m_isMetronomeOn = isOn; }
     // Call these while nobody calls advance(). The engine's timeline may begin anew, and other plug-ins go on with the
@@ -158,6 +160,7 @@ private:
     std::atomic<bool> m_isOfLoops = false;     // it plays only for recorded loops
     std::atomic<int32_t> m_numLoops = 0;
     std::atomic<int32_t> m_numSoundingLoops = 0;
+    std::atomic<int32_t> m_endOfLoops = 0;  // until when recorded loops were heard
     // That the first loop has given, and the patch's own before. 0: none.
     std::atomic<double> m_tempoOfLoops = 0;
     std::atomic<double> m_tempoBeforeLoops = 0;

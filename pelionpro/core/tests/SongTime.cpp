@@ -516,6 +516,61 @@ TEST(SongTime, isGivenAnewByTheFirstTakeAfterAllLoopsAreCleared)
     EXPECT_FALSE(clear(*loops[0])) << "another machine has started it";
 }
 
+// Stop leaves loops playing. The next one that is recorded keeps time with them.
+TEST(SongTime, isThatOfTheLoopsWhenTheNextOneIsRecordedAfterAStop)
+{
+    Band band;
+    band.addLoop();
+    const auto first = std::move(band.loop);
+    band.addLoop();
+    Loopback& next = *band.loop;
+    const int64_t begin = band.now;
+    const int64_t tick = begin + std::llround(0.3 * kRate);
+    std::vector<Heard> ticksOfFirst;
+    const auto playUntil = [&](double seconds) {
+        while (double(band.now - begin) < seconds * kRate) {
+            band.add(band.process(*first, tick), ticksOfFirst);
+            band.add(band.process(next, band.tickForLoop), band.ticksOfLoop);
+            band.endBlock();
+        }
+    };
+    first->SetControlValue(Loopback::Record, 1);
+    playUntil(2);
+    first->SetControlValue(Loopback::Record, 0);
+    playUntil(3);
+    const int64_t bar = ticksOfFirst.at(1).frame - tick;
+    band.transport.stop();
+    playUntil(3.8);
+    band.tickForLoop = tick + 2 * bar;
+    next.SetControlValue(Loopback::Record, 1);  // just before the bar
+    playUntil(5.8);
+    next.SetControlValue(Loopback::Record, 0);
+    playUntil(10);
+    ASSERT_EQ(ticksOfFirst.size(), 5U);
+    ASSERT_EQ(band.ticksOfLoop.size(), 3U);
+    for (size_t i = 0; i < 5; ++i)
+        EXPECT_NEAR(double(ticksOfFirst[i].frame), double(tick + int64_t(i) * bar), 2);
+    for (size_t i = 0; i < 3; ++i)
+        EXPECT_NEAR(double(band.ticksOfLoop[i].frame), double(ticksOfFirst[i + 2].frame), 2);
+
+    for (Loopback* loop : {first.get(), &next})
+        loop->SetControlValue(Loopback::Clear, 1);
+    playUntil(10.1);
+    for (Loopback* loop : {first.get(), &next})
+        loop->SetControlValue(Loopback::Record, 1);
+    playUntil(10.2);
+    EXPECT_TRUE(first->isRecording() && next.isRecording()) << "neither waits for the other one";
+
+    first->SetControlValue(Loopback::Record, 0);
+    next.SetControlValue(Loopback::Clear, 1);
+    playUntil(11);
+    band.transport.stop();
+    band.play(0.1);  // the first one is asleep, in a patch that was left
+    next.SetControlValue(Loopback::Record, 1);
+    band.play(0.1);
+    EXPECT_TRUE(next.isRecording()) << "the song before is over";
+}
+
 // A press shortly after the beginning of a bar is meant for that bar, unless that is the count-in.
 TEST(SongTime, beginsTheTakeOfALoopWhoseRecordWasPressedInTheCountIn)
 {

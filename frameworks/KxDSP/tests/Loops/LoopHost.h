@@ -111,6 +111,8 @@ struct LoopHost : CHost, KxDSPSongClock {
         tempo = bpm;
         lead(nullptr, position, 0);
     }
+    void loopHasPlayed(int32_t) override {}
+    bool startForLoops(int32_t) override { return false; }
     void returnToTempoOfPatch() override {}
     bool isMetronomeOn() const override { return isClicking; }
     void setMetronomeOn(bool isOn) override { isClicking = isOn; }
