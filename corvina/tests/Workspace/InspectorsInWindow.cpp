@@ -1056,6 +1056,8 @@ TEST_F(InspectorsInWindow, aPadIsLearnedAlsoIfItSendsMoreThanItsNote)
     for (const uint8_t height : {90, 60, 30})
         receive(0xB9, midi::Foot, height);
     EXPECT_EQ(receive(0x99, 38, 100), WsController::Absolute) << "the pedal of the hi-hat";
+    receive(0xB9, 80, 127);
+    EXPECT_EQ(receive(0x99, 38, 100), WsController::ButtonSingle) << "a foot switch of the module";
     learning().setLearnModeEnabled(false);
 }
 

@@ -29,12 +29,13 @@
 namespace {
 
 // Some keyboards send the velocity of a key in two messages, and drum modules the place of a hit with its note. A pedal
-// or fader with the same number soon sends several in a row.
+// or fader with the same number soon sends several in a row. Foot switches have higher numbers.
 bool isOfKey(const WsController& controller)
 {
-    const bool isOfDrums = controller.channelID() == UserSettings::standard().intForKey("DefaultMIDIDrumChannel");
+    const bool isOfHit = controller.controllerID() < midi::BankSelectLSB
+        && controller.channelID() == UserSettings::standard().intForKey("DefaultMIDIDrumChannel");
     return controller.type() == WsController::Note
-        || ((isOfDrums || controller.controllerID() == midi::VelocityExtension)
+        || ((isOfHit || controller.controllerID() == midi::VelocityExtension)
             && controller.learnedType().evidence <= LearnedType::Guessed);
 }
 
