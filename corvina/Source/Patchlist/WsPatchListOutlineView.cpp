@@ -239,10 +239,13 @@ void WsPatchListOutlineView::mouseDoubleClickEvent(QMouseEvent* event)
     if (isLeft && !row.isValid()) {
         Commands::send("addPatch", this);
     } else if (isLeft && isMouse && fromLeft >= 0 && event->modifiers() == Qt::NoModifier) {
-        // The second press can also begin a drag, when a patch is clicked and dragged at once.
+        // The second press can also begin a drag, when a patch is clicked and dragged at once. Taken for a
+        // double click, it would deselect all other rows.
         if (!isOnIcon && row == currentIndex())
             m_rowToEdit = row;
-        press(*event);
+        QMouseEvent second(QEvent::MouseButtonPress, event->position(), event->globalPosition(), event->button(),
+            event->buttons(), event->modifiers(), event->pointingDevice());
+        press(second);
     } else if (!isOnIcon) {  // double-clicking the icon does not edit the name
         QTreeView::mouseDoubleClickEvent(event);
     }

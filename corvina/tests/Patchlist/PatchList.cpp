@@ -470,6 +470,13 @@ TEST_F(PatchList, aDoubleClickEditsTheNameOnlyWhenTheButtonIsUpAsItCanBeginADrag
     send(QEvent::MouseButtonRelease, {});
     typeName("Grand");
     EXPECT_EQ(piano->name(), "Grand");
+
+    click(set);
+    click(piano, Qt::ControlModifier);
+    send(QEvent::MouseButtonDblClick, Qt::LeftButton);
+    EXPECT_EQ(selected(), "Grand Set") << "all are dragged";
+    send(QEvent::MouseButtonRelease, {});
+    EXPECT_EQ(selected(), "Grand");
 }
 
 TEST_F(PatchList, aFingerScrollsAndDragsOnlyAfterALongPress)
