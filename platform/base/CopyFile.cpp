@@ -276,7 +276,8 @@ private:
         const auto error = mayCopy ? copySpecialItem(special, to) : std::make_error_code(refusal);
         if (!error)
             return take(ItemNumber(special));
-        return isMissingOnDisk(error) && m_how.leavesOutLinks ? leaveOut(given) : fail(given, error);
+        const bool isLinkLeftOut = isMissingOnDisk(error) && m_how.leavesOutLinks;
+        return isLinkLeftOut || isLeftOut(item.st_uid, error) ? leaveOut(given) : fail(given, error);
     }
 
     std::error_code take(const ItemNumber& original) const
@@ -297,13 +298,18 @@ private:
         const HeldFolder& from, const fs::path& given, const HeldFolder& target, const fs::path& name, int depth)
     {
         struct stat folder {};
-        if (!from.isOpen() || ::stat(from.path().c_str(), &folder) != 0)
-            return lastError();
-        const auto tooDeep = m_how.canBeMoved ? std::errc::permission_denied : std::errc::filename_too_long;
-        auto error = depth == deepestFolder ? std::make_error_code(tooDeep) : std::error_code();
-        const auto members = error ? std::vector<fs::path>() : from.members(error);
-        if (error)
+        const auto end = [&](std::error_code error) {
             return isLeftOut(folder.st_uid, error) ? leaveOut(given) : error;
+        };
+        if (!from.isOpen() || ::stat(from.path().c_str(), &folder) != 0)
+            return end(lastError());
+        if (depth == deepestFolder)
+            return end(
+                std::make_error_code(m_how.canBeMoved ? std::errc::permission_denied : std::errc::filename_too_long));
+        std::error_code error;
+        const auto members = from.members(error);
+        if (error)
+            return end(error);
         if (!target.makeClosed(name))
             return errorOfCreating(name);
         const auto to = target.folder(name);
@@ -331,13 +337,14 @@ private:
         return {};
     }
 
-    // Whether the item may be missing in the copy: somebody else does not let this user read it, the disk is damaged
-    // there, or it is too large for the other one. Folders can also lie too deep in each other.
+    // Whether an item that cannot be copied may be missing. Somebody else may have closed it, or go on exchanging it,
+    // and the disk may be damaged there. But the user can make room for it, rename it, or open what is his own.
     bool isLeftOut(uid_t owner, std::error_code error) const
     {
-        const bool isClosed = error == std::errc::permission_denied && owner != ::geteuid();
-        const bool isTooMuch = error == std::errc::file_too_large || error == std::errc::filename_too_long;
-        return m_how.leavesOutUnreadable && (isClosed || isTooMuch || error == std::errc::io_error);
+        const bool canUserHelp = error == std::errc::no_space_on_device || error.value() == EDQUOT
+            || error == std::errc::illegal_byte_sequence
+            || (error == std::errc::permission_denied && owner == ::geteuid());
+        return error && m_how.leavesOutUnreadable && !canUserHelp;
     }
 
     const ItemCopying m_how;

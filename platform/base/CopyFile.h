@@ -49,7 +49,7 @@ struct ItemCopying {
     // deep in each other.
     bool canBeMoved = false;
     struct CopiedFile* copied = nullptr;  // receives the file that was copied, if it is one
-    // skip what others do not let this user read, or a damaged disk, and what is too large or lies too deep
+    // skip what others have closed or removed, and what a disk cannot read or store
     bool leavesOutUnreadable = false;
     std::vector<std::filesystem::path>* leftOut = nullptr;  // receives what was skipped
     // If the original is inside this folder: no link is followed on the way from there, as in packages of strangers.

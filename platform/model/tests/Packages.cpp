@@ -768,6 +768,13 @@ TEST(Packages, nameWhatCannotBeTakenAlong)
     EXPECT_EQ(untaken.failed.toStdString(), gone);
     EXPECT_EQ(numberOf(*readPackage(path.toStdString())), 1);
     EXPECT_EQ(numMembers(folder.path()), 1);
+
+    // Somebody else who makes and removes files without end must not keep the user from saving elsewhere.
+    const auto copy = folder.path() / "Copy.concert";
+    next.copyPermissionsOf(path.toStdString());
+    EXPECT_FALSE(next.write(QString::fromStdString(copy), &untaken));
+    EXPECT_EQ(untaken.leftOut, QStringList(QString::fromStdString(gone)));
+    EXPECT_EQ(numberOf(*readPackage(copy)), 2);
 }
 
 TEST(Packages, linksAndDevicesInAPackageAreNotFollowed)

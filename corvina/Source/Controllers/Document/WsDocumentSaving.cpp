@@ -451,7 +451,7 @@ bool WsDocument::endSaving(const Saving& saving, DocumentError* error)
     }
     if (const auto& leftOut = saving.writing->leftOut; !problem && !leftOut.isEmpty())
         Alert(Alert::Warning, tr("\"%1\" was saved without some of its files.").arg(fileNameInText(path)),
-            tr("Others have closed them to you, or a disk cannot read or store them:") + '\n'
+            tr("Others have closed or removed them, or a disk cannot read or store them:") + '\n'
                 + shortList(leftOut, mostLeftOutShown).join('\n'))
             .openFor(windowOf(m_mainWindowController), [](auto) {});
     if (problem || saving.operation == SaveOperation::SaveTo)
