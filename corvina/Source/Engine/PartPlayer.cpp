@@ -826,7 +826,8 @@ bool PartPlayer::hold(const HeldControl& control)
     return true;
 }
 
-// Releases what the sender holds. Does not pass on "all notes off", as notes of other keyboards must continue.
+// Releases what the sender holds. Does not pass on "all notes off", as notes of other keyboards must continue, nor
+// "reset all controllers" while another keyboard holds a pedal.
 bool PartPlayer::runsModeMessage(const MIDIInput& input, const CEv& event)
 {
     if (event.kind() != ControlChange || !midi::isModeMessage(event.data1))
@@ -838,7 +839,7 @@ bool PartPlayer::runsModeMessage(const MIDIInput& input, const CEv& event)
     }
     if (midi::endsNotes(event.data1))
         endNotesWhere(isHere);
-    return event.data1 == AllNotesOff;
+    return event.data1 == AllNotesOff || (event.data1 == ResetAllControllers && !m_controls.empty());
 }
 
 void PartPlayer::endPort(WsMIDIPortReference port)

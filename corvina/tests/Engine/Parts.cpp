@@ -254,6 +254,11 @@ TEST_F(Parts, aKeyAndAPedalThatTwoKeyboardsHoldLastUntilBothLetGo)
     player.endPort(lower);
     EXPECT_EQ(take(), "") << "unplugged";
     EXPECT_EQ(play({0xB0, 64, 0}, upper), "2:b0 64 0");
+    play({0xB0, 64, 127}, upper);
+    play({0xB0, 64, 127}, lower);
+    take();
+    EXPECT_EQ(play({0xB0, 121, 0}, lower), "") << "reset all controllers, for one keyboard";
+    EXPECT_EQ(play({0xB0, 121, 0}, upper), "2:b0 64 0, 2:b0 121 0");
     EXPECT_FALSE(player.isHolding());
 }
 
