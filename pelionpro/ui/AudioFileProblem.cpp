@@ -3,7 +3,6 @@
 #include <fcntl.h>
 
 #include <QCoreApplication>
-#include <QDir>
 #include <QFileInfo>
 #include <array>
 
@@ -109,12 +108,7 @@ QString neededDisks(const QStringList& paths, const std::vector<kxfiles::Volume>
 
 QString filesInTemporaryFolders(QStringList paths)
 {
-    paths.removeIf([](const QString& path) {
-        const auto file = path.toStdString();
-        const bool isTemporary = isInFolder(file, QDir::tempPath().toStdString())
-            && !isInFolder(file, homeFolder().native());  // a guest's home is temporary as a whole
-        return !isTemporary && !isInFolder(file, cacheFolder().native()) && !isInTrash(file);
-    });
+    paths.removeIf([](const QString& path) { return !isEmptiedLater(path.toStdString()); });
     if (paths.isEmpty())
         return {};
     for (auto& path : paths)

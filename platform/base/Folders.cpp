@@ -109,3 +109,12 @@ bool isInTrash(const path& path)
     return place.starts_with(ownTrash) || place.find("/.Trash-" + user + "/files/") != std::string::npos
         || place.find("/.Trash/" + user + "/files/") != std::string::npos;
 }
+
+bool isEmptiedLater(const path& path)
+{
+    std::error_code error;
+    const auto temporary = (std::filesystem::temp_directory_path(error) / ".").parent_path();  // without a last slash
+    const bool isTemporary = !error && isInFolder(path.native(), temporary.native())
+        && !isInFolder(path.native(), homeFolder().native());  // a guest's home is temporary as a whole
+    return isTemporary || isInFolder(path.native(), cacheFolder().native()) || isInTrash(path);
+}

@@ -373,7 +373,7 @@ void WsAppDelegate::openFile(const QString& path, FileKind kind)
         return exchange->openLayoutWithURL(path);
     if (kind == FileKind::Unknown)
         error.suggestion = QFileInfo::exists(path) ? tr("Corvina cannot open files of this type.") : tr("It does not exist.");
-    if (kind != FileKind::Document || !m_documents.openDocumentWithContentsOfURLDisplay(path, true, &error))
+    if (kind != FileKind::Document || !m_documents.openChosen(path, &error))
         presentError(error);
 }
 

@@ -1245,6 +1245,20 @@ TEST_F(Concerts, thatAreSilentSaySo)
     }
 }
 
+// Archive managers unpack there what mail programs open.
+TEST_F(Concerts, thatAreInATemporaryFolderSaySo)
+{
+    savedConcert().close();
+    for (const auto& [home, messages] : std::map<std::string, QStringList> {
+             {"/home/player", {"The concert is in a temporary folder."}}, {folder.path(), {}}}) {
+        const EnvironmentVariable homeFolder {"HOME", home};
+        const AlertAnswer answer("OK");
+        ASSERT_TRUE(documents.openChosen(path, nullptr));
+        EXPECT_EQ(answer.messages(), messages);
+        documents.documentAt(path)->close();
+    }
+}
+
 TEST_F(Concerts, nameTheKeyboardThatIsMissing)
 {
     JackClient jack("Corvina", "no server");

@@ -13,12 +13,14 @@
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/presentError.h"
 #include "corvina/Source/Controllers/Help/WsSplashPanel.h"
+#include "corvina/Source/Controllers/Window/StageMessage.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModelController.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Templates/WsFanshowTemplateCatalog.h"
 #include "corvina/Source/Patchlist/Templates/WsFanshowWindowController.h"
+#include "platform/base/Folders.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/values/InOneLine.h"
 #include "platform/ui/Commands.h"
@@ -232,6 +234,18 @@ void WsDocumentController::openDocument(QObject*)
 {
     const auto path = askForPackage(tr("Open"), concertPackage::panelFolder(), concertPackage::panelType());
     DocumentError error;
-    if (!path.isEmpty() && !openDocumentWithContentsOfURLDisplay(path, true, &error))
+    if (!path.isEmpty() && !openChosen(path, &error))
         presentError(error);
+}
+
+bool WsDocumentController::openChosen(const QString& path, DocumentError* error)
+{
+    const auto* document = openDocumentWithContentsOfURLDisplay(path, true, error);
+    if (document && isEmptiedLater(document->filePath().toStdString()))
+        showStageMessage(
+            Alert(Alert::Warning, tr("The concert is in a temporary folder."),
+                tr("The folder of \"%1\" is emptied later. To keep the concert and your changes, save it elsewhere.")
+                    .arg(fileNameInText(path))),
+            {});
+    return document;
 }

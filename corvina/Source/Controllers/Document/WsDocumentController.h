@@ -44,6 +44,8 @@ public:
     // failure returns null with an error, and the previous concert continues to play.
     WsDocument* openDocumentWithContentsOfURLDisplay(
         const QString& path, bool display, DocumentError* error = nullptr);
+    // Opens a concert that the user has chosen, and tells him if it lies where it would be lost. False on failure.
+    bool openChosen(const QString& path, DocumentError* error);
     // Creates an untitled concert from the template.
     WsDocument* openUntitledDocumentAndDisplay(bool display, DocumentError* error = nullptr);
     // The template for new concerts. The default is the first one in the template chooser.
