@@ -604,6 +604,8 @@ TEST_F(ArrangingPatches, aCopyInAnotherConcertSharesTheStripThatWasCopiedThereBe
     run("copy");
 
     ArrangedConcert other;
+    other.run("paste");
+    EXPECT_FALSE(other.document.currentNode()->channels().value(0)->isAlias()) << "the first patch has its own";
     const auto concert = other.document.concert();
     const auto copied = CopiedChannels::in(CopiedChannels::dataOf({guitar}, document).get())->read(*concert, false);
     concert->addChannelInteractively(copied.first(), false);

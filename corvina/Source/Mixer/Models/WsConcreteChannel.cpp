@@ -221,7 +221,10 @@ void WsConcreteChannel::decodeNewChannel(Coder& coder, WsUnarchiverDelegate& del
         id = stored;
     decode(coder, id);
     const auto storedUUID = UUID();
-    if (mixer->channelForUUID(UUID()))  // else it keeps its UUID, by which aliases that are pasted later find it
+    // A patch that is copied without the channel of its alias gets one of its own. Others keep their UUID, by which
+    // aliases that are pasted later find them.
+    const bool isOfAlias = delegate.delegateType() == WsUnarchiverDelegate::CopyNodes && !isOriginal;
+    if (isOfAlias || mixer->channelForUUID(UUID()))
         renewUUID();
     setDocument(delegate.document());
     decodeStrip(coder);
