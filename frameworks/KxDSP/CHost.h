@@ -77,9 +77,10 @@ public:
     virtual void startWithLoop(int32_t position, double bpm) = 0;
     // Call it for each block in which a recorded loop is repeated, with the position of its end.
     virtual void loopHasPlayed(int32_t end) = 0;
-    // If such loops play on at `position` while the clock is stopped, starts it again in time with them, and returns
-    // true. Loops of a patch that was left, and that nobody hears, don't count.
-    virtual bool startForLoops(int32_t position) = 0;
+    // Whether such loops play on at `position`. Those of a patch that was left, and that nobody hears, don't count.
+    virtual bool loopsPlay(int32_t position) const = 0;
+    // Starts the clock again in time with them, if it was stopped.
+    virtual void startForLoops() = 0;
 
     // Call it before a song starts to lead: it begins in the tempo of its patch, whatever was set meanwhile.
     virtual void returnToTempoOfPatch() = 0;

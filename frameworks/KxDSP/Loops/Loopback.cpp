@@ -356,6 +356,12 @@ void Loopback::stop()
     ++view()->transportChanges;
 }
 
+// Whether other loops play, with which this one keeps time.
+bool Loopback::joinsLoops(int32_t position) const
+{
+    return isOn(Sync) && songClock() && songClock()->loopsPlay(position);
+}
+
 void Loopback::playFrom(int64_t frame)
 {
     stop();
@@ -434,7 +440,8 @@ void Loopback::wantTake(int32_t position)
         return;
     }
     const auto now = song(position);
-    if (isEmpty() && isOn(Sync) && !now.isPlaying && songClock() && songClock()->startForLoops(position)) {
+    if (isEmpty() && !now.isPlaying && joinsLoops(position)) {
+        songClock()->startForLoops();
         m_recordWasOn = false;  // the press counts as soon as the clock plays
         return;
     }
@@ -703,6 +710,9 @@ void Loopback::Process(const KxDSPProcessRecord& block)
         return;
     if (block.position != m_endOfBlock)  // it was bypassed or asleep
         m_numLatest = 0;
+    // A loop that is off stays with the others, so that the same bars meet again later.
+    if (!m_heads[Main].tape && !m_positionOfRest && joinsLoops(block.position))
+        m_positionOfRest = m_now;
     beginBlock(block);
     if (const auto before = std::exchange(m_positionOfRest, {}); before && !isEmpty())
         m_rest = wrapped(m_rest + framesBetween(*before, block.position), tape()->length);

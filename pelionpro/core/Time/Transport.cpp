@@ -158,14 +158,11 @@ void Transport::startWithLoop(int32_t position, double bpm)
     lead(nullptr, position, 0);
 }
 
-bool Transport::startForLoops(int32_t position)
+bool Transport::loopsPlay(int32_t position) const
 {
     constexpr int32_t longestBlock = 1 << 16;
     const int32_t ahead = framesBetween(position, m_endOfLoops);
-    if (ahead < 0 || ahead > longestBlock || m_numSoundingLoops == 0)
-        return false;
-    start(false);
-    return true;
+    return m_numSoundingLoops > 0 && ahead >= 0 && ahead <= longestBlock;
 }
 
 void Transport::followOutside(int32_t frame, double quarters, bool begins)

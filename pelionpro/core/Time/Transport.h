@@ -69,7 +69,8 @@ public:
     void changeLoop(Loop before, Loop now) override;
     void startWithLoop(int32_t position, double bpm) override;
     void loopHasPlayed(int32_t end) override { m_endOfLoops = end; }
-    bool startForLoops(int32_t position) override;
+    bool loopsPlay(int32_t position) const override;
+    void startForLoops() override { start(false); }
     bool isMetronomeOn() const override { return m_isMetronomeOn; }
     void setMetronomeOn(bool isOn) override { m_isMetronomeOn = isOn; }
     // Call these while nobody calls advance(). The engine's timeline may begin anew, and other plug-ins go on with the

@@ -516,8 +516,8 @@ TEST(SongTime, isGivenAnewByTheFirstTakeAfterAllLoopsAreCleared)
     EXPECT_FALSE(clear(*loops[0])) << "another machine has started it";
 }
 
-// Stop leaves loops playing. The next one that is recorded keeps time with them.
-TEST(SongTime, isThatOfTheLoopsWhenTheNextOneIsRecordedAfterAStop)
+// Also after Stop, which leaves loops playing.
+TEST(SongTime, isThatOfTheOtherLoopsForOneThatIsRecordedOrComesBack)
 {
     Band band;
     band.addLoop();
@@ -535,35 +535,47 @@ TEST(SongTime, isThatOfTheLoopsWhenTheNextOneIsRecordedAfterAStop)
         }
     };
     first->SetControlValue(Loopback::Record, 1);
-    playUntil(2);
+    playUntil(4);  // two bars
     first->SetControlValue(Loopback::Record, 0);
-    playUntil(3);
-    const int64_t bar = ticksOfFirst.at(1).frame - tick;
+    playUntil(5);
+    const int64_t length = ticksOfFirst.at(1).frame - tick;
     band.transport.stop();
-    playUntil(3.8);
-    band.tickForLoop = tick + 2 * bar;
+    playUntil(7.8);
+    band.tickForLoop = tick + 2 * length;
     next.SetControlValue(Loopback::Record, 1);  // just before the bar
-    playUntil(5.8);
+    playUntil(11.8);
     next.SetControlValue(Loopback::Record, 0);
-    playUntil(10);
+    playUntil(17);
     ASSERT_EQ(ticksOfFirst.size(), 5U);
     ASSERT_EQ(band.ticksOfLoop.size(), 3U);
     for (size_t i = 0; i < 5; ++i)
-        EXPECT_NEAR(double(ticksOfFirst[i].frame), double(tick + int64_t(i) * bar), 2);
+        EXPECT_NEAR(double(ticksOfFirst[i].frame), double(tick + int64_t(i) * length), 2);
     for (size_t i = 0; i < 3; ++i)
         EXPECT_NEAR(double(band.ticksOfLoop[i].frame), double(ticksOfFirst[i + 2].frame), 2);
 
+    for (const double pause : {20, 40}) {
+        first->SetControlValue(Loopback::Play, 0);
+        playUntil(pause + 2.3);
+        first->SetControlValue(Loopback::Play, 1);
+        ticksOfFirst.clear();
+        playUntil(pause + 12);
+        ASSERT_GE(ticksOfFirst.size(), 2U);
+        for (const auto& each : ticksOfFirst)
+            EXPECT_NEAR(std::remainder(double(each.frame - tick), double(length)), 0, 0.001 * kRate) << pause;
+        band.transport.stop();
+    }
+
     for (Loopback* loop : {first.get(), &next})
         loop->SetControlValue(Loopback::Clear, 1);
-    playUntil(10.1);
+    playUntil(53);
     for (Loopback* loop : {first.get(), &next})
         loop->SetControlValue(Loopback::Record, 1);
-    playUntil(10.2);
+    playUntil(53.1);
     EXPECT_TRUE(first->isRecording() && next.isRecording()) << "neither waits for the other one";
 
     first->SetControlValue(Loopback::Record, 0);
     next.SetControlValue(Loopback::Clear, 1);
-    playUntil(11);
+    playUntil(54);
     band.transport.stop();
     band.play(0.1);  // the first one is asleep, in a patch that was left
     next.SetControlValue(Loopback::Record, 1);

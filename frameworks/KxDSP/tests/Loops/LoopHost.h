@@ -112,7 +112,8 @@ struct LoopHost : CHost, KxDSPSongClock {
         lead(nullptr, position, 0);
     }
     void loopHasPlayed(int32_t) override {}
-    bool startForLoops(int32_t) override { return false; }
+    bool loopsPlay(int32_t) const override { return false; }
+    void startForLoops() override {}
     void returnToTempoOfPatch() override {}
     bool isMetronomeOn() const override { return isClicking; }
     void setMetronomeOn(bool isOn) override { isClicking = isOn; }
