@@ -1,5 +1,8 @@
 // Loads the input as settings into each plug-in, and processes audio with them. The target adds the signature and the
 // checksum.
+#include <algorithm>
+#include <array>
+#include <cmath>
 #include <cstdlib>
 
 #include "frameworks/KxCore/core/Checksum.h"
@@ -28,6 +31,12 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
         if (filesInSettings(settingsWithFiles(sealed.data(), {"a.wav", ""})).size() == 1)
             std::abort();
         if (plugIn->SetSettings(sealed.data(), 0) && !plugIn->SetSettings(plugIn->GetSettings(), 0))
+            std::abort();
+        std::array<float, kFrames> sound {1};
+        float* channels[] {sound.data(), nullptr};  // mono
+        plugIn->Prime();
+        plugIn->Process({.frames = kFrames, .inputs = channels, .outputs = channels});
+        if (!std::ranges::all_of(sound, [](float sample) { return std::isfinite(sample); }))
             std::abort();
     }
     return 0;
