@@ -28,6 +28,7 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "corvina/Source/Foundation/WsPluginIdentity.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mixer/Models/WsKeyboardLayer.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
@@ -1313,6 +1314,20 @@ TEST_F(Concerts, sayThatTheirClickPlaysOnAnotherOutputHere)
     }
     EXPECT_TRUE(messages().startsWith(warning)) << "it was saved where there is no such output";
     EXPECT_EQ(messages(), "") << "it was saved here";
+}
+
+TEST_F(Concerts, nameTheKeyboardThatWasDeletedThoughAnotherOneIsLeft)
+{
+    auto& document = savedConcert();
+    auto& setup = *document.hardwareSetup();
+    const auto first = setup.keyboardIdentities().value(0);
+    const Key second = std::make_shared<WsPluginIdentity>("second");
+    setup.addKeyboardIdentity(second);
+    ASSERT_EQ(missingThings::connectionsOf(document), QStringList());
+    setup.removeKeyboardIdentity(first);
+    EXPECT_TRUE(missingThings::connectionsOf(document).value(0).startsWith("The stage has no keyboard 1: "));
+    setup.removeKeyboardIdentity(second);
+    EXPECT_EQ(missingThings::connectionsOf(document), QStringList()) << "all inputs play without any";
 }
 
 // As after a patch was copied from a concert with more keyboards.

@@ -163,13 +163,13 @@ QStringList keyboardsMissingOnStage(const WsDocument& document)
     const auto& setup = document.hardwareSetup();
     if (!setup)
         return {};
-    // Without any keyboard, the first one stands for all inputs.
-    const auto numKeyboards = std::max<qsizetype>(setup->keyboardIdentities().size(), 1);
+    const auto onStage = setup->keyboardIdentities();
     PatchesByThing keyboards;
     for (const auto& node : document.concert()->allNodes()) {
         std::set<int> missing;
         const auto need = [&](int keyboard) {
-            if (keyboard >= numKeyboards)
+            const bool isForAllInputs = keyboard == 0 && setup->playsFromAllInputs();
+            if (keyboard >= 0 && !isForAllInputs && onStage.value(keyboard) == Key())
                 missing.insert(keyboard);
         };
         for (const auto& channel : node->channels()) {
@@ -186,7 +186,8 @@ QStringList keyboardsMissingOnStage(const WsDocument& document)
     }
     auto result = sentences(keyboards, tr("The stage has no keyboard %1"));
     if (!result.isEmpty())
-        result << tr("To hear these patches, choose another keyboard for their channel strips, under MIDI Input.");
+        result << tr("To hear these patches, drag a Keyboard onto the stage in Layout mode, or choose another one for "
+                     "their channel strips, under MIDI Input.");
     return result;
 }
 
