@@ -48,6 +48,7 @@
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "pelionpro/core/Engine/PnAudio.h"
+#include "pelionpro/core/Time/PnTransport.h"
 #include "pelionpro/ui/CPnPluginManager.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/observing/NotificationCenter.h"
@@ -278,9 +279,11 @@ void WsMainWindowController::fillScreen(bool isAlone)
     isAlone ? m_standardWorkspaceController->makeFullScreen() : m_standardWorkspaceController->makeNormalScreen();
 }
 
-bool WsMainWindowController::isPerformedOrRecorded() const
+bool WsMainWindowController::mayHaveAudience() const
 {
-    return isPerforming(m_windowMode) || concertDocument()->mixerModelController()->isRecording();
+    const auto* document = concertDocument();
+    return isPerforming(m_windowMode) || document->mixerModelController()->isRecording()
+        || PnSongsArePlaying(document->pelionDocument());
 }
 
 // Called repeatedly, as the user can change the preference. A negative value leaves the screen saver to the desktop.
@@ -290,7 +293,7 @@ void WsMainWindowController::deactivateScreenSaver()
     const auto master = concertDocument()->mixerModel()->masterChannel();
     if (master && std::max(master->peakLevelAtIndex(0), master->peakLevelAtIndex(1)) > soft)
         m_playedUntil.setRemainingTime(std::chrono::minutes(10));
-    const bool isInUse = isPerformedOrRecorded() || concertDocument()->canStopPlaying() || !m_playedUntil.hasExpired();
+    const bool isInUse = mayHaveAudience() || concertDocument()->sequencerIsPlaying() || !m_playedUntil.hasExpired();
     if (!isInUse || UserSettings::standard().intForKey("systemActivity") < 0)
         return m_idleInhibition.reset();
     if (!m_idleInhibition)

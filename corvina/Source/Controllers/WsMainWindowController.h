@@ -53,8 +53,8 @@ public:
     // except in layout mode, which is silent.
     WsWindowMode windowMode() const { return m_windowMode; }
     WsWindowMode oldWindowMode() const { return m_oldWindowMode; }
-    // Then the computer stays awake, and the user is asked before the concert is closed.
-    bool isPerformedOrRecorded() const;
+    // Whether the concert is performed or recorded, or plays a song. The user is then asked before it is closed.
+    bool mayHaveAudience() const;
     // If screen controls overlap, the user is asked when leaving layout mode, and can cancel. IsNeeded skips the
     // question, for operations that depend on the new mode.
     enum class ModeChange { CanBeRefused, IsNeeded };

@@ -83,6 +83,31 @@ TEST(Performing, noSlipOfTheFingerEndsWhatIsHeard)
     EXPECT_EQ(program.waitForExit(), 0);
 }
 
+TEST(Performing, noSlipOfTheFingerEndsASongInEditMode)
+{
+    RunningProgram program;
+    const auto song = program.pathOf("Dinner.wav");
+    outputOf("sox -n '" + song.toStdString() + "' synth 60 sine 440");
+    program.openConcert();
+    program.choose({"Channel strip actions", "Import Audio Files…"});
+    program.type(song);
+    program.press("Return");
+    program.click("Play Song");
+    program.saveAs("Break.concert");
+    ASSERT_TRUE(program.sounds());
+    program.press("ctrl+o");
+    EXPECT_TRUE(
+        program.shows("Closing it is recommended, unless you wish to copy data between concerts. What is playing "
+                      "now falls silent in any case."));
+    program.press("Escape");
+    program.press("ctrl+q");
+    program.click("Keep Playing");
+    EXPECT_TRUE(program.sounds());
+    program.press("ctrl+q");
+    program.click("End");
+    EXPECT_EQ(program.waitForExit(), 0);
+}
+
 TEST(Performing, aFullPanicEndsNotesThatHangOutside)
 {
     RunningProgram program;

@@ -19,16 +19,20 @@ QString tr(const char* text) { return QCoreApplication::translate("EndOfPerforma
 EndOfPerformanceIsConfirmed::EndOfPerformanceIsConfirmed() { ++g_numConfirmations; }
 EndOfPerformanceIsConfirmed::~EndOfPerformanceIsConfirmed() { --g_numConfirmations; }
 
-bool confirmEndOfPerformance(const WsDocument& document)
+bool isHeardByAudience(const WsDocument& document)
 {
     const auto* controller = document.mainWindowController();
-    const bool isPerformed = document.isActive() && controller && controller->isPerformedOrRecorded();
-    if (!isPerformed || PnAudioIsSilent() || g_numConfirmations > 0)
+    return document.isActive() && controller && controller->mayHaveAudience() && !PnAudioIsSilent();
+}
+
+bool confirmEndOfPerformance(const WsDocument& document)
+{
+    if (!isHeardByAudience(document) || g_numConfirmations > 0)
         return true;
     Alert question(Alert::Warning, tr("Do you want to end the performance?"),
         tr("The concert \"%1\" is playing. It falls silent when you close it.")
             .arg(nameInText(document.displayName())));
     question.setButtons(tr("Keep Playing"), tr("End"));
     question.setEscapeAnswer(Alert::Default);
-    return question.runModalAbove(controller->window()) == Alert::Alternate;
+    return question.runModalAbove(document.mainWindowController()->window()) == Alert::Alternate;
 }

@@ -3,7 +3,9 @@
 
 class WsDocument;
 
-// Returns true if the concert is not heard in a performance or recording, or if the user ends it.
+// Whether the concert sounds while it is performed or recorded, or plays a song.
+bool isHeardByAudience(const WsDocument& document);
+// Returns true if no audience hears the concert, or if the user ends it.
 bool confirmEndOfPerformance(const WsDocument& document);
 
 // While this object exists, confirmEndOfPerformance() asks nothing, as the user has just chosen to close the concert.

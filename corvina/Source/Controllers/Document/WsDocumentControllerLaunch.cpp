@@ -246,14 +246,19 @@ bool WsDocumentController::checkToCloseCurrentDocument(const QStringList& paths)
         return true;
     const QScopedValueRollback isAsking(m_isAskingToClose, true);
     const bool isOne = m_documents.size() == 1;
+    QString advice = isOne ? tr("Closing it is recommended, unless you wish to copy data between concerts.")
+                           : tr("Closing them is recommended, unless you wish to copy data between concerts.");
+    const bool isHeard = currentDocument() && isHeardByAudience(*currentDocument());
+    if (isHeard)
+        advice += ' ' + tr("What is playing now falls silent in any case.");
     Alert alert(Alert::Warning,
         isOne ? tr("Do you want to close the current concert before opening a new concert?")
               : tr("Do you want to close the current concerts before opening a new concert?"),
-        isOne ? tr("Closing it is recommended, unless you wish to copy data between concerts.")
-              : tr("Closing them is recommended, unless you wish to copy data between concerts."));
+        advice);
     alert.setButtons(tr("Close"), tr("Don't Close"), tr("Cancel"));
-    alert.setDontWarnDefaultsKey(
-        "dontWarnAgain_closeDocumentBeforeOpen", Alert::Answer(settings().intForKey(closeBehaviorKey)));
+    if (!isHeard)  // an audience is never left to a former answer
+        alert.setDontWarnDefaultsKey(
+            "dontWarnAgain_closeDocumentBeforeOpen", Alert::Answer(settings().intForKey(closeBehaviorKey)));
     const auto answer = alert.runModal();
     if (answer != Alert::Other)
         settings().setValue(int(answer), closeBehaviorKey);
