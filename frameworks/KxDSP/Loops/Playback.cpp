@@ -546,10 +546,12 @@ double Playback::beatAt(int64_t frame, const KxDSPSongPosition& song) const
     return m_firstBeat + double(frame) / sampleRate() * song.beatsPerSecond();
 }
 
-// Without Sync, a song leaves the clock alone, unless only its own metronome needs that.
+// Without Sync, a song leaves the clock alone, unless only its own metronome needs that. Another song that leads gets
+// back a clock that was stopped.
 bool Playback::movesClock(const KxDSPSongPosition& song) const
 {
-    return isOn(Sync) || (isOn(Metronome) && (!song.isPlaying || song.leader == host()));
+    const bool isOnlyOne = song.leader ? song.leader == host() : !song.isPlaying;
+    return isOn(Sync) || (isOn(Metronome) && isOnlyOne);
 }
 
 // Whether the beat comes from elsewhere: from an outside clock, or for a loop from a song in its tempo.

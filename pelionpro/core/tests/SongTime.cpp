@@ -327,6 +327,16 @@ TEST(SongTime, isAlsoThatOfASongWithAMetronomeAndWithoutSync)
     song.set(Playback::Play, 1);
     band.play(0.5);
     EXPECT_GT(band.transport.position(), before) << "a running clock is left alone";
+
+    next.set(Playback::Sync, 1);
+    next.set(Playback::Play, 1);
+    band.play(0.3);
+    band.transport.stop();
+    band.play(0.3);
+    band.transport.start(false);
+    band.play(0.3);
+    EXPECT_EQ(band.transport.songPosition(int32_t(band.now)).leader, static_cast<const CHost*>(&next.host))
+        << "a clock that was stopped stays that of its song";
 }
 
 TEST(SongTime, isThatOfItsPatchWhateverWasTappedBefore)
