@@ -278,12 +278,18 @@ KxDSPDataSource* Loopback::MakeViewDataSource(int kind)
 
 void Loopback::Prime()
 {
-    if (m_heads[Ending].hasRecorded)
+    if (m_heads[Main].hasRecorded || m_heads[Ending].hasRecorded)
         tapeChanged();
     // A bypassed plug-in does not advance. As Record is still on, the wait starts again.
     if (m_take == Take::Waiting) {
         forgetTake();
         m_recordWasOn = false;
+    }
+    // As Play is still on, the loop comes back where it would be by then.
+    if (m_take == Take::None && m_heads[Main].tape) {
+        m_rest = m_heads[Main].frame;
+        m_positionOfRest = m_endOfBlock;
+        m_heads[Main] = {};
     }
     m_heads[Ending] = {};
     m_heads[Main].playing = 0;

@@ -563,10 +563,15 @@ TEST(SongTime, isThatOfTheOtherLoopsForOneThatIsRecordedOrComesBack)
     for (size_t i = 0; i < 3; ++i)
         EXPECT_NEAR(double(band.ticksOfLoop[i].frame), double(ticksOfFirst[i + 2].frame), 2);
 
-    for (const double pause : {20, 40}) {
-        first->SetControlValue(Loopback::Play, 0);
-        playUntil(pause + 2.3);
-        first->SetControlValue(Loopback::Play, 1);
+    for (const double pause : {20, 40, 60}) {
+        if (pause < 60) {
+            first->SetControlValue(Loopback::Play, 0);
+            playUntil(pause + 2.3);
+            first->SetControlValue(Loopback::Play, 1);
+        } else {
+            band.play(2.3);  // without the first one, which is bypassed
+            first->Prime();
+        }
         ticksOfFirst.clear();
         playUntil(pause + 12);
         ASSERT_GE(ticksOfFirst.size(), 2U);
@@ -577,15 +582,15 @@ TEST(SongTime, isThatOfTheOtherLoopsForOneThatIsRecordedOrComesBack)
 
     for (Loopback* loop : {first.get(), &next})
         loop->SetControlValue(Loopback::Clear, 1);
-    playUntil(53);
+    playUntil(73);
     for (Loopback* loop : {first.get(), &next})
         loop->SetControlValue(Loopback::Record, 1);
-    playUntil(53.1);
+    playUntil(73.1);
     EXPECT_TRUE(first->isRecording() && next.isRecording()) << "neither waits for the other one";
 
     first->SetControlValue(Loopback::Record, 0);
     next.SetControlValue(Loopback::Clear, 1);
-    playUntil(54);
+    playUntil(74);
     band.transport.stop();
     band.play(0.1);  // the first one is asleep, in a patch that was left
     next.SetControlValue(Loopback::Record, 1);
