@@ -56,6 +56,7 @@ struct ConcertSound : testing::Test {
     }
 
     const TemporaryFolder folder;
+    const EnvironmentVariable home {"HOME", folder.path()};  // elsewhere, a message tells that the folder is temporary
     const QString path = QString::fromStdString((folder.path() / "Live.concert").string());
     JackServer server;
     const EnvironmentVariable defaultServer {"JACK_DEFAULT_SERVER", server.name()};

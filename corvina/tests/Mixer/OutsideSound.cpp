@@ -155,6 +155,7 @@ protected:
 
     static constexpr double silent = -100;
     const TemporaryFolder folder;
+    const EnvironmentVariable home {"HOME", folder.path()};  // elsewhere, a message tells that the folder is temporary
     JackServer server;
     const EnvironmentVariable defaultServer {"JACK_DEFAULT_SERVER", server.name()};
     std::optional<WsDocumentController> documents;
