@@ -827,7 +827,7 @@ bool PartPlayer::hold(const HeldControl& control)
 }
 
 // Releases what the sender holds. Does not pass on "all notes off", as notes of other keyboards must continue, nor
-// "reset all controllers" while another keyboard holds a pedal.
+// "reset all controllers" while another keyboard holds a pedal. Their expression pedals and wheels stay where they are.
 bool PartPlayer::runsModeMessage(const MIDIInput& input, const CEv& event)
 {
     if (event.kind() != ControlChange || !midi::isModeMessage(event.data1))
@@ -836,10 +836,15 @@ bool PartPlayer::runsModeMessage(const MIDIInput& input, const CEv& event)
     if (event.data1 == ResetAllControllers) {
         endControlsWhere(isHere);
         std::erase_if(m_pedals, isHere);
+        if (m_controls.empty())
+            control(input, event);
+        for (auto& moved : m_movedChannels)
+            moved.isBehind |= moved.input.port != input.port;
+        sendMissedMoves();
     }
     if (midi::endsNotes(event.data1))
         endNotesWhere(isHere);
-    return event.data1 == AllNotesOff || (event.data1 == ResetAllControllers && !m_controls.empty());
+    return event.data1 == AllNotesOff || event.data1 == ResetAllControllers;
 }
 
 void PartPlayer::endPort(WsMIDIPortReference port)

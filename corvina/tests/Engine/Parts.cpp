@@ -259,6 +259,9 @@ TEST_F(Parts, aKeyAndAPedalThatTwoKeyboardsHoldLastUntilBothLetGo)
     take();
     EXPECT_EQ(play({0xB0, 121, 0}, lower), "") << "reset all controllers, for one keyboard";
     EXPECT_EQ(play({0xB0, 121, 0}, upper), "2:b0 64 0, 2:b0 121 0");
+    play({0xB0, 11, 60}, upper);
+    EXPECT_EQ(play({0xB0, 121, 0}, lower), "2:b0 121 0, 2:b0 11 60");
+    EXPECT_EQ(play({0xB0, 121, 0}, upper), "2:b0 121 0");
     EXPECT_FALSE(player.isHolding());
 }
 
