@@ -75,9 +75,9 @@ public:
     virtual void changeLoop(Loop before, Loop now) = 0;
     // Starts the clock for a first take that has ended at `position` and gives the tempo.
     virtual void startWithLoop(int32_t position, double bpm) = 0;
-    // Call it for each block in which a recorded loop is repeated, with the position of its end.
+    // Call it for each block in which a recorded loop is repeated and heard, with the position of its end.
     virtual void loopHasPlayed(int32_t end) = 0;
-    // Whether such loops play on at `position`. Those of a patch that was left, and that nobody hears, don't count.
+    // Whether such loops play on at `position`.
     virtual bool loopsPlay(int32_t position) const = 0;
     // Starts the clock again in time with them, if it was stopped.
     virtual void startForLoops() = 0;
@@ -148,6 +148,8 @@ public:
 
     // Null if there is no song clock.
     virtual KxDSPSongClock* GetSongClock() { return nullptr; }
+    // False while its channel strip is silenced, as that of a patch that was left can be. Real-time safe.
+    virtual bool isHeard() const { return true; }
 
     // Returns null if the file is not a sound file or is empty. This and the next two are thread-safe, but not
     // real-time safe.

@@ -406,7 +406,7 @@ void Loopback::tellClock()
     const Loop now = !isWanted ? Loop::Gone : sounds ? Loop::Sounding : std::min(m_toldClock, Loop::Silent);
     if (const Loop before = std::exchange(m_toldClock, now); before != now && songClock())
         songClock()->changeLoop(before, now);
-    if (now == Loop::Sounding && !isEmpty() && songClock())
+    if (now == Loop::Sounding && !isEmpty() && songClock() && host()->isHeard())
         songClock()->loopHasPlayed(m_endOfBlock);
 }
 

@@ -11,6 +11,7 @@
 #include "kxaudioengine/Engine/Host/HostText.h"
 #include "kxaudioengine/Engine/PlugIns/AutosavedSounds.h"
 #include "kxaudioengine/Engine/PlugIns/PlugInSoundFiles.h"
+#include "kxaudioengine/Engine/Streams/MDStream.h"
 #include "kxaudioengine/Sampler/Instrument/SamplerAccess.h"
 #include "kxfiles/Source/CFileRef.h"
 
@@ -502,6 +503,12 @@ void MDPlugTovel::SoundFileFails(const std::string& path)
         CMDPelionInterface::MDalert(kMsgLoopNotSaved);
     else
         CMDPelionInterface::MDalert(kMsgSoundFileFails, file.filename().string(), file.parent_path().string());
+}
+
+bool MDPlugTovel::isHeard() const
+{
+    const auto& volume = stream->mainOutput().volume;
+    return volume.gainLeft > 0 || volume.gainRight > 0;
 }
 
 float MDPlugTovel::GetTuningReference() { return CMDPelionInterface::GlobalTuningReference(); }

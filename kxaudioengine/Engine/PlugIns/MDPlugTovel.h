@@ -92,6 +92,7 @@ public:
     void AutomationEvent(Long control, Long hint) override;
     void ParameterChanged(Long control) override;
     KxDSPSongClock* GetSongClock() override { return songClock; }
+    bool isHeard() const override;
     std::unique_ptr<KxDSPSoundFile> OpenSoundFile(const std::string& path, double sampleRate) override;
     std::string WriteSoundFile(double sampleRate, Long channels, int64_t frames, const SoundSupply& supply) override;
     void SoundFileIsStored(const std::string& path) override;

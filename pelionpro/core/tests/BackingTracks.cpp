@@ -768,6 +768,34 @@ TEST(RecordedLoops, takeTheirSongTimeWithThemWhenTheLastOneIsRemoved)
     }
 }
 
+TEST(RecordedLoops, giveTheirTimeToTheNextOneAfterAStopOnlyIfTheyAreHeard)
+{
+    LoopStage stage;
+    const int32_t piano = stage.addSampler(0), bass = stage.addSampler(1);
+    const auto record = [&](int32_t strip, int32_t isOn) {
+        PnStripSetParam(stage.document, strip, 1, Loopback::Record, isOn);
+        stage.play(1);
+    };
+    for (const int32_t strip : {piano, bass}) {
+        ASSERT_TRUE(PnInsertSet(stage.document, strip, 1, plugInWithID(kPnLoopback)));
+        PnStripSetParam(stage.document, strip, 1, Loopback::Sync, 1);
+    }
+    record(piano, 1);
+    record(piano, 0);
+    for (const bool isHeard : {true, false}) {
+        if (!isHeard) {  // as by a patch with Instantly Silence Previous Patch
+            PnStripSetActive(stage.document, piano, false, 0);
+            PnStripSilence(stage.document, piano);
+        }
+        PnTransportStop(stage.document);
+        stage.play(0.3);
+        record(bass, 1);
+        EXPECT_EQ(PnTransportIsPlaying(stage.document), isHeard);
+        PnStripSetParam(stage.document, bass, 1, Loopback::Clear, 1);
+        stage.play(0.1);
+    }
+}
+
 TEST(RecordedLoops, endTheirClockWithTheLastOneAlsoAfterAnInterruption)
 {
     using Loop = KxDSPSongClock::Loop;
