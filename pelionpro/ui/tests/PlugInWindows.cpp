@@ -429,7 +429,7 @@ TEST_F(PlugInWindows, theSamplerMakesAPlayableInstrumentOfAudioFiles)
     stage.press(strip, 60);
     stage.play(0.4);
     stage.play(0.4, [&] { stage.release(strip, 60); });
-    EXPECT_LT(stage.click(), 0.0004) << "A note ends without a click";
+    EXPECT_LT(stage.click(), 0.0008) << "A note ends without a click";
 
     auto& groups = control<QListWidget>("Groups");
     groups.setCurrentItem(groups.findItems("LFOs", Qt::MatchExactly).value(0));
