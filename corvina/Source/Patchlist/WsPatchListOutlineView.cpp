@@ -238,10 +238,10 @@ void WsPatchListOutlineView::mouseDoubleClickEvent(QMouseEvent* event)
     const bool isMouse = event->source() == Qt::MouseEventNotSynthesized;
     if (isLeft && !row.isValid()) {
         Commands::send("addPatch", this);
-    } else if (isLeft && isMouse && fromLeft >= 0 && event->modifiers() == Qt::NoModifier) {
+    } else if (isLeft && isMouse && fromLeft >= 0) {
         // The second press can also begin a drag, when a patch is clicked and dragged at once. Taken for a
         // double click, it would deselect all other rows.
-        if (!isOnIcon && row == currentIndex())
+        if (!isOnIcon && row == currentIndex() && event->modifiers() == Qt::NoModifier)
             m_rowToEdit = row;
         QMouseEvent second(QEvent::MouseButtonPress, event->position(), event->globalPosition(), event->button(),
             event->buttons(), event->modifiers(), event->pointingDevice());

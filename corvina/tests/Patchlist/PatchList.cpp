@@ -460,8 +460,8 @@ TEST_F(PatchList, aDoubleClickEditsTheNameOnlyWhenTheButtonIsUpAsItCanBeginADrag
 {
     click(piano);
     const QPointF place = list.visualRect(rowOf(piano)).center();
-    const auto send = [&](QEvent::Type type, Qt::MouseButtons held) {
-        QMouseEvent event(type, place, list.viewport()->mapToGlobal(place), Qt::LeftButton, held, {});
+    const auto send = [&](QEvent::Type type, Qt::MouseButtons held, Qt::KeyboardModifiers modifiers = {}) {
+        QMouseEvent event(type, place, list.viewport()->mapToGlobal(place), Qt::LeftButton, held, modifiers);
         QApplication::sendEvent(list.viewport(), &event);
         settle();
     };
@@ -477,6 +477,11 @@ TEST_F(PatchList, aDoubleClickEditsTheNameOnlyWhenTheButtonIsUpAsItCanBeginADrag
     EXPECT_EQ(selected(), "Grand Set") << "all are dragged";
     send(QEvent::MouseButtonRelease, {});
     EXPECT_EQ(selected(), "Grand");
+
+    click(set, Qt::ControlModifier);
+    send(QEvent::MouseButtonDblClick, Qt::LeftButton, Qt::ControlModifier);
+    EXPECT_FALSE(list.findChild<QLineEdit*>()) << "copies are dragged";
+    EXPECT_EQ(selected(), "Grand Set");
 }
 
 TEST_F(PatchList, aFingerScrollsAndDragsOnlyAfterALongPress)
