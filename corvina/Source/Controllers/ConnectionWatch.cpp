@@ -6,6 +6,7 @@
 #include "corvina/Source/Controllers/Document/MissingThings.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/WsApplication.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "pelionpro/ui/PnAlertCollector.h"
@@ -43,6 +44,9 @@ ConnectionWatch::ConnectionWatch(std::function<bool()> isServerReady) : m_isServ
     // Patches and strips that are pasted or imported can need a keyboard that their former concert has.
     m_observations.push_back(
         center.addObserver(WsMixerModel::channelAddedNotification, [this](const auto&) { checkSoon(); }));
+    // A keyboard can have been deleted in Layout mode.
+    m_observations.push_back(
+        center.addObserver(WsMainWindowController::windowModeChangedNotification, [this] { checkSoon(); }));
     m_observations.push_back(
         center.addObserver(WsDocument::didBecomeMainNotification, [this](const auto&) { remember(); }));
 }

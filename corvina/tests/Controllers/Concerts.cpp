@@ -25,6 +25,7 @@
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/Scripts/KorvanScript.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
@@ -1318,14 +1319,17 @@ TEST_F(Concerts, sayThatTheirClickPlaysOnAnotherOutputHere)
 
 TEST_F(Concerts, nameTheKeyboardThatWasDeletedThoughAnotherOneIsLeft)
 {
-    auto& document = savedConcert();
+    const ConnectionWatch watch([] { return true; });
+    auto& document = newConcert();
     auto& setup = *document.hardwareSetup();
     const auto first = setup.keyboardIdentities().value(0);
     const Key second = std::make_shared<WsPluginIdentity>("second");
     setup.addKeyboardIdentity(second);
     ASSERT_EQ(missingThings::connectionsOf(document), QStringList());
     setup.removeKeyboardIdentity(first);
-    EXPECT_TRUE(missingThings::connectionsOf(document).value(0).startsWith("The stage has no keyboard 1: "));
+    const AlertAnswer answer("OK");
+    NotificationCenter::defaultCenter().post(WsMainWindowController::windowModeChangedNotification);
+    EXPECT_TRUE(eventually([&] { return answer.messages().value(0).startsWith("The stage has no keyboard 1: "); }));
     setup.removeKeyboardIdentity(second);
     EXPECT_EQ(missingThings::connectionsOf(document), QStringList()) << "all inputs play without any";
 }
