@@ -76,9 +76,11 @@ public:
     // Starts the clock for a first take that has ended at `position` and gives the tempo.
     virtual void startWithLoop(int32_t position, double bpm) = 0;
     // Call it for each block in which a recorded loop is repeated and heard, with the position of its end.
-    virtual void loopHasPlayed(int32_t end) = 0;
-    // Whether such loops play on at `position`.
-    virtual bool loopsPlay(int32_t position) const = 0;
+    virtual void loopWasHeard(int32_t end) = 0;
+    // Whether such loops are heard at `position`.
+    virtual bool loopsAreHeard(int32_t position) const = 0;
+    // Whether loops play on, even if nobody hears them.
+    virtual bool loopsPlay() const = 0;
     // Starts the clock again in time with them, if it was stopped.
     virtual void startForLoops() = 0;
 

@@ -362,12 +362,6 @@ void Loopback::stop()
     ++view()->transportChanges;
 }
 
-// Whether other loops play, with which this one keeps time.
-bool Loopback::joinsLoops(int32_t position) const
-{
-    return isOn(Sync) && songClock() && songClock()->loopsPlay(position);
-}
-
 void Loopback::playFrom(int64_t frame)
 {
     stop();
@@ -407,7 +401,7 @@ void Loopback::tellClock()
     if (const Loop before = std::exchange(m_toldClock, now); before != now && songClock())
         songClock()->changeLoop(before, now);
     if (now == Loop::Sounding && !isEmpty() && songClock() && host()->isHeard())
-        songClock()->loopHasPlayed(m_endOfBlock);
+        songClock()->loopWasHeard(m_endOfBlock);
 }
 
 void Loopback::forgetTake()
@@ -446,7 +440,7 @@ void Loopback::wantTake(int32_t position)
         return;
     }
     const auto now = song(position);
-    if (isEmpty() && !now.isPlaying && joinsLoops(position)) {
+    if (isEmpty() && isOn(Sync) && !now.isPlaying && songClock() && songClock()->loopsAreHeard(position)) {
         songClock()->startForLoops();
         m_recordWasOn = false;  // the press counts as soon as the clock plays
         return;
@@ -717,7 +711,7 @@ void Loopback::Process(const KxDSPProcessRecord& block)
     if (block.position != m_endOfBlock)  // it was bypassed or asleep
         m_numLatest = 0;
     // A loop that is off stays with the others, so that the same bars meet again later.
-    if (!m_heads[Main].tape && !m_positionOfRest && joinsLoops(block.position))
+    if (!m_heads[Main].tape && !m_positionOfRest && isOn(Sync) && songClock() && songClock()->loopsPlay())
         m_positionOfRest = m_now;
     beginBlock(block);
     if (const auto before = std::exchange(m_positionOfRest, {}); before && !isEmpty())

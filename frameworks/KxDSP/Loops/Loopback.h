@@ -77,7 +77,6 @@ private:
     bool isEmpty() const { return !tape() || tape()->length == 0; }
     void obeyControls(int32_t position);
     void stop();
-    bool joinsLoops(int32_t position) const;
     int64_t restInSong(int32_t position) const;
     void followSong(int32_t position);
     void tellClock();

@@ -158,7 +158,7 @@ void Transport::startWithLoop(int32_t position, double bpm)
     lead(nullptr, position, 0);
 }
 
-bool Transport::loopsPlay(int32_t position) const
+bool Transport::loopsAreHeard(int32_t position) const
 {
     constexpr int32_t longestBlock = 1 << 16;
     const int32_t ahead = framesBetween(position, m_endOfLoops);

@@ -68,8 +68,9 @@ public:
     void countIn(const void* leader, int32_t position) override;
     void changeLoop(Loop before, Loop now) override;
     void startWithLoop(int32_t position, double bpm) override;
-    void loopHasPlayed(int32_t end) override { m_endOfLoops = end; }
-    bool loopsPlay(int32_t position) const override;
+    void loopWasHeard(int32_t end) override { m_endOfLoops = end; }
+    bool loopsAreHeard(int32_t position) const override;
+    bool loopsPlay() const override { return m_numSoundingLoops > 0; }
     void startForLoops() override { start(false); }
     bool isMetronomeOn() const override { return m_isMetronomeOn; }
     void setMetronomeOn(bool isOn) override { m_isMetronomeOn = isOn; }

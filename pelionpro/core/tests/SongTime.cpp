@@ -18,7 +18,9 @@ constexpr int32_t kFrames = 128;
 struct ClockedHost : LoopHost {
     explicit ClockedHost(pelion::Transport& ownTransport) : transport(ownTransport) {}
     KxDSPSongClock* GetSongClock() override { return &transport; }
+    bool isHeard() const override { return !isSilenced; }
     pelion::Transport& transport;
+    bool isSilenced = false;
 };
 
 // Has a short tick on each beat, the first of a bar twice as loud.
@@ -564,6 +566,7 @@ TEST(SongTime, isThatOfTheOtherLoopsForOneThatIsRecordedOrComesBack)
         EXPECT_NEAR(double(band.ticksOfLoop[i].frame), double(ticksOfFirst[i + 2].frame), 2);
 
     for (const double pause : {20, 40, 60}) {
+        band.loopHost.isSilenced = pause == 40;  // as by another patch
         if (pause < 60) {
             first->SetControlValue(Loopback::Play, 0);
             playUntil(pause + 2.3);

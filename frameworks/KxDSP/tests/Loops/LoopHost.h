@@ -111,8 +111,9 @@ struct LoopHost : CHost, KxDSPSongClock {
         tempo = bpm;
         lead(nullptr, position, 0);
     }
-    void loopHasPlayed(int32_t) override {}
-    bool loopsPlay(int32_t) const override { return false; }
+    void loopWasHeard(int32_t) override {}
+    bool loopsAreHeard(int32_t) const override { return false; }
+    bool loopsPlay() const override { return false; }
     void startForLoops() override {}
     void returnToTempoOfPatch() override {}
     bool isMetronomeOn() const override { return isClicking; }
