@@ -230,8 +230,13 @@ public:
         m_fresh = path;
         m_limits = package.m_limits;
         m_around = m_limits.empty() ? std::vector<Permissions>() : folder.permissions();
-        const auto error = write(package, path, former);
+        auto error = write(package, path, former);
         std::ranges::transform(m_itemsLeftOut, std::back_inserter(m_leftOut), known);  // before the package moves
+        // Somebody else has replaced the whole original. His package has the files: the user can save again.
+        if (!error && m_isCopy && !m_itemsLeftOut.empty() && HeldFolder(m_copying.within).place().empty()) {
+            m_failed = m_itemsLeftOut.front();
+            error = std::make_error_code(std::errc::no_such_file_or_directory);
+        }
         items = std::move(m_items);
         return error;
     }

@@ -775,6 +775,15 @@ TEST(Packages, nameWhatCannotBeTakenAlong)
     EXPECT_FALSE(next.write(QString::fromStdString(copy), &untaken));
     EXPECT_EQ(untaken.leftOut, QStringList(QString::fromStdString(gone)));
     EXPECT_EQ(numberOf(*readPackage(copy)), 2);
+
+    // A mate who saves the original meanwhile has all files in his package: the next attempt finds them there.
+    const HeldFolder original(path.toStdString());
+    next.copyPermissionsOf(original.path() / ".");
+    fs::remove_all(path.toStdString());
+    EXPECT_EQ(next.write(QString::fromStdString(folder.path() / "Other.concert"), &untaken),
+        std::errc::no_such_file_or_directory);
+    EXPECT_EQ(untaken.failed.toStdString(), gone);
+    EXPECT_FALSE(fs::exists(folder.path() / "Other.concert"));
 }
 
 TEST(Packages, linksAndDevicesInAPackageAreNotFollowed)
