@@ -134,6 +134,13 @@ protected:
         header().segment(1).click();
         endAction();
     }
+    // What the knob has learned once this message has come from the hardware.
+    std::optional<WsController> learnedAfter(uint8_t status, uint8_t first, uint8_t second)
+    {
+        NotificationCenter::defaultCenter().post(WsCorvinaEngine::MIDIActivityNotification, document.corvinaEngine(),
+            MIDIActivity::of({Port::Hardware, 1}, eventFromMessage(status, first, second)));
+        return document.hardwareSetup()->uncheckedControllerForPluginIdentity(knob->identity());
+    }
     void touch(const std::shared_ptr<WsAbstractChannel>& channel, int parameter)
     {
         endAction();
@@ -1007,9 +1014,7 @@ TEST_F(InspectorsInWindow, aPedalStaysLearnedWhileTheUserPlaysOn)
     inspect(*knob);
     learning().setLearnModeEnabled(true);
     const auto receive = [&](uint8_t status, uint8_t first, uint8_t second) {
-        NotificationCenter::defaultCenter().post(WsCorvinaEngine::MIDIActivityNotification, document.corvinaEngine(),
-            MIDIActivity::of({Port::Hardware, 1}, eventFromMessage(status, first, second)));
-        const auto learned = document.hardwareSetup()->uncheckedControllerForPluginIdentity(knob->identity());
+        const auto learned = learnedAfter(status, first, second);
         return learned ? learned->controllerID() : -1;
     };
     EXPECT_NE(receive(0x90, 60, 100), midi::Sustain);
@@ -1044,9 +1049,7 @@ TEST_F(InspectorsInWindow, aPadIsLearnedAlsoIfItSendsMoreThanItsNote)
     inspect(*knob);
     learning().setLearnModeEnabled(true);
     const auto receive = [&](uint8_t status, uint8_t first, uint8_t second) {
-        NotificationCenter::defaultCenter().post(WsCorvinaEngine::MIDIActivityNotification, document.corvinaEngine(),
-            MIDIActivity::of({Port::Hardware, 1}, eventFromMessage(status, first, second)));
-        return document.hardwareSetup()->uncheckedControllerForPluginIdentity(knob->identity())->type();
+        return learnedAfter(status, first, second)->type();
     };
     for (const uint8_t place : {64, 127, 20}) {
         receive(0xB9, 16, place);

@@ -257,27 +257,23 @@ TEST(SongTime, isThatOfTheSongWhateverTheBandDoes)
         song.set(Playback::Play, 0);
         band.play(0.2);
 
-        song.set(Playback::ReturnToStart, 1);
-        song.set(Playback::Play, 1);
-        band.play(0.6 * bar);
-        song.set(Playback::NextMarker, 1);
-        band.play(0.5 * bar);
-        band.expectOneTime(2 * bar, "sent to the verse while it was counted in");
-        song.set(Playback::Play, 0);
-        band.play(0.2);
+        const auto beginCountIn = [&] {
+            song.set(Playback::ReturnToStart, 1);
+            song.set(Playback::Play, 1);
+            band.play(0.6 * bar);
+        };
+        for (const bool isMoved : {true, false}) {
+            beginCountIn();
+            isMoved ? song.set(Playback::NextMarker, 1) : band.transport.start(true);
+            band.play(0.5 * bar);
+            band.expectOneTime(2 * bar,
+                isMoved ? "sent to the verse while it was counted in"
+                        : "the clock was started anew while it was counted in");
+            song.set(Playback::Play, 0);
+            band.play(0.2);
+        }
 
-        song.set(Playback::ReturnToStart, 1);
-        song.set(Playback::Play, 1);
-        band.play(0.6 * bar);
-        band.transport.start(true);
-        band.play(0.5 * bar);
-        band.expectOneTime(2 * bar, "the clock was started anew while it was counted in");
-        song.set(Playback::Play, 0);
-        band.play(0.2);
-
-        song.set(Playback::ReturnToStart, 1);
-        song.set(Playback::Play, 1);
-        band.play(0.6 * bar);
+        beginCountIn();
         song.set(Playback::Play, 0);
         band.play(0.1);
         band.messages.clear();
