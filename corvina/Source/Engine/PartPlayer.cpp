@@ -827,7 +827,8 @@ bool PartPlayer::hold(const HeldControl& control)
 }
 
 // Releases what the sender holds. Does not pass on "all notes off", as notes of other keyboards must continue, nor
-// "reset all controllers" while another keyboard holds a pedal. Their expression pedals and wheels stay where they are.
+// "reset all controllers" while another keyboard holds a pedal. Expression pedals and wheels that others have moved
+// since the sender did stay where they are.
 bool PartPlayer::runsModeMessage(const MIDIInput& input, const CEv& event)
 {
     if (event.kind() != ControlChange || !midi::isModeMessage(event.data1))
@@ -838,8 +839,14 @@ bool PartPlayer::runsModeMessage(const MIDIInput& input, const CEv& event)
         std::erase_if(m_pedals, isHere);
         if (m_controls.empty())
             control(input, event);
+        std::array<uint64_t, 128> lastMoves {};  // of the sender's own controls
+        for (const auto& moved : m_movedChannels) {
+            auto& last = lastMoves[size_t(moved.event.data1)];
+            if (moved.input.port == input.port)
+                last = std::max(last, moved.lastMove);
+        }
         for (auto& moved : m_movedChannels)
-            moved.isBehind |= moved.input.port != input.port;
+            moved.isBehind |= moved.lastMove > lastMoves[size_t(moved.event.data1)];
         sendMissedMoves();
     }
     if (midi::endsNotes(event.data1))

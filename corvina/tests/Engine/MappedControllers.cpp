@@ -2155,6 +2155,20 @@ TEST_F(MappedControllers, aKeyboardIsHeardAfterThePedalOfTheOneThatItReplacesTho
     }
 }
 
+TEST_F(MappedControllers, aKeyboardThatResetsItsControllersBringsNoFormerPositionBack)
+{
+    const auto pedal = addControl(midi::Expression);
+    addMapping(*document.concert(), pedal,
+        make<WsAutoAssociateParameterMapping>(WsController::expressionPedalForMainController({})));
+    changeTo(patch);
+    turn(midi::Expression, 30);
+    changeTo(patch);
+    deliver();
+    turn(midi::Expression, 90);
+    turn(midi::ResetAllControllers, 0);
+    EXPECT_EQ(piano->expression(), 90);
+}
+
 TEST_F(MappedControllers, aMotorFaderStandsWhereTheTextOfItsMappingSays)
 {
     const auto fader = addControl(20);
