@@ -79,7 +79,7 @@ public:
     virtual void loopWasHeard(int32_t end) = 0;
     // Whether such loops are heard at `position`.
     virtual bool loopsAreHeard(int32_t position) const = 0;
-    // Whether loops play on, even if nobody hears them.
+    // Whether loops played on in the last block, even if nobody heard them.
     virtual bool loopsPlay() const = 0;
     // Starts the clock again in time with them, if it was stopped.
     virtual void startForLoops() = 0;

@@ -286,7 +286,7 @@ void Loopback::Prime()
         m_recordWasOn = false;
     }
     // As Play is still on, the loop comes back where it would be by then.
-    if (m_take == Take::None && m_heads[Main].tape) {
+    if (m_take != Take::First && m_heads[Main].tape) {
         m_rest = m_heads[Main].frame;
         m_positionOfRest = m_endOfBlock;
         m_heads[Main] = {};

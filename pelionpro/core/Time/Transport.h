@@ -70,7 +70,7 @@ public:
     void startWithLoop(int32_t position, double bpm) override;
     void loopWasHeard(int32_t end) override { m_endOfLoops = end; }
     bool loopsAreHeard(int32_t position) const override;
-    bool loopsPlay() const override { return m_numSoundingLoops > 0; }
+    bool loopsPlay() const override { return m_loopsPlay; }
     void startForLoops() override { start(false); }
     bool isMetronomeOn() const override { return m_isMetronomeOn; }
     void setMetronomeOn(bool isOn) override { m_isMetronomeOn = isOn; }
@@ -162,6 +162,7 @@ private:
     std::atomic<bool> m_isOfLoops = false;     // it plays only for recorded loops
     std::atomic<int32_t> m_numLoops = 0;
     std::atomic<int32_t> m_numSoundingLoops = 0;
+    std::atomic<bool> m_loopsPlay = false;  // the same for all plug-ins during a block
     std::atomic<int32_t> m_endOfLoops = 0;  // until when recorded loops were heard
     // That the first loop has given, and the patch's own before. 0: none.
     std::atomic<double> m_tempoOfLoops = 0;

@@ -561,13 +561,15 @@ TEST(SongTime, isThatOfTheOtherLoopsForOneThatIsRecordedOrComesBack)
     for (size_t i = 0; i < 3; ++i)
         EXPECT_NEAR(double(band.ticksOfLoop[i].frame), double(ticksOfFirst[i + 2].frame), 2);
 
-    for (const double pause : {20, 40, 60}) {
+    for (const double pause : {20, 40, 60, 80}) {
         band.loopHost.isSilenced = pause == 40;  // as by another patch
         if (pause < 60) {
             first->SetControlValue(Loopback::Play, 0);
             playUntil(pause + 2.3);
             first->SetControlValue(Loopback::Play, 1);
         } else {
+            first->SetControlValue(Loopback::Record, pause == 80);
+            playUntil(pause);
             band.play(2.3);  // without the first one, which is bypassed
             first->Prime();
         }
@@ -579,17 +581,25 @@ TEST(SongTime, isThatOfTheOtherLoopsForOneThatIsRecordedOrComesBack)
         band.transport.stop();
     }
 
+    for (int i = 0; i < 10; ++i) {
+        for (Loopback* loop : {first.get(), &next})
+            loop->SetControlValue(Loopback::Play, i % 2);  // with one button
+        playUntil(92.1 + i);
+    }
+    playUntil(110);
+    EXPECT_NEAR(double(ticksOfFirst.back().frame), double(band.ticksOfLoop.back().frame), 2);
+
     for (Loopback* loop : {first.get(), &next})
         loop->SetControlValue(Loopback::Clear, 1);
-    playUntil(73);
+    playUntil(113);
     for (Loopback* loop : {first.get(), &next})
         loop->SetControlValue(Loopback::Record, 1);
-    playUntil(73.1);
+    playUntil(113.1);
     EXPECT_TRUE(first->isRecording() && next.isRecording()) << "neither waits for the other one";
 
     first->SetControlValue(Loopback::Record, 0);
     next.SetControlValue(Loopback::Clear, 1);
-    playUntil(74);
+    playUntil(114);
     band.transport.stop();
     band.play(0.1);  // the first one is asleep, in a patch that was left
     next.SetControlValue(Loopback::Record, 1);
