@@ -419,6 +419,10 @@ bool playsByItself(const PlannedStream& aux)
 bool takeAuxSignal(const ProcessBlock& block, const PlannedStream& aux, MDProcInfo& signal)
 {
     signal.source = signal.sourceTwin = &aux;
+    // A new source may already be sounding, so fade it in.
+    auto& playing = aux.stream->playing;
+    if (std::exchange(playing.auxSource, aux.memory) != aux.memory)
+        playing.auxGain.startAt(0);
     return aux.input ? takeSourceSignal(block, aux, signal) : takeExtraOutputSignal(block, aux, signal);
 }
 

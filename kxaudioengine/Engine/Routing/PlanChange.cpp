@@ -14,6 +14,7 @@ struct Path {
     const MDStream* second = nullptr;
     const MDDelayLine* delay = nullptr;
     const MDPlug* pan = nullptr;
+    const ChannelMemory* source = nullptr;  // of an aux
     bool postPan = false;
 
     auto operator<=>(const Path&) const = default;
@@ -27,8 +28,8 @@ std::vector<Path> pathsOf(const RoutingPlan& plan)
             if (planned->kind == kOutputStream)
                 paths.push_back({ .volume = &planned->stream->mainOutput().volume, .delay = planned->alignment });
             for (const auto& way : planned->destinations) {
-                paths.push_back({ way.volume, way.first->stream, way.second->stream, way.delay, planned->panPlug,
-                    way.postPan });
+                paths.push_back({way.volume, way.first->stream, way.second->stream, way.delay, planned->panPlug,
+                    planned->kind == kAuxStream ? planned->memory : nullptr, way.postPan});
             }
         }
     }

@@ -57,7 +57,10 @@ MDStream::MDStream(MD* owner, Long number, StreamKind streamKind, bool withEvent
 
 bool MDStream::isHeard() const
 {
-    return std::any_of(sends.begin(), sends.end(), [](const MDSend& send) { return send.volume.isHeard(); });
+    bool isHeard = std::any_of(sends.begin(), sends.end(), [](const MDSend& send) { return send.volume.isHeard(); });
+    engine->parts().streams.forEach(
+        [&](const MDStream& other) { isHeard = isHeard || (other.input == this && other.isHeard()); });
+    return isHeard;
 }
 
 MDStream::~MDStream()

@@ -64,7 +64,7 @@ public:
     bool bounceShifted = false;
     std::vector<MDSend> sends;  // 0 is the main output; never resized
     MDSend& mainOutput() { return sends.front(); }
-    // Whether its signal reaches any destination. Thread-safe.
+    // Whether its signal reaches any destination, also through auxes that hear it. Host thread.
     bool isHeard() const;
 
     // The stream's own memory or, for an aux, that of its input stream or extra output. Null: none.
@@ -144,6 +144,7 @@ public:
         Relaxed<Long> lastFormat = kBusUnknown;  // TAudioBusFormat of the last block; read by the meters
         float loudness = 0;                      // sum of the peaks since the last check; above kSilence: audible
         SmoothGain auxGain;
+        const ChannelMemory* auxSource = nullptr;  // of the last block
         SmoothGain fileGain;        // for fading a track's file in and out
         float tailGain = 1;         // while the stream falls asleep
         Long holdCountdown = 0;     // remaining frames to process after the sound has ended

@@ -279,8 +279,25 @@ TEST_F(Mixing, effectsWorkInEveryKindOfStrip)
             EXPECT_LT(stage.click(), 0.002) << name;
             expectSides(bypassed ? 0 : -12, bypassed ? 0 : -12, name.c_str());
         }
-        EXPECT_TRUE(PnInsertSet(stage.document, strip, 3, -1));
+        stage.play(0.2, [&] { EXPECT_TRUE(PnInsertSet(stage.document, strip, 3, -1)); });
+        EXPECT_LT(stage.click(), 0.002) << name;
         expectSides(0, 0, name.c_str());
+    }
+}
+
+TEST_F(Mixing, whatAReturnHearsChangesWithoutAClick)
+{
+    PnStripSetOutput(stage.document, tone, {PnStripOutput::Bus, 1});
+    PnSendSet(stage.document, tone, 0, {2, PnSend::PreFader});
+    set(tone, kPnSendVolume, kPnVolumeUnity / 2);
+    expectSides(kSilent, kSilent, "nobody hears the buses");
+    int32_t aux = -1;
+    const auto hear = [&](int32_t bus) { PnStripSetInput(stage.document, aux, {PnStripInput::Bus, bus}); };
+    for (const auto& [level, change] : {std::pair<double, std::function<void()>> {0, [&] { aux = addReturn(0, 1); }},
+             {-12.04, [&] { hear(2); }}, {0, [&] { hear(1); }}}) {
+        stage.play(0.2, change);
+        EXPECT_LT(stage.click(), 0.002) << level;
+        expectSides(level, level, "the new source");
     }
 }
 
