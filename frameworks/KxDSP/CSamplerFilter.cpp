@@ -32,21 +32,31 @@ float warpedCutoff(float cutoff, double sampleRate)
     return x * (945 - square * (105 - square)) / (945 - square * (420 - 15 * square));
 }
 
-// Soft saturation, which increases with `push`.
+// Soft saturation, which increases with `push`. `level` is the gain of soft sounds.
+struct Saturation {
+    Eight push;
+    Eight level;
+};
+
 struct Saturate {
-    [[gnu::always_inline]] static inline void run(Eight* sound, int frames, const Eight* pushes, const Eight* gains)
+    [[gnu::always_inline]] static inline void run(
+        Eight* sound, int frames, const Saturation* before, const Saturation* after)
     {
-        Lanes push, gain;
-        load(push, *pushes);
-        load(gain, *gains);
+        Lanes push, level, pushAfter, levelAfter;
+        load(push, before->push), load(level, before->level);
+        load(pushAfter, after->push), load(levelAfter, after->level);
+        const Lanes pushStep = (pushAfter - push) / float(frames);
+        const Lanes levelStep = (levelAfter - level) / float(frames);
         for (int i = 0; i < frames; ++i) {
+            push += pushStep;
+            level += levelStep;
             Lanes x;
             load(x, sound[i]);
             x *= push;
             x = x > 3 ? Lanes {} + 3 : x;
             x = x < -3 ? Lanes {} - 3 : x;
             const Lanes square = x * x;
-            store(sound[i], gain * x * (27 + square) / (27 + 9 * square));
+            store(sound[i], level * x * (27 + square) / (push * (27 + 9 * square)));
         }
     }
 };
@@ -210,22 +220,37 @@ void CSamplerFilter::design(const Settings& settings)
         }
         setStage(second, voice, 0, 0, { 0, 0, 1 });
     }
+    for (Stage& stage : m_stages) {
+        for (int voice = 0; voice < kNumLanes; ++voice) {
+            const float dry = settings.dry[voice];
+            for (const auto output : {kOutputFromFirst, kOutputFromSecond, kOutputFromInput})
+                stage[output][voice] *= 1 - dry;
+            stage[kOutputFromInput][voice] += dry;
+        }
+    }
 }
 
-void CSamplerFilter::saturate(Eight* sound, int frames, const Eight& drive)
+void CSamplerFilter::saturate(Eight* sound, int frames, const Eight& drive) const
 {
     constexpr float kClean = 0.1F;
     constexpr float kHardest = 8;
     constexpr float kNone = 1e-3F;
-    if (std::ranges::none_of(drive.voices, [](float value) { return value > kClean; }))
+    const auto isClean = [](const Eight& drives) {
+        return std::ranges::none_of(drives.voices, [](float value) { return value > kClean; });
+    };
+    if (isClean(m_settings.drive) && isClean(drive))
         return;
-    Eight push;
-    Eight gain;
-    for (int voice = 0; voice < kNumLanes; ++voice) {
-        push[voice] = std::max((drive[voice] - kClean) / (1 - kClean) * kHardest, kNone);
-        gain[voice] = std::sqrt(1 + push[voice]) / push[voice];
-    }
-    runBest<Saturate>(sound, frames, &push, &gain);
+    const auto saturationOf = [=](const Eight& drives) {
+        Saturation saturation;
+        for (int voice = 0; voice < kNumLanes; ++voice) {
+            const float push = std::max((drives[voice] - kClean) / (1 - kClean) * kHardest, kNone);
+            saturation.push[voice] = push;
+            saturation.level[voice] = std::sqrt(1 + push);
+        }
+        return saturation;
+    };
+    const Saturation before = saturationOf(m_settings.drive), after = saturationOf(drive);
+    runBest<Saturate>(sound, frames, &before, &after);
 }
 
 void CSamplerFilter::take(const Settings& settings)
@@ -234,20 +259,21 @@ void CSamplerFilter::take(const Settings& settings)
     design(settings);
     for (int voice = 0; voice < kNumLanes; ++voice) {
         // A new voice starts with its settings, without interpolation.
+        if (m_isNew[size_t(voice)])
+            m_settings.drive[voice] = settings.drive[voice];
         for (size_t i = 0; i < m_stages.size() && m_isNew[size_t(voice)]; ++i) {
             for (size_t part = 0; part < kNumCoefficients; ++part)
                 m_stagesBefore[i][part][voice] = m_stages[i][part][voice];
         }
     }
-    m_settings = settings;
     m_hasModes = true;
     m_isNew.fill(false);
 }
 
 void CSamplerFilter::Process(Eight* left, int frames, Eight* right, const Settings& settings)
 {
-    const bool isSteady
-        = m_hasModes && settings.cutoff == m_settings.cutoff && settings.resonance == m_settings.resonance;
+    const bool isSteady = m_hasModes && settings.cutoff == m_settings.cutoff
+        && settings.resonance == m_settings.resonance && settings.dry == m_settings.dry;
     if (!isSteady)
         take(settings);
     for (auto* sound : { left, right }) {
@@ -262,4 +288,5 @@ void CSamplerFilter::Process(Eight* left, int frames, Eight* right, const Settin
                 runBest<RunMovingStage>(sound, frames, &memories[i], &m_stagesBefore[i], &m_stages[i]);
         }
     }
+    m_settings = settings;
 }

@@ -25,6 +25,7 @@ public:
         Eight cutoff;     // 20 Hz to 20 kHz
         Eight resonance;
         Eight drive;      // saturation; up to 0.1 there is no distortion
+        Eight dry;        // share of the unfiltered sound, to switch the filter on and off without a click
     };
     // Filters in place. Settings are interpolated, and reached at the last frame. `right` is null if all voices are
     // mono.
@@ -58,7 +59,7 @@ private:
     static void setSimpleStage(Stage& stage, int voice, float g, float level);
     void take(const Settings& settings);
     void design(const Settings& settings);
-    static void saturate(Eight* sound, int frames, const Eight& drive);
+    void saturate(Eight* sound, int frames, const Eight& drive) const;
 
     static constexpr int kNumStages = 2;
     double m_sampleRate;

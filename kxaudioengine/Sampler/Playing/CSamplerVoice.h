@@ -62,6 +62,7 @@ struct CSamplerVoice {
     float resonanceOffset = 0;
     float lastCutoff = -1;  // not set yet
     float lastDrive = -1;
+    float dry = 1;  // share of the unfiltered sound
 
     // Gains of the sample's two channels for a total gain and a pan from -1 to 1. On a mono output, both channels are
     // mixed.

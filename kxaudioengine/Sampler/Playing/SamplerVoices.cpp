@@ -298,6 +298,7 @@ void SamplerVoices::StartVoice(CSamplerVoice& voice, const Start& start)
     voice.lastSampleSelect = start.needsXFade ? CSamplerVoice::kSelectAnew : start.note.velocity;
     voice.cutoffOffset = group ? Long(group->cutoff) * 10 : 0;
     voice.resonanceOffset = group ? float(group->resonance) * 0.01F : 0;
+    voice.dry = values[kControlFilter] ? 0 : 1;
     voice.stream.firstChannel = start.firstChannel;
     route(voice);
     setUpStream(voice);

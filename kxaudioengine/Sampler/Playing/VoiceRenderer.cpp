@@ -103,7 +103,9 @@ Long VoiceRenderer::renderBank(int place, unsigned lanes, const Stretch& stretch
         return 0;
 
     auto& filter = m_voices.filterOfBank(place);
-    const bool isFiltered = m_state.values[kControlFilter];
+    const bool isFilterOn = m_state.values[kControlFilter]
+        || std::ranges::any_of(bank.voices, [](const auto* voice) { return voice && voice->dry < 1; });
+    const bool isFiltered = isFilterOn || m_wasFiltered[size_t(place)];
     if (bank.isStereo && !m_wasStereo[size_t(place)])
         filter.beginStereo();
     m_wasStereo[size_t(place)] = bank.isStereo;
@@ -121,7 +123,7 @@ Long VoiceRenderer::renderBank(int place, unsigned lanes, const Stretch& stretch
         if (isFiltered)
             setFilter(bank, lane);
     }
-    m_wasFiltered[size_t(place)] = isFiltered;
+    m_wasFiltered[size_t(place)] = isFilterOn;
     const auto sideBySide = [&](std::vector<Eight>& sound, const Channel& voices) {
         std::array<const float*, kNumLanes> samples;
         std::ranges::transform(voices, samples.begin(), [](const auto& voice) { return voice.data(); });
@@ -308,6 +310,7 @@ void VoiceRenderer::setFilter(Bank& bank, int lane)
     constexpr float kThousandth = 0.001F;
     constexpr float kCutoffSlew = 0.05F;
     constexpr float kDriveSlew = 0.02F;
+    constexpr float kDrySlew = 0.1F;
     auto& voice = *bank.voices[size_t(lane)];
     const auto& values = m_state.values;
     const auto& modulation = m_state.modulation;
@@ -325,7 +328,10 @@ void VoiceRenderer::setFilter(Bank& bank, int lane)
     const float drive = std::clamp((float(values[kControlDrive]) + sum(kDestDrive)) * kThousandth,
                                    modulation.has(kDestDrive) ? kThousandth : 0.0F, 1.0F);
     voice.lastDrive = voice.lastDrive < 0 ? drive : slewed(voice.lastDrive, drive, kDriveSlew);
-    bank.filter.drive[lane] = voice.lastDrive;
+    bank.filter.drive[lane] = voice.lastDrive * (1 - voice.dry);
+
+    bank.filter.dry[lane] = voice.dry;
+    voice.dry = slewed(voice.dry, values[kControlFilter] ? 0 : 1, kDrySlew);
 }
 
 void VoiceRenderer::setGains(Bank& bank, int lane)

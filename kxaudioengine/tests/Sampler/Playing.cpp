@@ -392,6 +392,25 @@ TEST(SamplerPlaying, filtersItsVoices)
     EXPECT_GT(levelOf(96), 0.2);
 }
 
+TEST(SamplerPlaying, itsFilterIsSwitchedAndDrivenWithoutSteps)
+{
+    SineInstrument sine;
+    auto& played = sine.played;
+    sine.begin();
+    played.set(kControlCutoff, 700);
+    played.press(36);
+    constexpr double toPeak = 0.302;  // of the wave
+    played.play(toPeak);
+    const double steady = played.largestStep();
+    for (const auto& [control, value] :
+        {std::pair {kControlFilter, 1}, {kControlDrive, 1000}, {kControlDrive, 100}, {kControlFilter, 0}}) {
+        played.set(control, value);
+        played.play(toPeak);
+        EXPECT_LT(played.largestStep(), 3 * steady) << control << " " << value;
+    }
+    EXPECT_NEAR(played.peak(0.2), 0.5, 0.01);
+}
+
 TEST(SamplerPlaying, aFilterRingsNoLongerThanItsVoice)
 {
     SineInstrument sine;
