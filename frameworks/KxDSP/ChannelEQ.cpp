@@ -169,7 +169,7 @@ void ChannelEQ::Prime()
     m_changesTaken = 0;
 }
 
-void ChannelEQ::takeControls()
+void ChannelEQ::takeControls(Pair input)
 {
     const uint32_t changes = numChanges();
     if (changes == m_changesTaken)
@@ -184,8 +184,8 @@ void ChannelEQ::takeControls()
         filter.target = coefficientsOf(Band(band++));
         if (!glides)
             filter.now = filter.target;
-        else if (filter.now.isFlat())  // the filter was idle, so start at the new frequency
-            filter = {{filter.target.frequency, filter.target.damping}, filter.target};
+        else if (filter.now.isFlat())  // the filter was idle, so start at the new frequency, and where the sound is
+            filter = {{filter.target.frequency, filter.target.damping}, filter.target, {}, input};
     }
 }
 
@@ -211,12 +211,12 @@ void ChannelEQ::play(std::span<Pair> frames)
 
 void ChannelEQ::Process(const KxDSPProcessRecord& block)
 {
-    takeControls();
     const int last = m_isStereo && block.inputs[1] && block.outputs[1] ? 1 : 0;
     const float* const inputs[] = {block.inputs[0], block.inputs[last]};
     float* const outputs[] = {block.outputs[0], block.outputs[last]};
     if (!inputs[0] || !outputs[0])
         return;
+    takeControls(Pair {inputs[0][0], inputs[1][0]});
 
     const auto isFlat = [](const Filter& filter) { return filter.now.isFlat(); };
     if (m_glideLeft == 0 && m_gain == 1 && std::ranges::all_of(m_filters, isFlat)) {

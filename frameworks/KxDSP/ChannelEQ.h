@@ -63,7 +63,7 @@ private:
 
     Coefficients coefficientsOf(Band band) const;
     double outputGain() const;
-    void takeControls();
+    void takeControls(Pair input);
     void play(std::span<Pair> frames);
 
     bool m_isStereo = true;

@@ -179,6 +179,23 @@ TEST_F(Equalizer, startsExactlyFlatAndGlidesToNewValues)
     EXPECT_NEAR(*std::max_element(heard.end() - 500, heard.end()), 0.0063, 0.0002);
 }
 
+TEST_F(Equalizer, aBandThatWasFlatJoinsALowToneWithoutAClick)
+{
+    for (const auto band : {LowPeak, HighPeak, HighShelf}) {
+        MDPlug& eq = make(kBusMono);
+        Samples sine(4000);
+        for (size_t i = 0; i < sine.size(); ++i)
+            sine[i] = float(0.1 * std::cos(kTurnsPerHertz * 55 * double(i)));
+        play(eq, {sine});
+        eq.SetControlValue(ChannelEQ::control(band, Gain), 2 * kFlat);
+        const auto heard = play(eq, {sine})[0];
+        double click = 0;
+        for (size_t i = 2; i < heard.size(); ++i)
+            click = std::max<double>(click, std::abs(heard[i] - 2 * heard[i - 1] + heard[i - 2]));
+        EXPECT_LT(click, 0.00005) << band;
+    }
+}
+
 TEST_F(Equalizer, refusesEveryCutOrFlippedSetting)
 {
     MDPlug& eq = make(kBusStereo);
