@@ -1,5 +1,6 @@
 #include "corvina/Source/Patchlist/WsPatchListCell.h"
 
+#include <QFocusEvent>
 #include <QPainter>
 #include <algorithm>
 #include <cmath>
@@ -138,4 +139,16 @@ void WsPatchListCell::updateEditorGeometry(
     const int height = std::min(frame.height(), editor->sizeHint().height());
     editor->setGeometry(frame.x() + frame.height() + 11, frame.y() + (frame.height() - height) / 2,
         frame.width() - frame.height() - 13, height);
+}
+
+// Takes the name, but keeps the editor open while another window is in front, such as a message that comes while the
+// user types. Otherwise Backspace would delete the patch when the message has closed.
+bool WsPatchListCell::eventFilter(QObject* editor, QEvent* event)
+{
+    const bool isOfWindow = event->type() == QEvent::FocusOut
+        && static_cast<const QFocusEvent*>(event)->reason() == Qt::ActiveWindowFocusReason;
+    if (!isOfWindow)
+        return QStyledItemDelegate::eventFilter(editor, event);
+    emit commitData(static_cast<QWidget*>(editor));
+    return false;
 }

@@ -157,12 +157,21 @@ TEST_F(PatchList, renamesInPlace)
     click(piano);
     Mouse {*list.viewport()}.doubleClick(list.visualRect(rowOf(piano)).center());
     controls::keep(screenOf(pane), "edited name");
+    QTest::keyClicks(list.findChild<QLineEdit*>(), "Upright");
+    {
+        QWidget message;
+        showOnScreen(message);
+        EXPECT_EQ(piano->name(), "Upright");
+    }
+    showOnScreen(pane);
     typeName("Grand");
     EXPECT_EQ(piano->name(), "Grand");
     EXPECT_TRUE(list.hasFocus() && selected() == "Grand");
-    undo.undo();
-    turn();
-    EXPECT_EQ(shown(), "Piano Set");
+    for (const char* names : {"Upright Set", "Piano Set"}) {
+        undo.undo();
+        turn();
+        EXPECT_EQ(shown(), names);
+    }
     EXPECT_TRUE(isUpToDate(pane));
 }
 
