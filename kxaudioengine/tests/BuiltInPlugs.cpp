@@ -206,6 +206,14 @@ TEST(BuiltInPlugs, aGainerMovesToItsNewGainWithinABlock)
     gainer.SetControlValue(2, 0);
     block.process(gainer, 1000);
     EXPECT_THAT(block.outputs[0], Each(1.0F));
+
+    MDGainerPlug stereo;
+    stereo.SetIO(0, 0, 2);
+    Block sides({1.0F, 0.0F});
+    sides.process(stereo, 100);
+    stereo.SetControlValue(4, 1);
+    sides.process(stereo, 104);
+    EXPECT_THAT(sides.outputs[0], ElementsAre(0.75F, 0.5F, 0.25F, 0.0F)) << "the sides are swapped without a crack";
 }
 
 TEST(BuiltInPlugs, aSummingNodeAddsItsSideChain)

@@ -64,19 +64,23 @@ std::string MDGainerPlug::valueText(short control, Long value) const
 
 MDGainerPlug::Factors MDGainerPlug::wantedFactors()
 {
-    const float gain = m_gain.of(value(kGain) - 96);
     const Long phase = value(kPhase);
     const Long pan = value(kPan);
-    Factors factors { gain, gain };
+    float left = m_gain.of(value(kGain) - 96);
+    float right = left;
     if (phase == 1 || phase == 2)
-        factors.left = -factors.left;
+        left = -left;
     if (phase == 1 || phase == 3)
-        factors.right = -factors.right;
+        right = -right;
     if (pan < 100)
-        factors.right *= float(pan) / 100;
+        right *= float(pan) / 100;
     else
-        factors.left *= float(200 - pan) / 100;
-    return factors;
+        left *= float(200 - pan) / 100;
+    switch (outputChannels > 1 ? value(kOptions) : 0) {
+    case kSwapSides: return {0, left, right, 0};
+    case kMono: return {left / 2, left / 2, right / 2, right / 2};
+    default: return {left, 0, 0, right};
+    }
 }
 
 void MDGainerPlug::Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusList* outputs, Long position,
@@ -88,24 +92,17 @@ void MDGainerPlug::Process(const MDPlugInputBusList* inputs, const MDPlugOutputB
 
     const MDPlugBus& input = inputs->buses[0];
     const MDPlugBus& output = outputs->buses[0];
-    const bool isStereo = output.format > kBusMono;
-    const Long options = isStereo ? value(kOptions) : 0;
     const float* left = input.channels[0];
     const float* right = input.format > kBusMono ? input.channels[1] : left;
-    if (options == kSwapSides)
-        std::swap(left, right);
-    const float share = options == kMono ? 0.5F : 1.0F;
-
-    const auto write = [&](float* to, const float* from, const float* other, float start, float end) {
-        if (from)
-            std::copy_n(from, frames, to);
-        else
-            std::fill_n(to, frames, 0.0F);
-        if (options == kMono && other)
-            add(to, other, frames);
-        scale(to, frames, GainRamp { start * share, (end - start) * share / float(frames) });
+    const auto write = [&](float* to, float Factors::*ofLeft, float Factors::*ofRight) {
+        std::fill_n(to, frames, 0.0F);
+        for (const auto& [from, factor] : {std::pair(left, ofLeft), std::pair(right, ofRight)}) {
+            const GainRamp ramp {before.*factor, (wanted.*factor - before.*factor) / float(frames)};
+            if (from && !ramp.isSilence())
+                add(to, from, frames, ramp);
+        }
     };
-    write(output.channels[0], left, right, before.left, wanted.left);
-    if (isStereo)
-        write(output.channels[1], right, left, before.right, wanted.right);
+    write(output.channels[0], &Factors::leftInLeft, &Factors::rightInLeft);
+    if (output.format > kBusMono)
+        write(output.channels[1], &Factors::leftInRight, &Factors::rightInRight);
 }

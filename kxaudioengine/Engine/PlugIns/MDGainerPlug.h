@@ -20,14 +20,15 @@ protected:
 private:
     enum ControlIndex : short { kGain = 1, kPhase = 2, kPan = 3, kOptions = 4 };
     enum Option : Long { kSwapSides = 1, kMono = 2 };
+    // The gain of each input channel in each output channel.
     struct Factors {
-        float left;
-        float right;
+        float leftInLeft, rightInLeft;
+        float leftInRight, rightInRight;
     };
     Factors wantedFactors();
 
     // Real-time thread.
     DecibelGain m_gain;
-    Factors m_factors { 1, 1 };
+    Factors m_factors {};
     Long m_end = -1;  // end position of the last block
 };
