@@ -15,6 +15,7 @@ struct Path {
     const MDDelayLine* delay = nullptr;
     const MDPlug* pan = nullptr;
     const ChannelMemory* source = nullptr;  // of an aux
+    TChannelMode mode {};
     bool postPan = false;
 
     auto operator<=>(const Path&) const = default;
@@ -29,7 +30,7 @@ std::vector<Path> pathsOf(const RoutingPlan& plan)
                 paths.push_back({ .volume = &planned->stream->mainOutput().volume, .delay = planned->alignment });
             for (const auto& way : planned->destinations) {
                 paths.push_back({way.volume, way.first->stream, way.second->stream, way.delay, planned->panPlug,
-                    planned->kind == kAuxStream ? planned->memory : nullptr, way.postPan});
+                    planned->kind == kAuxStream ? planned->memory : nullptr, planned->channelMode, way.postPan});
             }
         }
     }

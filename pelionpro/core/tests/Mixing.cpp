@@ -290,14 +290,24 @@ TEST_F(Mixing, whatAReturnHearsChangesWithoutAClick)
     PnStripSetOutput(stage.document, tone, {PnStripOutput::Bus, 1});
     PnSendSet(stage.document, tone, 0, {2, PnSend::PreFader});
     set(tone, kPnSendVolume, kPnVolumeUnity / 2);
+    set(tone, kPnPan, 0);
     expectSides(kSilent, kSilent, "nobody hears the buses");
     int32_t aux = -1;
     const auto hear = [&](int32_t bus) { PnStripSetInput(stage.document, aux, {PnStripInput::Bus, bus}); };
-    for (const auto& [level, change] : {std::pair<double, std::function<void()>> {0, [&] { aux = addReturn(0, 1); }},
-             {-12.04, [&] { hear(2); }}, {0, [&] { hear(1); }}}) {
+    struct Case {
+        const char* name;
+        std::function<void()> change;
+        double left, right;
+    };
+    for (const auto& [name, change, left, right] : {
+             Case {"a new return", [&] { aux = addReturn(0, 1); }, 0, kSilent},
+             Case {"another bus", [&] { hear(2); }, -12.04, -12.04},
+             Case {"the first again", [&] { hear(1); }, 0, kSilent},
+             Case {"mono", [&] { PnStripSetNumChannels(stage.document, aux, 1); }, -6.02, -6.02},
+         }) {
         stage.play(0.2, change);
-        EXPECT_LT(stage.click(), 0.002) << level;
-        expectSides(level, level, "the new source");
+        EXPECT_LT(stage.click(), 0.002) << name;
+        expectSides(left, right, name);
     }
 }
 
