@@ -27,13 +27,15 @@ std::optional<ItemOnDisk> itemAt(const std::filesystem::path& path)
 }
 
 // Returns false if the folder cannot be read.
-bool addItems(const HeldFolder& folder, const std::string& path, int depth, std::vector<ItemOnDisk>& items)
+bool addItems(const HeldFolder& folder, const std::string& path, int depth, size_t most, std::vector<ItemOnDisk>& items)
 {
     if (!folder.isOpen() || depth > deepestFolder)
         return false;
     const auto top = folder.path();
     std::error_code error;
     for (const auto& name : folder.members(error)) {
+        if (items.size() == most)
+            break;
         auto item = itemAt(top / name);
         if (!item)  // it has gone meanwhile
             continue;
@@ -41,7 +43,7 @@ bool addItems(const HeldFolder& folder, const std::string& path, int depth, std:
         const auto place = items.size();
         items.push_back(*item);
         if (item->kind == ItemOnDisk::Kind::Folder
-            && !addItems(folder.folder(name), item->path + '/', depth + 1, items))
+            && !addItems(folder.folder(name), item->path + '/', depth + 1, most, items))
             items.resize(place);
     }
     return !error;
@@ -49,10 +51,10 @@ bool addItems(const HeldFolder& folder, const std::string& path, int depth, std:
 
 }  // namespace
 
-std::vector<ItemOnDisk> itemsIn(const HeldFolder& folder)
+std::vector<ItemOnDisk> itemsIn(const HeldFolder& folder, size_t most)
 {
     std::vector<ItemOnDisk> items;
-    if (!addItems(folder, {}, 0, items))
+    if (!addItems(folder, {}, 0, most, items))
         return {};
     std::ranges::sort(items, {}, &ItemOnDisk::path);
     return items;

@@ -1,6 +1,7 @@
 // All that lies in a folder, found in one pass that reads no file. Can wait for the disk without end: see DiskWork.
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <vector>
 
@@ -19,5 +20,5 @@ struct ItemOnDisk {
 };
 
 // Sorted by their paths. A folder that cannot be read is left out with all that is in it.
-std::vector<ItemOnDisk> itemsIn(const HeldFolder& folder);
+std::vector<ItemOnDisk> itemsIn(const HeldFolder& folder, size_t most = SIZE_MAX);
 ItemNumbers numbersIn(const HeldFolder& folder);

@@ -22,6 +22,7 @@
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
 #include "corvina/Source/Controllers/Document/MissingThings.h"
 #include "corvina/Source/Controllers/Document/SaveTarget.h"
+#include "corvina/Source/Controllers/Document/UserFiles.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/Scripts/KorvanScript.h"
@@ -686,6 +687,22 @@ TEST_F(Concerts, canBeSavedElsewhereWhenOthersHaveClosedThemOrAFolderInThem)
             << "it names what may be missing";
         fs::permissions(closed, fs::perms(0755));
     }
+}
+
+// A save of millions of files would fill the memory.
+TEST_F(Concerts, canBeSavedElsewhereWhenOthersHaveFilledThem)
+{
+    auto& concert = savedConcert();
+    const QScopeGuard restore([most = std::exchange(mostItemsInConcert, 100)] { mostItemsInConcert = most; });
+    for (size_t i = 0; i <= mostItemsInConcert; ++i)
+        write(path + '/' + QString::number(i), "junk");
+    const AlertAnswer answer("OK");
+    concert.setDirty(true);
+    concert.saveDocument();
+    EXPECT_TRUE(concert.isDirty());
+    EXPECT_TRUE(concert.saveToURLForSaveOperation(path + "-copy.concert", SaveOperation::SaveAs));
+    EXPECT_TRUE(eventually([&] { return answer.messages().size() == 2 && !QApplication::activeModalWidget(); }))
+        << "the first tells why, the second that some are missing";
 }
 
 // Somebody else can rename the user's closed folders in a shared one, and put open ones there.

@@ -12,9 +12,12 @@
 #include <utility>
 
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
+#include "corvina/Source/Controllers/Document/UserFiles.h"
 #include "platform/model/files/FileWrapper.h"
 
 namespace {
+
+std::vector<ItemOnDisk> itemsOf(const HeldFolder& concert) { return itemsIn(concert, mostItemsInConcert + 1); }
 
 bool isConcert(const HeldFolder& folder)
 {
@@ -31,7 +34,7 @@ SaveTarget::SaveTarget(ConcertPlace concert, const QString& concertPath, const Q
     std::error_code error;
     const auto replaced = behindLinks(m_place.toStdString(), error);
     m_replaced = replaced.folder.folder(replaced.name);
-    m_itemsThere = itemsIn(m_replaced);  // before the user's files are taken along
+    m_itemsThere = itemsOf(m_replaced);  // before the user's files are taken along
     if (m_isInPlace) {
         m_isDiskMissing = !QFileInfo::exists(path) && ConcertPlace::diskOf(path) != m_concert.disk;
         m_isTaken = !m_original.isOpen() && m_replaced.isOpen();
@@ -65,7 +68,7 @@ void SaveTarget::findConflict(const QString& path)
 {
     const auto hasConcert = [&](const HeldFolder& folder) {
         return folder.isOpen()
-            && m_concert.version.isIn(folder, folder.isSameAs(m_replaced) ? m_itemsThere : itemsIn(folder));
+            && m_concert.version.isIn(folder, folder.isSameAs(m_replaced) ? m_itemsThere : itemsOf(folder));
     };
     const bool isSame = hasConcert(m_original);
     if (m_original.isOpen() && !isSame) {
@@ -86,6 +89,8 @@ void SaveTarget::findConflict(const QString& path)
                                                                 : Conflict::Displaced;
 }
 
+bool SaveTarget::isOverfull() const { return m_isInPlace && m_itemsThere.size() > mostItemsInConcert; }
+
 bool SaveTarget::isInItsPlace() const
 {
     std::error_code error;
@@ -99,7 +104,7 @@ bool SaveTarget::isStill(const HeldFolder& former)
     if (!m_replaced.isOpen() || !former.isOpen())
         return m_replaced.isOpen() == former.isOpen();
     const auto numberAndPath = [](const ItemOnDisk& item) { return std::tie(item.state.number, item.path); };
-    const auto items = itemsIn(former);
+    const auto items = itemsOf(former);
     return former.isSameAs(m_replaced) && std::ranges::equal(items, m_itemsThere, {}, numberAndPath, numberAndPath)
         && (!m_versionThere.isKnown() || m_versionThere.isIn(former, items));
 }

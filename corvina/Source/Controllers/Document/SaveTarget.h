@@ -37,6 +37,8 @@ public:
     bool isDiskMissing() const { return m_isDiskMissing; }
     // True if there is a folder in the concert's place that is no concert.
     bool isTaken() const { return m_isTaken; }
+    // True if others have put more files into the concert than a save can take along.
+    bool isOverfull() const;
 
     // As the user knows it.
     const QString& path() const { return m_path; }

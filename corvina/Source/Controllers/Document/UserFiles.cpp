@@ -137,13 +137,16 @@ private:
                 collect(path + '/', owner->lock(), newFolderOf(owner->lock()));
             else if (isFolder && path == concertPackage::layoutMember)
                 collect(path + '/', nullptr, memberAt(path + '/'));
-            else if (isFolder || !concertPackage::isWrittenByProgram(path) || isStripOfUser(item->path().filename()))
+            else if (isFolder || !concertPackage::isWrittenByProgram(path) || isStripOfUser(item->path().filename())) {
+                if (m_items.size() == mostItemsInConcert)
+                    return endListing(place, std::make_error_code(std::errc::file_too_large));
                 m_items.push_back({*item, folder, node, newFolder, !newFolder || (moves && isUsed(*item))});
+            }
         }
         endListing(place, error);
     }
 
-    // Leaves out a folder that has gone, or that others have closed to the user or that is damaged.
+    // Leaves out a folder that has gone, or that others have closed to the user or filled, or that is damaged.
     void endListing(const fs::path& folder, std::error_code error)
     {
         if (!error || error == std::errc::no_such_file_or_directory)
@@ -153,7 +156,7 @@ private:
         const auto reason = QString::fromStdString(error.message());
         if (unknown)  // its disk was removed
             throw ArchiveError(reason);
-        if (error != std::errc::permission_denied && error != std::errc::io_error)
+        if (error != std::errc::permission_denied && error != std::errc::io_error && error != std::errc::file_too_large)
             throw ArchiveError(
                 QCoreApplication::translate("WsDocument", "\"%1\" cannot be read: %2").arg(known, reason));
         m_unreadable.append(known);

@@ -17,6 +17,10 @@
 class FileWrapper;
 class WsAbstractNode;
 
+// The files and folders in a concert that a save takes along. Others can put millions there, which would fill the
+// memory. Only tests change this.
+inline size_t mostItemsInConcert = 100'000;
+
 class UserFiles {
 public:
     // For a concert without files on disk.
@@ -37,7 +41,8 @@ public:
     using Usage = std::function<std::optional<std::set<std::filesystem::path>>()>;
     // Adds the user's files in the concert at `path` to the new package of the same concert, without loading them.
     // Returns the object to use once that package is the concert's. `unreadable` receives the folders that others have
-    // closed to the user or that are damaged. Throws ArchiveError if one cannot be listed for another reason.
+    // closed to the user or filled, or that are damaged. Throws ArchiveError if one cannot be listed for another
+    // reason.
     UserFiles addTo(const std::shared_ptr<FileWrapper>& package, const std::shared_ptr<WsAbstractNode>& concert,
         const QString& path, const Usage& findUsedFiles, QStringList& unreadable) const;
 
