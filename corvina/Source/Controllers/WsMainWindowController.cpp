@@ -159,6 +159,7 @@ void WsMainWindowController::windowDidLoad()
         [this] { m_mixerViewController->openNewChannelPanel(); });
     connect(document, &WsDocument::treeWillChange, this, [this] { setWindowMode(Edit, ModeChange::IsNeeded); });
     connect(document, &Document::closed, this, &WsPreferencesController::closeWithConcert);
+    connect(document, &Document::closed, &m_screenSaverPreventionTimer, &QTimer::stop);
     m_browserController->resetBrowserStatus(this);
     // The browser's commands work in the whole window.
     Commands::setOwner(m_browserController.get(), document);

@@ -217,7 +217,7 @@ private:
     int m_metronomeRetainCount = 0;
     WsWindowMode m_oldWindowMode = WsWindowMode::None;
     std::optional<WsKeyboardViewMode> m_keyboardWindowMode;  // set while layout mode hides the keyboard window
-    QTimer m_screenSaverPreventionTimer;
+    QTimer m_screenSaverPreventionTimer {this};
     QDeadlineTimer m_playedUntil;  // renewed while sound is heard: who plays does not touch the computer
     std::unique_ptr<IdleInhibition> m_idleInhibition;  // while performing, playing or recording
     bool m_isTempoLit = false;

@@ -540,6 +540,16 @@ TEST_F(MainWindow, ofAClosedConcertIsNotConcernedWithTheNext)
     EXPECT_EQ(next.patch->countOfChannels(), 1);
 }
 
+// The user may be choosing the next concert.
+TEST_F(MainWindow, ofAClosedConcertDoesNothingMore)
+{
+    concert.document.close();
+    const auto timers = controller->findChildren<QTimer*>();
+    EXPECT_FALSE(timers.isEmpty());
+    for (const auto* timer : timers)
+        EXPECT_FALSE(timer->isActive()) << timer->interval();
+}
+
 TEST_F(MainWindow, undoesOnlyWhileEditing)
 {
     QAction undo;
