@@ -108,6 +108,28 @@ TEST(Performing, noSlipOfTheFingerEndsASongInEditMode)
     EXPECT_EQ(program.waitForExit(), 0);
 }
 
+TEST(Performing, noSlipOfTheFingerEndsALoopInEditMode)
+{
+    RunningProgram program;
+    program.openConcert();
+    program.click({"mixer", "Insert 1"});
+    program.choose({"Loopback"});
+    const auto record = Control {"Software Instrument [Electric Piano]: Loopback", "Record"}.number(-1);
+    program.click(record);
+    program.keyboard.play({0x90, 69, 100});
+    program.sound.record(1);
+    program.click(record);
+    program.keyboard.play({0x80, 69, 0});
+    program.press("ctrl+w");
+    program.saveAs("Loop.concert");
+    program.press("ctrl+q");
+    program.click("Keep Playing");
+    EXPECT_TRUE(program.sounds());
+    program.press("ctrl+q");
+    program.click("End");
+    EXPECT_EQ(program.waitForExit(), 0);
+}
+
 TEST(Performing, aFullPanicEndsNotesThatHangOutside)
 {
     RunningProgram program;

@@ -98,6 +98,8 @@ void PnSongsStop(PNDOCUMENT document)
         PnStripSetParam(document, instance, slot, LoopPlugIn::Play, 0);
 }
 
+bool PnSongsOrLoopsArePlaying(PNDOCUMENT document) { return document && document->isPlaying(); }
+
 bool PnLoopersRecord(PNDOCUMENT document)
 {
     const auto records = [](const auto& plugIn) { return plugIn && plugIn->isRecording(); };

@@ -42,6 +42,7 @@ double PnTransportGetPlayedTempo(PNDOCUMENT document);
 
 bool PnSongsArePlaying(PNDOCUMENT document);
 void PnSongsStop(PNDOCUMENT document);
+bool PnSongsOrLoopsArePlaying(PNDOCUMENT document);
 
 // ---- Loopers. What they record is saved once the take has ended. Main thread only.
 

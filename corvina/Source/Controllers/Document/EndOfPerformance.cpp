@@ -5,6 +5,7 @@
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "pelionpro/core/Engine/PnAudio.h"
+#include "pelionpro/core/Time/PnTransport.h"
 #include "platform/model/values/InOneLine.h"
 #include "platform/ui/Alert.h"
 
@@ -22,7 +23,9 @@ EndOfPerformanceIsConfirmed::~EndOfPerformanceIsConfirmed() { --g_numConfirmatio
 bool isHeardByAudience(const WsDocument& document)
 {
     const auto* controller = document.mainWindowController();
-    return document.isActive() && controller && controller->mayHaveAudience() && !PnAudioIsSilent();
+    if (!document.isActive() || !controller || PnAudioIsSilent())
+        return false;
+    return controller->mayHaveAudience() || PnSongsOrLoopsArePlaying(document.pelionDocument());
 }
 
 bool confirmEndOfPerformance(const WsDocument& document)

@@ -3,7 +3,7 @@
 
 class WsDocument;
 
-// Whether the concert sounds while it is performed or recorded, or plays a song.
+// Whether the concert sounds while it is performed or recorded, or plays a song or loop.
 bool isHeardByAudience(const WsDocument& document);
 // Returns true if no audience hears the concert, or if the user ends it.
 bool confirmEndOfPerformance(const WsDocument& document);
