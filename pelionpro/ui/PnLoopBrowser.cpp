@@ -25,7 +25,7 @@
 
 namespace {
 
-constexpr char settingsKey[] = "loopBrowser";
+constexpr char settingsKey[] = "loopBrowser", volumeKey[] = "volume";
 
 std::unique_ptr<LoopBrowserWindowController> browser;
 
@@ -103,8 +103,11 @@ void indexLibraryOnce()
 
 void storeSettings()
 {
-    if (const auto settings = browser->getSettingsDict(); !settings.isEmpty())
-        UserSettings::standard().setValue(settings, settingsKey);
+    auto settings = browser->getSettingsDict();
+    if (settings.isEmpty())
+        return;
+    settings[volumeKey] = double(PnAuditionGetVolume());
+    UserSettings::standard().setValue(settings, settingsKey);
 }
 
 // Saves the browser's settings before it is destroyed together with the main window.
@@ -124,7 +127,10 @@ void makeBrowser()
     constexpr bool warnsOfNoLoops = false;
     browser = LoopBrowserController::createLoopBrowserWindowController(
         functionsForBrowsers(), LoopBrowserController::ViewMode::OwnWindow, warnsOfNoLoops);
-    browser->setSettingsWithDict(UserSettings::standard().value(settingsKey).toMap());
+    const auto settings = UserSettings::standard().value(settingsKey).toMap();
+    if (settings.contains(volumeKey))
+        PnAuditionSetVolume(settings[volumeKey].toFloat());
+    browser->setSettingsWithDict(settings);
     PnAuditionRegisterCallbacks({
         .ended = LoopBrowserController::sendPelionDidStopPrelisteningToRegisteredLoopBrowsers,
         .transportChanged = LoopBrowserController::sendPelionDidChangeTransportStatusToRegisteredLoopBrowsers,

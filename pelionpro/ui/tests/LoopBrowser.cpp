@@ -2,6 +2,7 @@
 
 #include <QWidget>
 
+#include "pelionpro/core/Audition/PnAudition.h"
 #include "pelionpro/core/tests/Stage.h"
 #include "pelionpro/ui/PnLoopBrowser.h"
 #include "platform/model/application/UserSettings.h"
@@ -19,7 +20,17 @@ TEST(LoopBrowser, KeepsItsSettingsThoughItGoesWithTheConcertsWindow)
     showOnScreen(*concert);
     PnLoopBrowserOpen(concert.get());
     settle();
+    const float usualVolume = PnAuditionGetVolume();
+    PnAuditionSetVolume(0.25F);
     concert = nullptr;
     EXPECT_TRUE(UserSettings::standard().value("loopBrowser").toMap().contains("LBSplitterPosition"));
+    PnLoopBrowserDelete();
+
+    PnAuditionSetVolume(usualVolume);  // as when the program starts
+    concert = std::make_unique<QWidget>();
+    showOnScreen(*concert);
+    PnLoopBrowserOpen(concert.get());
+    EXPECT_EQ(PnAuditionGetVolume(), 0.25F);
+    concert = nullptr;
     PnLoopBrowserDelete();
 }
