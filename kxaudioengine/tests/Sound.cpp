@@ -240,6 +240,10 @@ TEST_F(SoundTest, extraOutputsAreMixedInUnlessAnAuxHearsThem)
     play(kSecond / 5);
     EXPECT_NEAR(record(kSecond / 10).peak, 0.1 + 0.3 + 0.5, 1e-3);
     EXPECT_NEAR(measureSound(file, 2).peak, 0.2 + 0.4, 1e-3);
+    const auto hear = [&](const StreamInputDescriptor* bus) {
+        return [=, this] { engine->SetStreamInput(kAuxStream, 0, bus); };
+    };
+    EXPECT_LT(largestClick({hear(nullptr), hear(&secondBus)}), 0.01);
 
     drums.SetControlValue(0, 1);
     play(kSecond / 10);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <tuple>
 
+#include "kxaudioengine/Engine/PlugIns/MDPlug.h"
 #include "platform/base/Clock.h"
 
 namespace {
@@ -15,6 +16,7 @@ struct Path {
     const MDDelayLine* delay = nullptr;
     const MDPlug* pan = nullptr;
     const ChannelMemory* source = nullptr;  // of an aux
+    uint64_t outputsElsewhere = 0;          // of an instrument: see PlannedPlug
     TChannelMode mode {};
     bool postPan = false;
 
@@ -28,9 +30,18 @@ std::vector<Path> pathsOf(const RoutingPlan& plan)
         for (const PlannedStream* planned : level) {
             if (planned->kind == kOutputStream)
                 paths.push_back({ .volume = &planned->stream->mainOutput().volume, .delay = planned->alignment });
+            const auto& chain = planned->chain;
+            const bool hasInstrument = !chain.empty() && chain.front().plug->isGenerator;
             for (const auto& way : planned->destinations) {
-                paths.push_back({way.volume, way.first->stream, way.second->stream, way.delay, planned->panPlug,
-                    planned->kind == kAuxStream ? planned->memory : nullptr, planned->channelMode, way.postPan});
+                paths.push_back({.volume = way.volume,
+                    .first = way.first->stream,
+                    .second = way.second->stream,
+                    .delay = way.delay,
+                    .pan = planned->panPlug,
+                    .source = planned->kind == kAuxStream ? planned->memory : nullptr,
+                    .outputsElsewhere = hasInstrument ? chain.front().extraOutputExclude : 0,
+                    .mode = planned->channelMode,
+                    .postPan = way.postPan});
             }
         }
     }
