@@ -27,6 +27,7 @@
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "corvina/Source/Patchlist/Templates/ConcertThumbnails.h"
 #include "corvina/Source/Patchlist/Templates/WsFanshowConcertItem.h"
+#include "corvina/Source/Workspace/Standard/Render/Texture/WsGLTextureChain.h"
 #include "corvina/Source/registerClasses.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "pelionpro/core/Files/PnProjectFiles.h"
@@ -296,12 +297,18 @@ TEST_F(HangingServers, areNotTakenForSlowOnes)
 
 TEST_F(HangingServers, doNotHoldUpWhatLooksForAFile)
 {
+    const auto strip = concert->concert()->getPatchAtIndex(0)->channels().first();
+    EXPECT_FALSE(strip->saveChannelStripToFile(QString::fromStdString(server.path + "/Lead.cst")));
     server.hang();
     EXPECT_FALSE(server.answers());
     EXPECT_FALSE(server.answers());
     concert->followMove(path);  // as when its window comes to the front
     EXPECT_FALSE(documents.documentAt(QString::fromStdString(folder.write("Local.concert"))));
     EXPECT_EQ(documents.documentAt(path), concert);
+    strip->channelStripNextAction(nullptr);
+    EXPECT_FALSE(WsGLTextureChain::textureChainForPath(path));
+    concert->concert()->setImagePath(path);
+    EXPECT_NE(concert->concert()->imagePath(), path);
     server.answer();
 }
 

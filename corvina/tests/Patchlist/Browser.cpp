@@ -108,6 +108,17 @@ TEST_F(BrowserTest, showsTheOtherFoldersWhileANetworkDiskHangs)
     EXPECT_EQ(titlesIn(browser, 0), "Pad");
     server.answer();
     EXPECT_TRUE(eventually([&] { return found() == "Keys/Grand"; }, reload));
+
+    const QStringList choices {path("disk/Keys/Bass.cst"), path("disk/Keys/Grand.cst")};
+    clickRow(browser, "Bass", 1);
+    EXPECT_TRUE(waitForChoice(choices.first(1)));
+    clickRow(browser, "Grand", 1);
+    EXPECT_TRUE(waitForChoice(choices));
+    server.hang();
+    clickRow(browser, "Bass", 1);
+    EXPECT_TRUE(eventually([&] { return titlesIn(browser, 0) == "Pad"; }));
+    EXPECT_EQ(root->chosen, choices) << "it would be loaded";
+    server.answer();
 }
 
 TEST_F(BrowserTest, listsNamesAsFileManagersDo)

@@ -10,6 +10,7 @@
 #include "kxfiles/Source/CFileUtilDesktop.h"
 #include "pelionpro/core/PlugIns/NeighbourSetting.h"
 #include "pelionpro/core/Strips/PnStrip.h"
+#include "platform/base/HangingDisks.h"
 #include "platform/base/LargestSizes.h"
 #include "platform/base/Log.h"
 #include "platform/base/ReadFile.h"
@@ -35,6 +36,8 @@ ChannelStripSetting::Origin originOf(const QString& path, const QString& fileNam
 void loadNeighbour(WsAbstractChannel& channel, int step)
 {
     const QFileInfo current(channel.channelStripPath());
+    if (!filesThatHang({current.path().toStdString()}, diskStart).empty())
+        return;
     const auto folder = placeToRead(current.path());  // as the library loads it
     QStringList listed;
     for (const auto& each : WsPreferences::channelSettingsFolders(channel.type()))

@@ -2,7 +2,6 @@
 
 #include <QAction>
 #include <QApplication>
-#include <QFileInfo>
 #include <QInputDialog>
 #include <QMenu>
 
@@ -26,6 +25,7 @@
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "pelionpro/core/PlugIns/PnPlugIn.h"
+#include "platform/base/HangingDisks.h"
 #include "platform/base/Log.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/observing/NotificationCenter.h"
@@ -433,7 +433,7 @@ void WsBrowserController::setDefaultCST(QObject*)
     if (!satisfied(canSetDefaultCST(), "self.canSetDefaultCST"))
         return;
     const auto path = m_channelStripBrowserController->selectedRow().reference.toString();
-    if (QFileInfo::exists(path) && !isDirectory(path))
+    if (isThere(path.toStdString()) && !isDirectory(path))
         WsPreferences::setDefaultChannelStripPathForChannelType(path, selectedChannel()->type());
 }
 

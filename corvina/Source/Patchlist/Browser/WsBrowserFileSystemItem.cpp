@@ -44,9 +44,11 @@ QString WsBrowserFileSystemItem::basepath(qsizetype index) const
 // The folders that exist.
 QStringList WsBrowserFileSystemItem::foldersAt(const QString& subPath) const
 {
-    QStringList folders;
-    for (const auto& basePath : foldersThatAnswer(m_configuration.basePaths)) {
-        const auto folder = placeToRead(joined(basePath, subPath));
+    QStringList places, folders;
+    for (const auto& basePath : m_configuration.basePaths)
+        places.append(joined(basePath, subPath));
+    for (const auto& place : foldersThatAnswer(places)) {
+        const auto folder = placeToRead(place);
         if (!folder.isEmpty() && !folders.contains(folder))
             folders.append(folder);
     }

@@ -6,6 +6,7 @@
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowser.h"
+#include "platform/base/HangingDisks.h"
 #include "platform/base/Log.h"
 #include "platform/model/application/UserSettings.h"
 
@@ -142,7 +143,7 @@ void WsBrowserMainController::reloadWhatIsOpen()
     if (const auto row = selectedRow(); row && !m_reloadBlocked) {
         // If the path no longer exists, use the part of it that does.
         auto path = row.reference.toString();
-        while (path.startsWith('/') && path.size() > 1 && !QFileInfo::exists(path))
+        while (path.startsWith('/') && path.size() > 1 && !isThere(path.toStdString()))
             path = QFileInfo(path).path();
         m_clickSelectionTag = row.tag;
         m_clickSelectionRef = path.startsWith('/') ? QVariant(path) : row.reference;
@@ -240,6 +241,9 @@ void WsBrowserMainController::action()
 // The action may rebuild the columns, so `row` keeps the item.
 void WsBrowserMainController::runActionOf(WsBrowserRow row)
 {
+    const auto path = row.reference.toString();  // its disk may have stopped answering since it was listed
+    if (path.startsWith('/') && !filesThatHang({path.toStdString()}, diskStart).empty())
+        return reloadWhatIsOpen();
     const QScopedValueRollback blocked(m_reloadBlocked, true);
     m_clickSelectionTag = row.tag;
     m_clickSelectionRef = row.reference;

@@ -13,13 +13,15 @@
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
+#include "platform/base/HangingDisks.h"
 
 namespace {
 
 // Searches for a missing picture in the program's folders.
 QString existingImagePath(const QString& path)
 {
-    return path.isEmpty() || QFileInfo::exists(path) ? path : WsPreferences::getImagePath(QFileInfo(path).fileName());
+    return path.isEmpty() || isThere(path.toStdString()) ? path
+                                                         : WsPreferences::getImagePath(QFileInfo(path).fileName());
 }
 
 }  // namespace

@@ -1,11 +1,11 @@
 #include "corvina/Source/Workspace/Standard/Render/Texture/WsGLTextureChain.h"
 
 #include <QDir>
-#include <QFile>
 #include <mutex>
 
 #include "corvina/Source/Workspace/Standard/Render/GL/WsStageResources.h"
 #include "corvina/Source/Workspace/Standard/Render/Texture/WsGLTextureMipmap.h"
+#include "platform/base/HangingDisks.h"
 #include "platform/model/archives/PropertyList.h"
 #include "platform/model/files/FileContents.h"
 
@@ -18,7 +18,7 @@ std::shared_ptr<const WsGLTextureChain> WsGLTextureChain::textureChainForPath(co
 {
     static std::mutex chainsLock;
     static QHash<QString, std::shared_ptr<const WsGLTextureChain>> chains;
-    if (!QFile::exists(path))
+    if (!isThere(path.toStdString()))
         return nullptr;
     const std::lock_guard lock(chainsLock);
     auto& chain = chains[path];
