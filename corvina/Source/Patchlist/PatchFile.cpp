@@ -63,9 +63,13 @@ QSet<QString> patchFile::channelsOfAliases(Coder& coder)
 
 bool patchFile::resolveAliases(Coder& coder, WsUnarchiverDelegate& delegate, ImportQuestions& questions)
 {
+    // The channels of a patch that is replaced go with it.
+    const auto stays = [&](const QString& uuid) {
+        const auto channel = delegate.document()->mixerModel()->channelForUUID(uuid);
+        return channel && (!questions.replacedPatch || channel->parent() != questions.replacedPatch);
+    };
     auto missing = channelsOfAliases(coder);
-    missing.removeIf([mixer = delegate.document()->mixerModel()](
-                         const auto& uuid) { return mixer->channelForUUID(uuid) != nullptr; });
+    missing.removeIf(stays);
     if (missing.isEmpty())
         return true;
     constexpr auto key = "dontWarnAgain_importAliases";

@@ -1418,6 +1418,23 @@ TEST_F(ArrangingPatches, aLoadedFileReplacesThePatch)
     EXPECT_EQ(everything(), after);
 }
 
+TEST_F(ArrangingPatches, aLoadedFileBringsTheStripThatItSharedWithTheReplacedPatch)
+{
+    node("D")->addChannelInteractively(WsChannelAlias::aliasOfChannel(node("A")->channels().first()), false);
+    const auto file = exported("D").first();
+    choose("D");
+    run("delete_");
+    choose("A");
+    const AlertAnswer answer("Add");
+    EXPECT_TRUE(list.loadPatch(file));
+    turn();
+    EXPECT_EQ(tree(), "D B C S[x y]");
+    const auto strips = node("D")->channels();
+    ASSERT_EQ(strips.size(), 1);
+    EXPECT_EQ(strips.first()->name(), "ofA");
+    EXPECT_FALSE(strips.first()->isAlias());
+}
+
 TEST_F(ArrangingPatches, aSettingPlaysWhereThePatchPlayedThatItReplaces)
 {
     const auto setting = settingFile("Lead.cst");
