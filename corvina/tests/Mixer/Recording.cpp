@@ -304,6 +304,11 @@ TEST_F(Recording, continuesAtHomeWhenItsDiskIsFull)
         [this] { std::ofstream((folder + "/others").toStdString()) << std::string(48 << 20, 'x'); });
 }
 
+TEST_F(Recording, continuesAtHomeWhenSomebodyDeletesItsFolder)
+{
+    expectToContinueAtHomeAfter([this] { QDir(folder).removeRecursively(); });
+}
+
 TEST_F(Recording, continuesAtHomeWhenItsDiskComesLoose)
 {
     if (!makePrivateMounts())

@@ -188,17 +188,21 @@ PnRecordError WsMixerModelController::beginFileInFolder()
         [this](PnRecordError reason) { recordingHasEnded(reason); }, newPath);
 }
 
-// A disk that is full, has come loose or does not answer ends no recording.
-bool WsMixerModelController::continuesOnOtherDisk()
+// A disk that is full, has come loose or does not answer ends no recording, and neither does somebody who deletes its
+// folder.
+bool WsMixerModelController::continuesOnOtherDisk(PnRecordError reason)
 {
     const QString lost = m_recordingsPath;
     if (lost == defaultFolder() || !openFolder(defaultFolder())
         || !leavesRoomToSave(m_recordingsFolder.path(), leastRoom) || beginFileInFolder() != PnRecordError::None) {
         m_recordingsPath = lost;
+        m_recordingsFolder = {};
         return false;
     }
+    const auto rest = reason == PnRecordError::Deleted ? tr("What was recorded until then is lost.")
+                                                       : tr("It has what was recorded until then.");
     showProblem({tr("The recording goes on in the folder \"%1\".").arg(m_recordingsPath),
-        tr("The folder \"%1\" cannot be written any more. It has what was recorded until then.").arg(lost)});
+        tr("The folder \"%1\" cannot be written any more.").arg(lost) + ' ' + rest});
     return true;
 }
 
@@ -207,7 +211,7 @@ void WsMixerModelController::recordingHasEnded(PnRecordError reason)
     // The kernel makes some disks read-only when they come loose, which is NoFolder.
     const bool mustMove = reason == PnRecordError::DiskFull || reason == PnRecordError::NotWritten
         || reason == PnRecordError::TooSlow || reason == PnRecordError::NoFolder;
-    if (mustMove && continuesOnOtherDisk())
+    if (mustMove && continuesOnOtherDisk(reason))
         return;
     if (reason == PnRecordError::DiskFull) {
         continueWhenThereIsRoom();
@@ -224,7 +228,14 @@ void WsMixerModelController::recordingHasEnded(PnRecordError reason)
     const bool isDeleted = reason == PnRecordError::Deleted;
     const bool continues = reason == PnRecordError::TooLong || reason == PnRecordError::None || isDeleted;
     DocumentError error = continues ? DocumentError() : describeEnd(reason, m_recordingsPath);
-    if (continues && startRecordingOutErrorFromMapping(&error, nullptr) && isDeleted)
+    const bool hasNewFile = continues && startRecordingOutErrorFromMapping(&error, nullptr);
+    if (continues && !hasNewFile) {
+        setRecording(true, nullptr);  // before the message, which may wait for the user
+        if (continuesOnOtherDisk(reason))
+            return;
+        setRecording(false, nullptr);
+    }
+    if (hasNewFile && isDeleted)
         error = {tr("The file of the recording has been deleted."), tr("The recording goes on in a new one.")};
     if (error)
         showProblem(error);
