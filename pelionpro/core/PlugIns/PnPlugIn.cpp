@@ -18,6 +18,7 @@
 #include "pelionpro/core/Project/PnProject.h"
 #include "platform/base/FilesBelow.h"
 #include "platform/base/Folders.h"
+#include "platform/base/HangingDisks.h"
 #include "platform/base/LargestSizes.h"
 #include "platform/base/Log.h"
 #include "platform/base/Notices.h"
@@ -299,6 +300,8 @@ int32_t PnPlugInLoadFile(PNDOCUMENT document, int32_t instance, int32_t slot, co
     const auto presets = factoryPaths(document, instance, slot);
     if (const auto preset = std::ranges::find(presets, path); preset != presets.end())
         return PnPlugInFactorySelect(document, instance, slot, int32_t(preset - presets.begin())) ? 0 : kDamagedFile;
+    if (!filesThatHang({path}, diskStart).empty())
+        return kNoFile;
     document->knownFiles.others.insert(path);
     std::error_code error;
     if (!path.ends_with(".pst") && found->takesInstruments()) {

@@ -73,6 +73,18 @@ TEST_F(HangingDisks, doNotHoldUpTheChoiceOfACopyOnAnotherOne)
     server.answer();
 }
 
+// As with a button on the stage that steps through them.
+TEST_F(HangingDisks, doNotHoldUpTheChoiceOfTheirFiles)
+{
+    const auto setting = server.path + "/Setting.pst", instrument = server.path + "/Square.ovt";
+    ASSERT_EQ(PnPlugInSaveFile(stage.document, piano, 0, setting), 0);
+    server.hang();
+    EXPECT_NE(PnPlugInLoadFile(stage.document, organ, 0, setting), 0);
+    EXPECT_NE(PnPlugInLoadFile(stage.document, organ, 0, instrument), 0);
+    EXPECT_TRUE(plays(organ));
+    server.answer();
+}
+
 TEST_F(HangingDisks, areMissingFromAProjectUntilTheyAnswer)
 {
     const auto data = PnDocumentGetData(stage.document);
