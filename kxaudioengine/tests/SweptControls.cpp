@@ -1,6 +1,7 @@
 // Moves every control of every built-in plug-in from end to end while a low tone sounds. Nothing may crack.
 #include <cmath>
 
+#include "kxaudioengine/Engine/Playing/SampleLoops.h"
 #include "kxaudioengine/tests/EngineHost.h"
 #include "kxaudioengine/tests/Sampler/SamplerHost.h"
 
@@ -11,9 +12,9 @@ class Tone {
 public:
     explicit Tone(MDPlug& plug) : m_plug(plug) {}
 
-    void press(bool isDown)
+    void press()
     {
-        const MidiRegion event {m_position, 0, uint8_t(isDown ? 0x90 : 0x80), 33, 127, 0};
+        const MidiRegion event {m_position, 0, 0x90, 33, 127, 0};
         if (m_plug.isGenerator)
             m_plug.MidiEvent(&event, false);
         play();
@@ -40,6 +41,7 @@ public:
                 m_heard[side].insert(m_heard[side].end(), heard[side].begin(), heard[side].end());
         }
     }
+    bool isHeard() const { return !m_heard[0].empty() && peakOf(m_heard[0].data(), Long(m_heard[0].size())) > 0.1F; }
     // The sharpest corner, compared with the loudest sample: 1 for a step of that size.
     double crack() const
     {
@@ -61,36 +63,42 @@ private:
     std::array<std::vector<float>, 2> m_heard;
 };
 
+// Returns whether the tone is heard.
+bool sweep(CPlugIn& plugIn, short control)
+{
+    const Long limit = plugIn.GetControlValueLimit(control), before = plugIn.GetControlValue(control);
+    if (limit < 1 || plugIn.GetControlFlags(control) & (ControlFlag::NotAutomatable | ControlFlag::ReadOnly))
+        return false;
+    Tone tone(dynamic_cast<MDPlug&>(plugIn));
+    tone.press();
+    const bool isHeard = tone.isHeard();
+    for (const Long value : {0, limit, limit / 2, limit, 0, before}) {
+        plugIn.SetControlValue(control, value);
+        tone.play();
+        EXPECT_LT(tone.crack(), 0.05) << *plugIn.CopyControlName(control) << " " << value;
+    }
+    return isHeard;
+}
+
 TEST(SweptControls, doNotCrack)
 {
     const SamplerHost samplers;
     EngineHost host;
     const auto engine = host.makeEngine();
     ASSERT_EQ(engine->Init(1, false), 0);
-    int numMoves = 0;
+    int numHeard = 0;
     for (short id = 0; id < host.kTestPlug; ++id) {
-        CPlugIn* plugIn = nullptr;
-        ASSERT_EQ(engine->NewPlug(&plugIn, id, 2, 2, -1), 0);
-        std::array<char, 64> name {};
-        plugIn->PlugMenuName(name.size(), name.data());
-        Tone tone(dynamic_cast<MDPlug&>(*plugIn));
-        for (short control = 1; control < plugIn->PlugInfo(kInfoControlCount); ++control) {
-            const Long limit = plugIn->GetControlValueLimit(control), before = plugIn->GetControlValue(control);
-            if (limit < 1 || plugIn->GetControlFlags(control) & (ControlFlag::NotAutomatable | ControlFlag::ReadOnly))
-                continue;
-            tone.press(true);
-            for (const Long value : {0, limit, limit / 2, limit, 0, before}) {
-                plugIn->SetControlValue(control, value);
-                tone.play();
-                ++numMoves;
-                EXPECT_LT(tone.crack(), 0.05)
-                    << name.data() << ": " << *plugIn->CopyControlName(control) << " " << value;
-            }
-            tone.press(false);
+        SCOPED_TRACE("plug-in " + std::to_string(id));
+        Long numControls = 2;
+        for (short control = 1; control < numControls; ++control) {
+            CPlugIn* plugIn = nullptr;  // a new one, as some controls move others
+            ASSERT_EQ(engine->NewPlug(&plugIn, id, 2, 2, -1), 0);
+            numControls = plugIn->PlugInfo(kInfoControlCount);
+            numHeard += sweep(*plugIn, control);
+            engine->DisposePlug(plugIn);
         }
-        engine->DisposePlug(plugIn);
     }
-    EXPECT_GT(numMoves, 1000);
+    EXPECT_GT(numHeard, 1000);
 }
 
 }  // namespace
