@@ -18,6 +18,7 @@ struct Path {
     const ChannelMemory* source = nullptr;  // of an aux
     uint64_t outputsElsewhere = 0;          // of an instrument: see PlannedPlug
     TChannelMode mode {};
+    Long delayOffset = 0;  // in a feedback loop
     bool postPan = false;
 
     auto operator<=>(const Path&) const = default;
@@ -41,6 +42,7 @@ std::vector<Path> pathsOf(const RoutingPlan& plan)
                     .source = planned->kind == kAuxStream ? planned->memory : nullptr,
                     .outputsElsewhere = hasInstrument ? chain.front().extraOutputExclude : 0,
                     .mode = planned->channelMode,
+                    .delayOffset = planned->delayOffset,
                     .postPan = way.postPan});
             }
         }

@@ -304,6 +304,8 @@ TEST_F(Mixing, whatAReturnHearsChangesWithoutAClick)
              Case {"another bus", [&] { hear(2); }, -12.04, -12.04},
              Case {"the first again", [&] { hear(1); }, 0, kSilent},
              Case {"mono", [&] { PnStripSetNumChannels(stage.document, aux, 1); }, -6.02, -6.02},
+             Case {"also itself", [&] { PnSendSet(stage.document, aux, 0, {1}); }, -6.02, -6.02},
+             Case {"no longer itself", [&] { PnSendSet(stage.document, aux, 0, {}); }, -6.02, -6.02},
          }) {
         stage.play(0.2, change);
         EXPECT_LT(stage.click(), 0.002) << name;
