@@ -726,6 +726,11 @@ void PartPlayer::controlPart(const Part& part, const MIDIInput& input, const CEv
         };
         m_outputs.transformed(controller(event), controller(output));
     }
+    // Keyboards send a bank with the program change that selects a patch. An instrument outside would use it for its
+    // own next program.
+    const bool selectsPatches = !input.isFromMapping() && m_performance->programChanges.includes(input);
+    if (isBank(output) && selectsPatches && destination.strip < 0)
+        return;
     // The transform may make a sustain pedal of a foot control or wheel.
     if (canBeHeld(event) || canBeHeld(output) || output.isController(Breath)) {
         const bool isDown = isSustainDown(event) || isSustainDown(output);

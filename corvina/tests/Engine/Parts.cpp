@@ -739,6 +739,19 @@ TEST_F(Parts, programChangesSelectPatchesOnTheirPort)
     EXPECT_EQ(programs, std::vector {7});
 }
 
+TEST_F(Parts, theBankOfAProgramChangeThatSelectsPatchesGetsToNoInstrumentOutside)
+{
+    const auto synthesizer = add(*first, 1, 0, 127, WsChannelType::ExternalInstrument);
+    synthesizer->MIDIOutputPort = lower;
+    synthesizer->MIDIOutputChannel = 1;
+    concert->setProgramChangeChannel(3);
+    perform(*first);
+    EXPECT_EQ(play({0xB2, 0, 5}) + play({0xB2, 32, 6}), "");
+    EXPECT_EQ(play({0xB0, 0, 5}), "2:b0 0 5") << "another channel, whose program changes get there, too";
+    player.playInParts(MIDIInput::forKeyboard(-1, 3), eventFromMessage(0xB2, 0, 7));
+    EXPECT_EQ(take(), "2:b0 0 7");
+}
+
 TEST_F(Parts, whatFollowsAProgramChangeOnItsPortWaitsForTheNewParts)
 {
     add(*first, 1);
