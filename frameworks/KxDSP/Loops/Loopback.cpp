@@ -375,19 +375,23 @@ int64_t Loopback::restInSong(int32_t position) const
     return isOn(Sync) && now.isPlaying ? wrapped(placeInSong(m_rest, now), tape()->length) : m_rest;
 }
 
+bool Loopback::isInTempo(const KxDSPSongPosition& song) const
+{
+    constexpr double sameTempo = 0.005;
+    return std::abs(quantity(Tempo) / song.tempo - 1) < sameTempo;
+}
+
 // The loop moves to the bars of the song: when that has started or jumped, and at the loop's end. A loop that plays on
 // in a patch with another tempo is left alone.
 void Loopback::followSong(int32_t position)
 {
-    constexpr double sameTempo = 0.005;
     const auto now = song(position);
     const bool hasJumped = songHasJumped(now);
     if (!isOn(Sync) || !now.isPlaying)
         return;
     const int64_t frame = m_heads[Main].frame;
     const int64_t length = tape()->length;
-    const bool isInTempo = std::abs(quantity(Tempo) / now.tempo - 1) < sameTempo;
-    if (const int64_t way = wayToSong(frame, isInTempo ? length : 0, hasJumped, now); way != 0)
+    if (const int64_t way = wayToSong(frame, isInTempo(now) ? length : 0, hasJumped, now); way != 0)
         playFrom(wrapped(frame + way, length));
 }
 
@@ -714,8 +718,11 @@ void Loopback::Process(const KxDSPProcessRecord& block)
     if (!m_heads[Main].tape && !m_positionOfRest && isOn(Sync) && songClock() && songClock()->loopsPlay())
         m_positionOfRest = m_now;
     beginBlock(block);
-    if (const auto before = std::exchange(m_positionOfRest, {}); before && !isEmpty())
+    if (const auto before = std::exchange(m_positionOfRest, {}); before && !isEmpty()) {
         m_rest = wrapped(m_rest + framesBetween(*before, block.position), tape()->length);
+        if (isInTempo(song(block.position)))  // the others have moved to its bars
+            m_rest = restInSong(block.position);
+    }
     if (!m_heads[Ending].tape)
         obeyControls(block.position);
     if (const auto end = countIn(block.frames)) {

@@ -78,6 +78,7 @@ private:
     void obeyControls(int32_t position);
     void stop();
     int64_t restInSong(int32_t position) const;
+    bool isInTempo(const KxDSPSongPosition& song) const;
     void followSong(int32_t position);
     void tellClock();
     void forgetTake();

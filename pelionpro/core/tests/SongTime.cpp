@@ -590,16 +590,29 @@ TEST(SongTime, isThatOfTheOtherLoopsForOneThatIsRecordedOrComesBack)
     EXPECT_NEAR(double(ticksOfFirst.back().frame), double(band.ticksOfLoop.back().frame), 2);
 
     for (Loopback* loop : {first.get(), &next})
+        loop->SetControlValue(Loopback::Play, 0);
+    playUntil(110.1);
+    band.transport.start(false);
+    playUntil(110.7);
+    next.SetControlValue(Loopback::Play, 1);  // it moves to the bars of the clock
+    playUntil(112);
+    band.transport.stop();
+    playUntil(112.1);
+    first->SetControlValue(Loopback::Play, 1);
+    playUntil(120);
+    EXPECT_NEAR(double(ticksOfFirst.back().frame), double(band.ticksOfLoop.back().frame), 2);
+
+    for (Loopback* loop : {first.get(), &next})
         loop->SetControlValue(Loopback::Clear, 1);
-    playUntil(113);
+    playUntil(123);
     for (Loopback* loop : {first.get(), &next})
         loop->SetControlValue(Loopback::Record, 1);
-    playUntil(113.1);
+    playUntil(123.1);
     EXPECT_TRUE(first->isRecording() && next.isRecording()) << "neither waits for the other one";
 
     first->SetControlValue(Loopback::Record, 0);
     next.SetControlValue(Loopback::Clear, 1);
-    playUntil(114);
+    playUntil(124);
     band.transport.stop();
     band.play(0.1);  // the first one is asleep, in a patch that was left
     next.SetControlValue(Loopback::Record, 1);
