@@ -527,6 +527,29 @@ TEST_F(MappedControllers, aMessageIsSentAgainAfterAnotherPatchHasSentItsOwn)
     EXPECT_EQ(sendLevel(*piano), 80);
 }
 
+TEST_F(MappedControllers, anOrganOfTheConcertGetsItsDrawbarsBackAfterAPatchWithItsOwnRegistration)
+{
+    const auto organ = add(WsChannelType::Instrument, document.concert());
+    const auto alias = WsChannelAlias::aliasOfChannel(organ);
+    const auto song = addPatch("Song");
+    song->addChannelInteractively(alias, false);
+    const auto drawbar = addControl(20);
+    addMapping(*document.concert(), drawbar, messageToSend(organ));
+    song->engineNode()->parameterMappingMap()->setOverrideForKey(true, drawbar);
+    addMapping(*song, drawbar, messageToSend(alias));
+    const auto levelIn = [&](const std::shared_ptr<WsPatch>& next) {
+        changeTo(next);
+        deliver();
+        return sendLevel(*organ);
+    };
+    levelIn(patch);
+    turn(20, 30);
+    levelIn(song);
+    turn(20, 80);
+    EXPECT_EQ(levelIn(patch), 30) << "which the drawbar shows";
+    EXPECT_EQ(levelIn(song), 80);
+}
+
 TEST_F(MappedControllers, aMessageOfSeveralControlsComesBackAsItWasSentLast)
 {
     const auto other = addPatch("Other");

@@ -411,6 +411,19 @@ void MappingEngine::restoreValues(const Table& table, const Table& former, const
         for (const auto& [owner, target, value] : takeLoans(restored, drivers, entered))
             lend(owner, target, value);
     }
+    // An organ of the concert gets its drawbars back after a patch that has used them for a registration of its own.
+    for (const auto& control : table.controls()) {
+        const auto* before = former.controlWithIdentity(control->identity);
+        if (!before || before->owner == control->owner || contains(entered, control->owner))
+            continue;
+        for (const auto& record : control->records) {
+            if (record.target.kind != Target::Kind::Channel || !canBeRestored(record)
+                || !drives(*before, record.target))
+                continue;
+            if (const int32_t value = record.parameter->currentValueToSave(); value >= 0)
+                restoreValue(*control, record, value);
+        }
+    }
     // Controls that match their hardware come last, as other controls have saved values for the same targets.
     std::ranges::stable_partition(
         restored, [](const Restoring& each) { return each.behavior != PatchChangeBehavior::MatchHardware; });
