@@ -209,14 +209,15 @@ void WsPatchListOutlineView::mouseMoveEvent(QMouseEvent* event)
 void WsPatchListOutlineView::mouseReleaseEvent(QMouseEvent* event)
 {
     m_delayed.cancel("longPress");
+    const auto rowToEdit = std::exchange(m_rowToEdit, {});
     if (const auto finger = std::exchange(m_finger, std::nullopt)) {
         if (finger->isScrolling)
             return;
         press(*finger->press);
     }
     QTreeView::mouseReleaseEvent(event);
-    if (const auto row = std::exchange(m_rowToEdit, {}); row.isValid())
-        edit(row, DoubleClicked, event);
+    if (rowToEdit.isValid())
+        edit(rowToEdit, DoubleClicked, event);
 }
 
 void WsPatchListOutlineView::press(QMouseEvent& event)
@@ -235,17 +236,16 @@ void WsPatchListOutlineView::mouseDoubleClickEvent(QMouseEvent* event)
     const int fromLeft = point.x() - visualRect(row).left();
     const bool isOnIcon = fromLeft >= 0 && fromLeft < m_cellHeight + 11;
     const bool isLeft = event->button() == Qt::LeftButton;
-    const bool isMouse = event->source() == Qt::MouseEventNotSynthesized;
     if (isLeft && !row.isValid()) {
         Commands::send("addPatch", this);
-    } else if (isLeft && isMouse && fromLeft >= 0) {
-        // The second press can also begin a drag, when a patch is clicked and dragged at once. Taken for a
+    } else if (isLeft && fromLeft >= 0) {
+        // The second press can also begin a drag or a swipe, when a patch is clicked and dragged at once. Taken for a
         // double click, it would deselect all other rows.
         if (!isOnIcon && row == currentIndex() && event->modifiers() == Qt::NoModifier)
             m_rowToEdit = row;
-        QMouseEvent second(QEvent::MouseButtonPress, event->position(), event->globalPosition(), event->button(),
-            event->buttons(), event->modifiers(), event->pointingDevice());
-        press(second);
+        QMouseEvent second(QEvent::MouseButtonPress, event->position(), event->scenePosition(), event->globalPosition(),
+            event->button(), event->buttons(), event->modifiers(), event->source(), event->pointingDevice());
+        mousePressEvent(&second);
     } else if (!isOnIcon) {  // double-clicking the icon does not edit the name
         QTreeView::mouseDoubleClickEvent(event);
     }

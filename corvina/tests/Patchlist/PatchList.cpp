@@ -520,6 +520,25 @@ TEST_F(PatchList, aFingerScrollsAndDragsOnlyAfterALongPress)
     EXPECT_TRUE(eventually([&] { return playing() == "Lead"; })) << "held, and can be dragged now";
     touch().release(1, list.visualRect(rowOf(lead)).center());
     EXPECT_EQ(playing(), "Lead");
+
+    const auto tap = [&](QPoint at) {
+        touch().press(1, at);
+        touch().release(1, at);
+    };
+    const int bottom = list.verticalScrollBar()->value();
+    tap(place);
+    touch().press(1, place);
+    touch().move(1, place + QPoint(0, 60));
+    touch().release(1, place + QPoint(0, 60));
+    EXPECT_EQ(list.verticalScrollBar()->value(), bottom - 60) << "a swipe right after a tap";
+    EXPECT_FALSE(list.findChild<QLineEdit*>());
+
+    list.scrollToBottom();
+    tap(list.visualRect(rowOf(lead)).center());
+    tap(list.visualRect(rowOf(lead)).center());
+    const auto* name = list.findChild<QLineEdit*>();
+    ASSERT_TRUE(name);
+    EXPECT_EQ(name->selectedText(), "Lead") << "typing replaces it";
 }
 
 TEST_F(PatchList, sharesItsHeightAndMakesSkippedRowsThin)
