@@ -354,6 +354,18 @@ TEST_F(Recording, continuesAtHomeWhenItsDiskHangs)
         << "what waited for it is there";
 }
 
+// As one that still answers what only reads.
+TEST_F(Recording, doesNotHoldUpTheWindowWhenItsDiskSeemsToAnswer)
+{
+    const HangingServer server(Stage::folder);
+    if (!server.isThere)
+        GTEST_SKIP() << "nothing can be mounted here";
+    WsPreferences::setAudioRecordingsFolder(QString::fromStdString(server.path));
+    server.hangUnnoticed();
+    EXPECT_FALSE(controller.startRecordingOutErrorFromMapping(nullptr, nullptr));
+    server.answer();
+}
+
 TEST_F(Recording, leavesRoomToSaveTheConcertOnItsDisk)
 {
     if (!mountSmallDisk())

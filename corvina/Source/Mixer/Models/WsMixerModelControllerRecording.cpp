@@ -14,6 +14,8 @@
 #include "platform/base/DiskRoom.h"
 #include "platform/base/HangingDisks.h"
 #include "platform/base/Log.h"
+#include "platform/base/WorkFolder.h"
+#include "platform/model/files/DiskWork.h"
 #include "platform/model/files/FileNameLength.h"
 #include "platform/model/files/FileWrapper.h"
 
@@ -173,7 +175,10 @@ PnRecordError WsMixerModelController::beginFile()
 bool WsMixerModelController::openFolder(const QString& path)
 {
     m_recordingsPath = path;
-    const bool answers = filesThatHang({path.toStdString()}, diskStart).empty();
+    const std::filesystem::path folder = path.toStdString();
+    // A disk that hangs may still answer what only reads.
+    const auto canWrite = [&] { return DiskWork([folder] { const WorkFolder probe(folder); }).hasEnded(diskStart); };
+    const bool answers = filesThatHang({folder}, diskStart).empty() && canWrite();
     m_recordingsFolder = answers ? folderAt(path) : HeldFolder();
     return m_recordingsFolder.isOpen();
 }
