@@ -1791,6 +1791,33 @@ TEST_F(MappedControllers, aPedalThatMovedUnderOtherMappingsIsHeardWhereItStands)
     }
 }
 
+TEST_F(MappedControllers, anOrganFollowsAPedalWithItsOwnPlugThatWasMovedWhereItHadAnotherTask)
+{
+    const auto organ = add(WsChannelType::Instrument, document.concert());
+    const Key keyboard = std::make_shared<WsPluginIdentity>();
+    document.hardwareSetup()->addKeyboardIdentity(keyboard);
+    document.hardwareSetup()->setPluginIdentityForController(keyboard,
+        WsController::controllerWithNote({WsMIDIPortReference::Hardware, 2}, 0, 1, 0, WsController::KeyboardRange));
+    const auto pedal = addControl(midi::Expression);
+    document.hardwareSetup()->setPluginIdentityForController(
+        pedal, WsController({WsMIDIPortReference::Hardware, 1}, 1, midi::Expression, WsController::Absolute));
+    addMapping(*document.concert(), pedal,
+        make<WsAutoAssociateParameterMapping>(WsController::expressionPedalForMainController({})));
+    const auto funk = addPatch("Funk");
+    funk->engineNode()->parameterMappingMap()->setOverrideForKey(true, pedal);
+    addMapping(*funk, pedal, valueOf(add(WsChannelType::Instrument, funk), kPnPan));
+    changeTo(patch);
+    for (const int value : {100, 3, 127}) {
+        turn(midi::Expression, 60);
+        EXPECT_EQ(organ->expression(), 60);
+        changeTo(funk);
+        turn(midi::Expression, value);
+        changeTo(patch);
+        deliver();
+        EXPECT_EQ(organ->expression(), value);
+    }
+}
+
 TEST_F(MappedControllers, whatTheMouseHasMovedFollowsTheHardwareInAnotherPatch)
 {
     constexpr WsMIDIPortReference ownPort {WsMIDIPortReference::Hardware, 1};

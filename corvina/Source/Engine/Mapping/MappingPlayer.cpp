@@ -165,7 +165,7 @@ std::optional<CEv> MappingPlayer::play(const Performance& performance, WsMIDIPor
     if (*onScreen != inputOf(*message))
         m_parts.letGo(*onScreen, passed.value_or(event), passed.has_value());
     if (!passed && event.isChannelMessage())
-        m_parts.letGo({port, event.channel()}, event);
+        m_parts.letGo(inputOf(*message), event);
     return passed;
 }
 
