@@ -195,10 +195,12 @@ public:
         const bool hasLostAliases =
             std::ranges::any_of(nodes, [](const auto& node) { return !aliasesWithoutChannel(*node).isEmpty(); });
         const auto open = openMicrophones(nodes, mixer);
+        if (!isOnePatch(tops))
+            questions.replacedPatch = nullptr;  // a set is added to it, and may share its strips
         // Ask all questions in one attempt.
         bool isAnswered =
             !warnsIfMultiple || isOnePatch(tops) || questions.settle("severalPatches", confirmMultiple);
-        isAnswered &= !isOnePatch(tops) || !questions.replacedPatch || mayReplace(questions.replacedPatch, questions);
+        isAnswered &= !questions.replacedPatch || mayReplace(questions.replacedPatch, questions);
         isAnswered &= !hasLostAliases || questions.settle("lostAliases", confirmLossOfAliases);
         isAnswered &= open.isEmpty() || questions.settle(feedbackKey, [&questions] {
             questions.feedbackAnswer = askAboutFeedback();
@@ -344,7 +346,7 @@ WsNodes WsPatchListController::decodePatchSetWithDecoder(
     Places places;
     while (places.size() < nodes.size())
         places.append({place.folder, place.index++});
-    if (!questions.replacedPatch || !ReadNodes::isOnePatch(nodes))
+    if (!questions.replacedPatch)
         keepProgramChangesApart(nodes);
     const auto& delegate = *delegateOfCoder(coder);
     const bool isFromHere = delegate.isFromDocument();
@@ -592,13 +594,13 @@ bool WsPatchListController::loadPatch(const QString& path)
     m_inspectors->keepLibrary();
     const auto old = std::dynamic_pointer_cast<WsPatch>(selectedNodes().value(0));
     ImportQuestions questions;
+    questions.replacedPatch = old;
     return old && importWithAnswers(questions, [&] { return loadInPlaceOf(old, path, questions); });
 }
 
 bool WsPatchListController::loadInPlaceOf(
     const std::shared_ptr<WsPatch>& old, const QString& path, ImportQuestions& questions)
 {
-    questions.replacedPatch = old;
     if (!patchFile::hasExtension(path) && !ReadNodes::mayReplace(old, questions))
         return false;
     const auto engine = m_document->corvinaEngine();

@@ -1435,6 +1435,19 @@ TEST_F(ArrangingPatches, aLoadedFileBringsTheStripThatItSharedWithTheReplacedPat
     EXPECT_FALSE(strips.first()->isAlias());
 }
 
+TEST_F(ArrangingPatches, aLoadedSetGoesOnSharingTheStripOfTheSelectedPatch)
+{
+    node("x")->addChannelInteractively(WsChannelAlias::aliasOfChannel(node("A")->channels().first()), false);
+    const auto file = exported("S").first();
+    choose("S");
+    run("delete_");
+    choose("A");
+    const AlertAnswer answer("Add");
+    EXPECT_TRUE(list.loadPatch(file));
+    turn();
+    EXPECT_TRUE(node("x")->channels().last()->isAlias());
+}
+
 TEST_F(ArrangingPatches, aSettingPlaysWhereThePatchPlayedThatItReplaces)
 {
     const auto setting = settingFile("Lead.cst");
