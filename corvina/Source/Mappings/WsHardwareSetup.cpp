@@ -3,6 +3,7 @@
 #include <QCoreApplication>
 
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/WithNewKeys.h"
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "platform/base/MainThread.h"
@@ -86,6 +87,7 @@ void WsHardwareSetup::assignController(const Key& identity, const WsController& 
     if (old == controller && !isSameAssignment(old, controller))
         registerUndo(
             [setup = self(this), identity, old] { setup->assignController(identity, *old); }, tr("Assign Controller"));
+    WsMIDIPortKeepDevice(controller.port());
     setPluginIdentityForController(identity, controller);
 }
 

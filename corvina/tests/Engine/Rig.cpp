@@ -2,6 +2,7 @@
 // when.
 #include <jack/midiport.h>
 
+#include "corvina/Source/Controllers/Document/MissingThings.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsAppDelegate.h"
 #include "corvina/Source/Engine/LiveMIDI.h"
@@ -387,6 +388,29 @@ TEST_F(Rig, equalKeyboardsAreKnownOnceTheUserHasChosenThem)
         WsMIDIPortKeepDevice(chosen);
     EXPECT_TRUE(isKnown(port) && isKnown(other));
     EXPECT_FALSE(WsMIDIPortIsOffline(port) || WsMIDIPortIsOffline(other));
+}
+
+// As when each musician of a band has such a knob for the own monitor mix.
+TEST_F(Rig, equalControllersThatMayHaveChangedPlacesAreNamed)
+{
+    JackClient bridge("a2j", server.name());
+    const auto first = bridge.addPort("Knob [20] (capture): Knob", JackPortKind::MidiOutput);
+    const auto port = portNamed("Knob", true);
+    const auto second = bridge.addPort("Knob [24] (capture): Knob", JackPortKind::MidiOutput);
+    const auto other = portNamed("Knob 2", true);
+    auto& setup = *concert->hardwareSetup();
+    const auto areNamed = [&] {
+        return missingThings::connectionsOf(*concert).join('\n').contains("places: \"Knob\", \"Knob 2\".");
+    };
+    const std::array knobs {addScreenControl(*concert, 20), addScreenControl(*concert, 21)};
+    const std::array controllers {
+        WsController(port, 1, 7, WsController::Absolute), WsController(other, 1, 7, WsController::Absolute)};
+    for (size_t i = 0; i < knobs.size(); ++i)
+        setup.setPluginIdentityForController(knobs[i], controllers[i]);  // as from a file
+    EXPECT_TRUE(areNamed());
+    for (size_t i = 0; i < knobs.size(); ++i)
+        setup.assignController(knobs[i], controllers[i]);
+    EXPECT_FALSE(areNamed()) << "the user has let them be learned";
 }
 
 TEST_F(Rig, outsideInstrumentsGetTheClockOfTheClick)

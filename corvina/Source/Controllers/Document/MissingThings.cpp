@@ -3,6 +3,8 @@
 #include <QCoreApplication>
 #include <QFileInfo>
 #include <algorithm>
+#include <map>
+#include <ranges>
 #include <set>
 #include <utility>
 #include <vector>
@@ -84,18 +86,40 @@ struct Keyboard {
     int index = 0;
 };
 
+std::optional<MidiPort> portOf(const std::optional<WsController>& controller)
+{
+    const auto port = controller ? controller->port() : WsMIDIPortReference::none();
+    if (port.type != WsMIDIPortReference::Hardware || !WsMIDIPorts())
+        return {};
+    return WsMIDIPorts()->port(port.index - 1);
+}
+
 std::vector<Keyboard> keyboardsOf(const WsHardwareSetup& setup)
 {
     std::vector<Keyboard> keyboards;
     const auto identities = setup.keyboardIdentities();
     for (int index = 0; index < identities.size(); ++index) {
-        const auto controller = setup.controllerForPluginIdentity(identities[index]);
-        const auto port = controller ? controller->port() : WsMIDIPortReference::none();
-        if (port.type == WsMIDIPortReference::Hardware && WsMIDIPorts())
-            if (const auto known = WsMIDIPorts()->port(port.index - 1))
-                keyboards.push_back({*known, index});
+        if (const auto port = portOf(setup.controllerForPluginIdentity(identities[index])))
+            keyboards.push_back({*port, index});
     }
     return keyboards;
+}
+
+// The names of equal devices that may have changed places.
+QStringList exchangedDevices(const WsHardwareSetup& setup)
+{
+    std::map<int, MidiPort> used;  // by number
+    for (const auto& controller : setup.controllers()) {
+        if (const auto port = portOf(controller))
+            used.emplace(port->number, *port);
+    }
+    QStringList names;
+    for (const auto& port : used | std::views::values) {
+        const auto isEqual = [&](const MidiPort& other) { return areEqualDevices(port, other); };
+        if (!port.isRecognized && std::ranges::any_of(used | std::views::values, isEqual))
+            names << quoted(QString::fromStdString(port.name));
+    }
+    return names;
 }
 
 // A patch is named if one of its own strips is played from this keyboard.
@@ -117,14 +141,9 @@ QStringList missingInputs(const WsDocument& document)
     PatchesByThing keyboards, others;
     bool haveControls = false;  // whether the missing keyboards also have assigned pedals or knobs
     const auto nameOf = [](const MidiPort& port) { return quoted(QString::fromStdString(port.name)); };
-    QStringList exchanged;
-    const auto used = keyboardsOf(*setup);
-    for (const auto& [port, index] : used) {
-        const auto isEqual = [&](const Keyboard& other) { return areEqualDevices(port, other.port); };
+    for (const auto& [port, index] : keyboardsOf(*setup)) {
         if (!port.isOnline)
             add(keyboards, nameOf(port), patchesPlayedFrom(index, *document.concert()));
-        else if (!port.isRecognized && std::ranges::any_of(used, isEqual))
-            exchanged << nameOf(port);
     }
     const auto addOther = [&](WsMIDIPortReference port, bool isForControls) {
         const auto name = quoted(WsMIDIPortName(port));
@@ -149,10 +168,9 @@ QStringList missingInputs(const WsDocument& document)
     // Without a server, all devices look as if they were missing.
     if (const auto* devices = AudioDevices::current(); !result.isEmpty() && devices && !devices->isServerThere())
         return {tr("No sound server was found, so no keyboard is heard. Start JACK or PipeWire.")};
-    exchanged.removeDuplicates();
-    if (!exchanged.isEmpty())
-        result << tr("Equal keyboards may have changed places: %1. If one plays another's sound, choose Layout, select "
-                     "it on the stage, click Learn, and press its lowest key.")
+    if (const auto exchanged = exchangedDevices(*setup); !exchanged.isEmpty())
+        result << tr("Equal MIDI devices may have changed places: %1. If one does what another should, choose Layout, "
+                     "select its keyboard or control on the stage, click Learn, and press its lowest key or move it.")
                       .arg(exchanged.join(", "));
     return result;
 }

@@ -9,7 +9,7 @@ class WsDocument;
 namespace missingThings {
 
 // One sentence for each output, input and MIDI device that is missing, with the patches that use it, and what the user
-// can do. Also names equal keyboards that may have changed places.
+// can do. Also names equal devices that may have changed places.
 QStringList connectionsOf(const WsDocument& document);
 
 // A sentence if the click cannot be heard here, or is heard on another output than where the concert was saved. There,
