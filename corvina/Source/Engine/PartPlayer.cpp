@@ -40,8 +40,6 @@ int32_t controllerOf(const CEv& event)
 
 int32_t restOf(midi::Kind kind) { return kind == PitchBend ? CEv::fromValue7(midi::middleValue) : 0; }
 
-bool isBank(const CEv& event) { return event.isController(BankSelect) || event.isController(BankSelectLSB); }
-
 bool isSustainDown(const CEv& event) { return event.isController(Sustain) && event.value7() >= midi::middleValue; }
 
 // Pedals that a new patch takes as they are. The sostenuto pedal only holds keys that were down before it.

@@ -100,6 +100,13 @@ struct OutsideValue {
     PartDestination destination;
     CEv event;
 };
+inline bool isBank(const CEv& event)
+{
+    return event.isController(midi::BankSelect) || event.isController(midi::BankSelectLSB);
+}
+// An instrument takes its bank with the next program, which resets all other values. So messages that set it up are
+// sent in this order.
+inline int setupOrder(const CEv& event) { return isBank(event) ? 0 : event.kind() == midi::ProgramChange ? 1 : 2; }
 // How many values a new patch sends to external instruments; all further ones are left out. A stranger's concert can
 // have thousands, and a MIDI cable takes a thousand messages a second.
 constexpr size_t mostOutsideValues = 1024;
@@ -114,7 +121,7 @@ struct Performance {
     std::vector<std::shared_ptr<const WsChannelEngine>> clockedChannels;
     std::vector<OutsideInstrument> outsideInstruments;  // that are online
     std::vector<OutsidePort> outsidePorts;              // the same, also those that only other patches use
-    std::vector<OutsideValue> outsideValues;            // programs first, as they reset the other values
+    std::vector<OutsideValue> outsideValues;            // in their setupOrder()
     // Its mappings send the values of the new patch by themselves.
     bool restoresValues = false;
     // Program changes that come in here select patches.

@@ -55,7 +55,7 @@ std::vector<OutsideValue> valuesForOutside(const mapping::Table& table)
                 values.push_back({target.destination, target.event(value)});
         }
     }
-    std::ranges::stable_partition(values, [](const auto& value) { return value.event.kind() == midi::ProgramChange; });
+    std::ranges::stable_sort(values, {}, [](const auto& value) { return setupOrder(value.event); });
     if (values.size() > mostOutsideValues)
         values.erase(values.begin() + mostOutsideValues, values.end());
     return values;

@@ -293,6 +293,33 @@ TEST_F(Rig, anOutsideInstrumentThatWasOffGetsWhatTheKnobsKeep)
     EXPECT_EQ(heard.find("b4 60"), std::string::npos) << "a further step would change another value";
 }
 
+TEST_F(Rig, anOutsideInstrumentThatPatchesShareGetsTheBankOfEachBeforeItsProgram)
+{
+    const auto monitor = server.launch("stdbuf -oL jack_midi_dump Monitor");
+    const auto strings = addOutsideInstrument(portNamed("Monitor"), 5);
+    ASSERT_TRUE(eventually([&] { return server.areConnected("Corvina", "Monitor:input"); }));
+    const std::array knobs = {addScreenControl(*concert, 20), addScreenControl(*concert, 21)};
+    const auto enterSong = [&](const Key& bank, const Key& program, int value) {
+        const auto song = WsPatch::patchWithNameAndDocument("Song", concert);
+        concert->concert()->addPatch(song);
+        const auto alias = WsChannelAlias::aliasOfChannel(strings);
+        song->addChannelInteractively(alias, false);
+        for (const auto& [knob, status] : {std::pair {bank, midi::ControlChange}, {program, midi::ProgramChange}}) {
+            const auto message = WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelStatusData(
+                alias, status, midi::BankSelect);
+            addMapping(*song, knob, message)->setSavedValue(value);
+        }
+        concert->setCurrentNode(song);
+    };
+    enterSong(knobs[0], knobs[1], 2);
+    EXPECT_TRUE(eventually([&] { return monitor.hasWritten("b4 00 02") && monitor.hasWritten("c4 02"); }));
+    enterSong(knobs[1], knobs[0], 3);
+    EXPECT_TRUE(eventually([&] { return monitor.hasWritten("b4 00 03") && monitor.hasWritten("c4 03"); }));
+    const auto heard = monitor.output();
+    EXPECT_LT(heard.find("b4 00 02"), heard.find("c4 02")) << heard;
+    EXPECT_LT(heard.find("b4 00 03"), heard.find("c4 03")) << heard;
+}
+
 TEST_F(Rig, aControllerThatEchoesItsFeedbackStartsNoLoop)
 {
     Synth synth(server.name());

@@ -209,6 +209,13 @@ struct Restoring {
     Nodes savedFor {};
 };
 
+int orderOf(const Restoring& restoring)
+{
+    const auto orders = restoring.control->records
+        | std::views::transform([](const Record& record) { return setupOrder(record.target.event(0)); });
+    return orders.empty() ? 0 : std::ranges::min(orders);
+}
+
 bool isInside(const std::shared_ptr<WsNodeEngine>& node, const std::shared_ptr<WsNodeEngine>& folder)
 {
     std::shared_ptr<WsNodeEngine> around = node ? node->parent() : nullptr;
@@ -424,6 +431,7 @@ void MappingEngine::restoreValues(const Table& table, const Table& former, const
                 restoreValue(*control, record, value);
         }
     }
+    std::ranges::stable_sort(restored, {}, orderOf);
     // Controls that match their hardware come last, as other controls have saved values for the same targets.
     std::ranges::stable_partition(
         restored, [](const Restoring& each) { return each.behavior != PatchChangeBehavior::MatchHardware; });
