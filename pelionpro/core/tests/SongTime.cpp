@@ -602,17 +602,28 @@ TEST(SongTime, isThatOfTheOtherLoopsForOneThatIsRecordedOrComesBack)
     playUntil(120);
     EXPECT_NEAR(double(ticksOfFirst.back().frame), double(band.ticksOfLoop.back().frame), 2);
 
+    band.transport.start(false);
+    playUntil(121);
+    band.transport.setTempo(100);  // that of another patch, which leaves the loops alone
+    first->SetControlValue(Loopback::Play, 0);
+    playUntil(126);
+    band.transport.stop();
+    playUntil(126.1);
+    first->SetControlValue(Loopback::Play, 1);
+    playUntil(135);
+    EXPECT_NEAR(double(ticksOfFirst.back().frame), double(band.ticksOfLoop.back().frame), 2);
+
     for (Loopback* loop : {first.get(), &next})
         loop->SetControlValue(Loopback::Clear, 1);
-    playUntil(123);
+    playUntil(136);
     for (Loopback* loop : {first.get(), &next})
         loop->SetControlValue(Loopback::Record, 1);
-    playUntil(123.1);
+    playUntil(136.1);
     EXPECT_TRUE(first->isRecording() && next.isRecording()) << "neither waits for the other one";
 
     first->SetControlValue(Loopback::Record, 0);
     next.SetControlValue(Loopback::Clear, 1);
-    playUntil(124);
+    playUntil(137);
     band.transport.stop();
     band.play(0.1);  // the first one is asleep, in a patch that was left
     next.SetControlValue(Loopback::Record, 1);
