@@ -2458,6 +2458,29 @@ TEST_F(MappedControllers, drawbarsShowTheRegistrationOfTheirPatch)
     EXPECT_EQ(shown->longValue(), 20);
 }
 
+TEST_F(MappedControllers, drawbarsShowTheRegistrationOfEachManualOfAnOrgan)
+{
+    const auto other = addPatch("Other");
+    QList<WsMultitimbralSetting> manuals;
+    std::vector<std::shared_ptr<WsParameterMapping>> drawbars;
+    for (const int manual : {0, 1}) {
+        document.hardwareSetup()->addKeyboardIdentity(std::make_shared<WsPluginIdentity>());
+        manuals.append({manual, manual + 1});
+        drawbars.push_back(addMapping(*document.concert(), addControl(20 + manual),
+            WsTranslatingMIDIParameterMapping::midiMappingWithIndexAndController(
+                manual, WsController(WsMIDIPortReference::all(), 1, 70))));
+    }
+    piano->keyboardLayer()->setKeyboardIndex(-2);  // multitimbral
+    piano->keyboardLayer()->setMultitimbralSettings(manuals);
+    changeTo(patch);
+    turn(20, 100);
+    turn(21, 30);
+    changeTo(other);
+    changeTo(patch);
+    EXPECT_EQ(drawbars[0]->longValue(), 100);
+    EXPECT_EQ(drawbars[1]->longValue(), 30);
+}
+
 TEST_F(MappedControllers, aPedalShowsTheExpressionOfItsPatchUntilItMoves)
 {
     const auto other = addPatch("Other Organ");

@@ -270,6 +270,8 @@ void MappingEngine::showInstruments(const Table& table, const Performance& perfo
             const auto project = m_engine.corvinaConfiguration().pelionDocument();
             if (controller == midi::Expression)
                 return PnStripGetParam(project, strip, -1, kPnExpression);
+            if (part.multitimbralChannel > 0)  // the strip only knows what came last, on any channel
+                return {};
             if (!known.contains(strip))
                 known[strip] = PnStripSoundControllers(project, strip);
             const auto& values = known[strip];
