@@ -441,4 +441,14 @@ TEST_F(DrumPads, endTheNoteThatThePressBeganWhateverHasChanged)
     EXPECT_TRUE(plays("2:50:64 2:50:0 ")) << qPrintable(played.get());
 }
 
+TEST_F(DrumPads, playARollOfTwoFingers)
+{
+    mapToStrip(pad, BaseplateParameter::Mute);
+    UserSettings::standard().setValue(0, "defaultMIDIVelocity");
+    EXPECT_TRUE(pad->takesAllFingers());
+    for (const auto type : {LeftMouseDown, LeftMouseDown, LeftMouseUp, LeftMouseUp})
+        send(pad, {type});
+    EXPECT_TRUE(plays("10:40:1 10:40:0 10:40:1 10:40:0 ")) << qPrintable(played.get());
+}
+
 }  // namespace

@@ -48,6 +48,7 @@ struct WsPMixerItemType {
     bool canHaveColor = true;
     bool isDisplayOnly = false;
     bool isLevelMeterType = false;
+    bool takesAllFingers = false;  // see LiveClickEventHandlerProtocol
     WsSelectionBoxClass selectionBoxClass =
         sitsOnShelf ? WsSelectionBoxClass::Mixer3DShelf : WsSelectionBoxClass::Mixer2DGrid;
 };

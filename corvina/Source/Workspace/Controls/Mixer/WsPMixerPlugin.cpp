@@ -140,6 +140,8 @@ QString WsPMixerPlugin::meshPath() const { return theme() ? theme()->meshPathFor
 
 bool WsPMixerPlugin::sitsOnShelf() const { return mixerItem()->type().sitsOnShelf; }
 
+bool WsPMixerPlugin::takesAllFingers() const { return mixerItem()->type().takesAllFingers; }
+
 QSizeF WsPMixerPlugin::prototypeUnitSize() const { return mixerItem()->type().unitSize; }
 
 QSizeF WsPMixerPlugin::minSize() const { return mixerItem()->type().minSize; }

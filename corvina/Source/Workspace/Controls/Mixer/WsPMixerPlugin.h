@@ -52,6 +52,7 @@ public:
     QString meshPath() const;
     QVariantMap objectType() const override;
     bool sitsOnShelf() const override;
+    bool takesAllFingers() const override;
     QSizeF prototypeUnitSize() const override;
     QSizeF minSize() const override;
     WsSelectionBoxClass selectionBoxClass() const override;

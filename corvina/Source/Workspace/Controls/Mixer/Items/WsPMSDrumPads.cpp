@@ -37,6 +37,7 @@ const WsPMixerItemType& WsPMSDrumPads::type() const
         .typeClass = WsRenderClass::of<WsPMSDrumPads>(),
         .unitSize = {12, 17},
         .controlSize = {measures::pad::size, measures::pad::size},
+        .takesAllFingers = true,
     };
     return type;
 }
@@ -154,6 +155,7 @@ bool WsPMSDrumPads::drivesSomething() const
 // An assigned pad lights when its note comes back from the engine.
 void WsPMSDrumPads::pressDownAtPointWithEvent(const QPointF&, const WsMouseEvent& event)
 {
+    endPress();  // of another finger
     const auto assigned = assignedController();
     const auto controller = assigned ? assigned : unassignedController();
     if (!controller)
