@@ -1487,14 +1487,22 @@ TEST_F(Concerts, askBeforeChangesAreLost)
     }
 }
 
-TEST_F(Concerts, goBackToWhatWasSaved)
+TEST_F(Concerts, goBackToWhatWasSavedAndPlayTheSamePatch)
 {
     auto& concert = savedConcert();
     concert.concert()->getPatchAtIndex(0)->setName("Lead");
+    const auto last = concert.concert()->patches().last();
+    concert.setCurrentNode(last);
+    concert.showWindows();
+    concert.mainWindowController()->setWindowMode(WsWindowMode::Perform);
+    const auto name = last->name();
     const AlertAnswer answer("Revert");
     concert.revertDocumentToSaved();
     ASSERT_TRUE(eventually([&] { return documents.currentDocument() != nullptr; }));
-    EXPECT_EQ(documents.currentDocument()->concert()->getPatchAtIndex(0)->name(), "Electric Piano");
+    auto& saved = *documents.currentDocument();
+    EXPECT_EQ(saved.concert()->getPatchAtIndex(0)->name(), "Electric Piano");
+    EXPECT_EQ(saved.currentNode()->name(), name);
+    EXPECT_EQ(saved.mainWindowController()->windowMode(), WsWindowMode::Perform);
     EXPECT_EQ(documents.documents().size(), 1);
 }
 

@@ -18,6 +18,7 @@
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModelController.h"
 #include "corvina/Source/Models/WsPreferences.h"
+#include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Templates/WsFanshowTemplateCatalog.h"
 #include "corvina/Source/Patchlist/Templates/WsFanshowWindowController.h"
 #include "platform/base/Folders.h"
@@ -49,6 +50,18 @@ void show(WsDocument& document, QWidget* templatePicker)
     document.showWindows();
     if (templatePicker)
         templatePicker->close();  // only now, as the program quits when its last window closes
+}
+
+// Selects the patch that the former version plays, and performs if that one does.
+void goOnFrom(const WsDocument& former, WsDocument& document)
+{
+    const auto current = former.currentNode();
+    const auto same = document.concert()->getPatchAtIndex(former.concert()->patches().indexOf(current));
+    if (same && same->name() == current->name())
+        document.setCurrentNode(same);
+    const auto* window = former.mainWindowController();
+    if (window && isPerforming(window->windowMode()))
+        document.mainWindowController()->setWindowMode(window->windowMode());
 }
 
 }  // namespace
@@ -206,6 +219,7 @@ void WsDocumentController::revertDocument(WsDocument* document)
     // What was saved can be damaged, so this concert is closed last.
     DocumentError error;
     if (auto* saved = read(path, Purpose::Open, true, &error)) {
+        goOnFrom(*document, *saved);
         if (auto* mixer = document->mixerModelController(); mixer->isRecording()) {  // goes on in a new file
             mixer->stopRecordingOutErrorFromMapping(&error, nullptr);
             saved->mixerModelController()->startRecordingOutErrorFromMapping(&error, nullptr);
