@@ -250,8 +250,8 @@ WsChannels channelsOf(const WsNodes& nodes)
     return channels;
 }
 
-// A sound that replaces another is for the same player: it stays at his keyboard and his output. An output to a bus may
-// go with the old patch, and so do the sends through which a strip without output is heard.
+// A sound that replaces another is for the same player: it stays at his keyboard and his output. A bus that only the
+// old patch hears goes with it, and so do the sends through which a strip without output is heard.
 void takeOverPlayer(const WsPatch& patch, const WsPatch& old)
 {
     const auto isPlayed = [](const std::shared_ptr<WsAbstractChannel>& channel) {
@@ -260,12 +260,18 @@ void takeOverPlayer(const WsPatch& patch, const WsPatch& old)
     };
     const auto before = old.channels();
     const auto played = std::ranges::find_if(before, isPlayed);
+    const auto around = old.parent()->effectiveChannels();
+    const auto stays = [&](const WsChannelRoute& output) {
+        return output.index >= 0 && (!output.isBus || std::ranges::any_of(around, [&](const auto& group) {
+            return group->hearsBus(output.index);
+        }));
+    };
     for (const auto& channel : patch.channels()) {
         if (played == before.end() || !channel->keyboardLayer())
             continue;
         channel->keyboardLayer()->setKeyboardIndex((*played)->keyboardLayer()->keyboardIndex());
-        if (const auto output = (*played)->getOutputIndex(); output && !output->isBus && output->index >= 0)
-            channel->setOutputIndexIsBus(output->index, false);
+        if (const auto output = (*played)->getOutputIndex(); output && stays(*output))
+            channel->setOutputIndexIsBus(output->index, output->isBus);
     }
 }
 

@@ -1451,18 +1451,19 @@ TEST_F(ArrangingPatches, aLoadedSetGoesOnSharingTheStripOfTheSelectedPatch)
 TEST_F(ArrangingPatches, aSettingPlaysWhereThePatchPlayedThatItReplaces)
 {
     const auto setting = settingFile("Lead.cst");
-    constexpr int none = -1;
-    for (const auto& [former, output] : {std::pair {1, 1}, {none, 0}}) {
+    const WsChannelRoute none, first {0, false}, second {1, false}, busOfConcert {1, true};
+    for (const auto& [former, output] : {std::pair {second, second}, {none, first}, {busOfConcert, busOfConcert}}) {
         choose("B");
         const auto before = document.currentNode()->channels().first();
         before->keyboardLayer()->setKeyboardIndex(1);
-        before->setOutputIndexIsBus(former, false);
+        before->setShouldCreateSignalFlowAuxes(true);
+        before->setOutputIndexIsBus(former.index, former.isBus);
         EXPECT_TRUE(list.loadPatch(setting));
         turn();
         const auto after = document.currentNode()->channels().first();
         EXPECT_NE(after, before);
         EXPECT_EQ(after->keyboardLayer()->keyboardIndex(), 1);
-        EXPECT_EQ(after->getOutputIndex()->index, output) << "it must be heard";
+        EXPECT_EQ(after->getOutputIndex(), output) << "it must be heard";
         undo.undo();
     }
 }
