@@ -17,6 +17,7 @@
 #include "corvina/Source/Mixer/Commands/NewChannelChoices.h"
 #include "corvina/Source/Mixer/Commands/NewChannelSheet.h"
 #include "corvina/Source/Mixer/Commands/WsNewChannelController.h"
+#include "corvina/Source/Mixer/Views/ChannelStripMenu.h"
 #include "corvina/Source/Mixer/Views/Strip/PlugInDragData.h"
 #include "corvina/Source/Models/Dictionaries/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/UI/Menus/WsPopUpButton.h"
@@ -667,6 +668,26 @@ TEST_F(ChannelCommands, aFolderThatTakesLongToSearchDoesNotFreezeTheWindow)
     const AlertAnswer answer("Cancel");
     pane.importAudioFiles(nullptr);
     EXPECT_EQ(answer.messages(), QStringList("Waiting for the disk of \"disk\"."));
+    server.answer();
+}
+
+TEST_F(ChannelCommands, aSettingThatIsSavedOnADiskThatHangsDoesNotFreezeTheWindow)
+{
+    const TemporaryFolder folder;
+    const HangingServer server(folder);
+    if (!server.isThere)
+        GTEST_SKIP() << "nothing can be mounted here";
+    const auto piano = addNamed("Piano", patch);
+    QTimer::singleShot(0, [&] {
+        auto* dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(dialog);
+        dialog->findChild<QLineEdit*>("fileNameEdit")->setText(QString::fromStdString(server.path) + "/Piano.cst");
+        static_cast<QDialog*>(dialog)->accept();
+        server.hangUnnoticed();
+    });
+    const AlertAnswer answer("Cancel");
+    channelStripSaveAction(*piano);
+    EXPECT_EQ(answer.messages(), QStringList("Waiting for the disk of \"Piano.cst\"."));
     server.answer();
 }
 

@@ -3,6 +3,7 @@
 #include <QFileInfo>
 #include <QKeyEvent>
 
+#include "corvina/Source/Controllers/Document/DiskWaiting.h"
 #include "corvina/Source/Foundation/WsStringAdditions.h"
 #include "corvina/Source/Mixer/Models/SettingFiles.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
@@ -112,7 +113,7 @@ void channelStripSaveAction(WsAbstractChannel& channel)
     QDir().mkpath(suggested.path());
     const auto path = askWhereToSaveFile(nullptr, WsAbstractChannel::tr("Save Channel Strip Setting as..."),
         suggested.filePath(), WsAbstractChannel::tr("Channel Strip Settings"), "cst");
-    if (path.isEmpty())
+    if (path.isEmpty() || !waitForDiskOf(path, nullptr))
         return;
     if (const auto problem = channel.saveChannelStripToFile(path))
         Alert(Alert::Warning, WsAbstractChannel::tr("\"%1\" could not be saved.").arg(fileNameInText(path)), *problem)
