@@ -268,7 +268,9 @@ void WsPatchListController::selectItemsByExtendingSelection(const WsNodes& nodes
     {
         const QScopedValueRollback guard(m_isUpdatingSelection, true);
         ::selectItemsByExtendingSelection(*m_outlineView, listOf(nodes), extend);
-        if (!nodes.isEmpty()) {
+        // A program change must not end the typing of a name, or Backspace would delete the patch.
+        const bool isNaming = m_outlineView->isPersistentEditorOpen(m_outlineView->currentIndex());
+        if (!nodes.isEmpty() && !isNaming) {
             const auto row = indexOf(nodes.first());
             m_outlineView->selectionModel()->setCurrentIndex(row, QItemSelectionModel::NoUpdate);
             m_outlineView->scrollTo(row);

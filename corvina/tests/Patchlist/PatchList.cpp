@@ -175,6 +175,22 @@ TEST_F(PatchList, renamesInPlace)
     EXPECT_TRUE(isUpToDate(pane));
 }
 
+TEST_F(PatchList, goesOnWithANameWhileAProgramChangeChoosesAnotherPatch)
+{
+    click(piano);
+    Mouse {*list.viewport()}.doubleClick(list.visualRect(rowOf(piano)).center());
+    document.setCurrentNode(strings);
+    turn();
+    EXPECT_EQ(selected(), "Strings");
+    typeName("Grand");
+    EXPECT_EQ(piano->name(), "Grand");
+    EXPECT_EQ(playing(), "Strings");
+    document.setCurrentNode(organ);
+    turn();
+    QTest::keyClick(&list, Qt::Key_Down);
+    EXPECT_EQ(playing(), "Strings");
+}
+
 TEST_F(PatchList, addsPatchesAndSets)
 {
     list.expand(rowOf(set));
