@@ -18,11 +18,12 @@ constexpr double kLoud = -20;
 constexpr double kAlone = 25;  // dB above all other sound
 constexpr size_t kWidth = 4;   // bins on each side that belong to a tone
 
-// Feedback grows by a constant number of dB per block. The higher the loop gain, the sooner it reaches the limit.
+// Feedback grows by a constant number of dB per block. The higher the loop gain, the sooner it reaches the limit. What
+// grows more slowly can also be an organ's flute whose swell pedal opens: a LoopProbe finds out.
 constexpr struct {
     size_t numBlocks;
     double decibels;
-} kGrowths[] {{16, 3}, {8, 10}, {4, 20}};
+} kGrowths[] {{16, 12}, {8, 10}, {4, 20}};
 constexpr double kEvenness = 0.35;   // minimum part of the growth in each half of the blocks
 constexpr double kTenCents = 0.006;  // maximum frequency deviation; no musician holds a tone as steadily
 

@@ -118,7 +118,7 @@ TEST(Feedback, isAWhistleThatGrowsAndNoMusic)
     std::minstd_rand random(1);
     std::normal_distribution<double> noise(0, 0.003);
     for (const double frequency : {300.0, 1000.0, 6000.0}) {
-        for (const double growth : {10.0, 40.0, 80.0}) {  // dB a second, from -50 dB on
+        for (const double growth : {30.0, 40.0, 80.0}) {  // dB a second, from -50 dB on
             const double isLoudAt = 30 / growth;
             const double found = feedbackIn([&](double time) {
                 const double level = std::min(0.003 * std::pow(10, growth * time / 20), 0.7);
@@ -282,6 +282,7 @@ TEST(Feedback, isNoNoteThatSomebodyPlays)
         {.name = "an organ", .overtones = {1, 0.7, 0.5, 0.3, 0, 0.2}, .attack = 0.01},
         {.name = "an organ's flute", .overtones = {1}},
         {.name = "a distorted guitar", .overtones = saw, .attack = 0.002, .wobble = 2, .decay = 8, .distortion = 20},
+        {.name = "an organ's flute behind its swell pedal", .overtones = {1}, .attack = 0.01, .crescendo = 45},
         {.name = "a synthesiser's sine", .overtones = {1}, .attack = 0.3},
         {.name = "a synthesiser's square", .overtones = {1, 0, 0.33, 0, 0.2, 0, 0.14}, .attack = 0.002},
     };
@@ -344,6 +345,10 @@ TEST(Feedback, isFoundBelowFullScaleAlsoWhileSomebodySings)
             EXPECT_GT(found, 0) << loopGain << ", voice " << level;
         }
     }
+    std::vector<float> clap(size_t(7 * rate));
+    clap[0] = 1;
+    for (const double loopGain : {1.03, 1.05})
+        EXPECT_GT(howlIn(loopGain, clap), 0) << loopGain << ", which grows slowly";
 }
 
 TEST(Feedback, isNoInstrumentInARoomThatIsCloseToIt)
