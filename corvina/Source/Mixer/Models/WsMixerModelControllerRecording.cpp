@@ -2,6 +2,7 @@
 #include <QCoreApplication>
 #include <QDateTime>
 #include <QDir>
+#include <QTemporaryFile>
 
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Models/DeviceRoutes.h"
@@ -14,7 +15,6 @@
 #include "platform/base/DiskRoom.h"
 #include "platform/base/HangingDisks.h"
 #include "platform/base/Log.h"
-#include "platform/base/WorkFolder.h"
 #include "platform/model/files/DiskWork.h"
 #include "platform/model/files/FileNameLength.h"
 #include "platform/model/files/FileWrapper.h"
@@ -175,10 +175,11 @@ PnRecordError WsMixerModelController::beginFile()
 bool WsMixerModelController::openFolder(const QString& path)
 {
     m_recordingsPath = path;
-    const std::filesystem::path folder = path.toStdString();
     // A disk that hangs may still answer what only reads.
-    const auto canWrite = [&] { return DiskWork([folder] { const WorkFolder probe(folder); }).hasEnded(diskStart); };
-    const bool answers = filesThatHang({folder}, diskStart).empty() && canWrite();
+    const auto takesFiles = [&] {
+        return DiskWork([path] { QTemporaryFile(path + "/.corvina").open(); }).hasEnded(diskStart);
+    };
+    const bool answers = filesThatHang({path.toStdString()}, diskStart).empty() && takesFiles();
     m_recordingsFolder = answers ? folderAt(path) : HeldFolder();
     return m_recordingsFolder.isOpen();
 }
