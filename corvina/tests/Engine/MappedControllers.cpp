@@ -531,12 +531,8 @@ TEST_F(MappedControllers, anOrganOfTheConcertGetsItsDrawbarsBackAfterAPatchWithI
 {
     const auto organ = add(WsChannelType::Instrument, document.concert());
     const auto alias = WsChannelAlias::aliasOfChannel(organ);
-    const auto song = addPatch("Song");
-    song->addChannelInteractively(alias, false);
     const auto drawbar = addControl(20);
     addMapping(*document.concert(), drawbar, messageToSend(organ));
-    song->engineNode()->parameterMappingMap()->setOverrideForKey(true, drawbar);
-    addMapping(*song, drawbar, messageToSend(alias));
     const auto levelIn = [&](const std::shared_ptr<WsPatch>& next) {
         changeTo(next);
         deliver();
@@ -544,10 +540,17 @@ TEST_F(MappedControllers, anOrganOfTheConcertGetsItsDrawbarsBackAfterAPatchWithI
     };
     levelIn(patch);
     turn(20, 30);
-    levelIn(song);
-    turn(20, 80);
-    EXPECT_EQ(levelIn(patch), 30) << "which the drawbar shows";
-    EXPECT_EQ(levelIn(song), 80);
+    for (const auto& [control, number] : {std::pair {drawbar, 20}, {addControl(21), 21}}) {
+        const auto song = addPatch("Song");
+        song->addChannelInteractively(alias, false);
+        song->engineNode()->parameterMappingMap()->setOverrideForKey(true, control);
+        addMapping(*song, control, messageToSend(alias));
+        levelIn(song);
+        turn(number, 80);
+        EXPECT_EQ(levelIn(patch), 30) << "which the drawbar shows, after control " << number;
+        EXPECT_EQ(levelIn(song), 80);
+        levelIn(patch);
+    }
 }
 
 TEST_F(MappedControllers, aMessageOfSeveralControlsComesBackAsItWasSentLast)

@@ -18,6 +18,7 @@
 #include "corvina/Source/Mappings/Lists/WsLooperDataMapping.h"
 #include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
 #include "corvina/Source/Models/Archives/WsUnarchiverDelegate.h"
+#include "corvina/Source/Models/Dictionaries/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "corvina/tests/Engine/Desk.h"
@@ -299,25 +300,45 @@ TEST_F(Rig, anOutsideInstrumentThatPatchesShareGetsTheBankOfEachBeforeItsProgram
     const auto strings = addOutsideInstrument(portNamed("Monitor"), 5);
     ASSERT_TRUE(eventually([&] { return server.areConnected("Corvina", "Monitor:input"); }));
     const std::array knobs = {addScreenControl(*concert, 20), addScreenControl(*concert, 21)};
+    const auto map = [](WsAbstractNode& node, const std::shared_ptr<WsAbstractChannel>& channel, const Key& bank,
+                         const Key& program, int value) {
+        for (const auto& [knob, status] : {std::pair {bank, midi::ControlChange}, {program, midi::ProgramChange}}) {
+            const auto message = WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelStatusData(
+                channel, status, midi::BankSelect);
+            node.engineNode()->parameterMappingMap()->setOverrideForKey(true, knob);
+            addMapping(node, knob, message)->setSavedValue(value);
+        }
+    };
     const auto enterSong = [&](const Key& bank, const Key& program, int value) {
         const auto song = WsPatch::patchWithNameAndDocument("Song", concert);
         concert->concert()->addPatch(song);
         const auto alias = WsChannelAlias::aliasOfChannel(strings);
         song->addChannelInteractively(alias, false);
-        for (const auto& [knob, status] : {std::pair {bank, midi::ControlChange}, {program, midi::ProgramChange}}) {
-            const auto message = WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelStatusData(
-                alias, status, midi::BankSelect);
-            addMapping(*song, knob, message)->setSavedValue(value);
-        }
+        map(*song, alias, bank, program, value);
         concert->setCurrentNode(song);
     };
+    std::string heard;
+    const auto getsBankFirst = [&](const std::string& value) {
+        const auto bank = "b4 00 " + value, program = "c4 " + value;
+        const auto former = heard.size();
+        EXPECT_TRUE(eventually([&] {
+            heard = monitor.output();
+            return heard.find(bank, former) != std::string::npos && heard.find(program, former) != std::string::npos;
+        })) << heard;
+        EXPECT_LT(heard.find(bank, former), heard.find(program, former)) << heard;
+    };
+    map(*concert->concert(), strings, knobs[1], knobs[0], 1);
+    ASSERT_TRUE(eventually([&] {
+        for (const auto& knob : knobs)
+            concert->workspaceManager()->setParameterMappingFromPluginIdentityToValue(knob, 1);
+        return within(200ms, [&] { return monitor.hasWritten("b4 00 7f") && monitor.hasWritten("c4 7f"); });
+    }));
     enterSong(knobs[0], knobs[1], 2);
-    EXPECT_TRUE(eventually([&] { return monitor.hasWritten("b4 00 02") && monitor.hasWritten("c4 02"); }));
+    getsBankFirst("02");
     enterSong(knobs[1], knobs[0], 3);
-    EXPECT_TRUE(eventually([&] { return monitor.hasWritten("b4 00 03") && monitor.hasWritten("c4 03"); }));
-    const auto heard = monitor.output();
-    EXPECT_LT(heard.find("b4 00 02"), heard.find("c4 02")) << heard;
-    EXPECT_LT(heard.find("b4 00 03"), heard.find("c4 03")) << heard;
+    getsBankFirst("03");
+    concert->setCurrentNode(patch);
+    getsBankFirst("7f");
 }
 
 TEST_F(Rig, aControllerThatEchoesItsFeedbackStartsNoLoop)

@@ -209,13 +209,6 @@ struct Restoring {
     Nodes savedFor {};
 };
 
-int orderOf(const Restoring& restoring)
-{
-    const auto orders = restoring.control->records
-        | std::views::transform([](const Record& record) { return setupOrder(record.target.event(0)); });
-    return orders.empty() ? 0 : std::ranges::min(orders);
-}
-
 bool isInside(const std::shared_ptr<WsNodeEngine>& node, const std::shared_ptr<WsNodeEngine>& folder)
 {
     std::shared_ptr<WsNodeEngine> around = node ? node->parent() : nullptr;
@@ -419,19 +412,23 @@ void MappingEngine::restoreValues(const Table& table, const Table& former, const
             lend(owner, target, value);
     }
     // An organ of the concert gets its drawbars back after a patch that has used them for a registration of its own.
+    std::unordered_set<Target, Target::Hash> drivenByLeft;
+    for (const auto& control : former.controls()) {
+        for (const auto& record : control->records) {
+            if (record.target.kind == Target::Kind::Channel && !contains(now, control->owner))
+                drivenByLeft.insert(record.target);
+        }
+    }
     for (const auto& control : table.controls()) {
-        const auto* before = former.controlWithIdentity(control->identity);
-        if (!before || before->owner == control->owner || contains(entered, control->owner))
+        if (contains(entered, control->owner))
             continue;
         for (const auto& record : control->records) {
-            if (record.target.kind != Target::Kind::Channel || !canBeRestored(record)
-                || !drives(*before, record.target))
+            if (!drivenByLeft.contains(record.target) || !canBeRestored(record))
                 continue;
             if (const int32_t value = record.parameter->currentValueToSave(); value >= 0)
                 restoreValue(*control, record, value);
         }
     }
-    std::ranges::stable_sort(restored, {}, orderOf);
     // Controls that match their hardware come last, as other controls have saved values for the same targets.
     std::ranges::stable_partition(
         restored, [](const Restoring& each) { return each.behavior != PatchChangeBehavior::MatchHardware; });
@@ -801,6 +798,8 @@ void MappingEngine::restoreValue(const Control& control, const Record& record, i
 
 void MappingEngine::sendRestoredMessages()
 {
+    std::ranges::stable_sort(
+        m_restoredMessages, {}, [](const auto& message) { return setupOrder(message.first.record->target.event(0)); });
     size_t room = mostOutsideValues;
     for (const auto& [place, value] : std::exchange(m_restoredMessages, {})) {
         const auto& [control, record] = place;
