@@ -661,6 +661,40 @@ TEST_F(StripSettings, giveBackTheMappingsOfAPlugInThatComesBack)
     EXPECT_EQ(soundOf(voice), "Loud 6 dB at 90");
 }
 
+TEST_F(StripSettings, moveTheMappingsOfPlugInsToTheirNewSlots)
+{
+    const auto voice = addVoice();
+    addGainer(voice, 0);
+    ASSERT_TRUE(voice->setCurrentPlugInIndexForSlot(plugIn("_IO_"), 1));
+    for (const int slot : {0, 1})
+        patch->setMappingAtIndexForPluginIdentity(
+            WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(voice, slot, gain), slot, "Knob");
+    endAction();
+    const auto where = [&] {
+        QStringList texts;
+        for (const auto& mapping : patch->parameterMappingsForPluginIdentity("Knob"))
+            texts.append(QString::number(mapping->parameterMapping()->slot()));
+        return texts.join('+').toStdString();
+    };
+    const auto other = add(WsChannelType::Audio, addPatch("Other"));
+    ASSERT_EQ(other->saveChannelStripToFile(pathOf("Without")), std::nullopt);
+    addGainer(other, 2);
+    ASSERT_TRUE(other->setCurrentPlugInIndexForSlot(plugIn("_IO_"), 0));
+    ASSERT_EQ(other->saveChannelStripToFile(pathOf("Other")), std::nullopt);
+    endAction();
+
+    ASSERT_TRUE(load(voice, pathOf("Other")));
+    EXPECT_EQ(where(), "2+0");
+    undo.undo();
+    EXPECT_EQ(where(), "0+1");
+    undo.redo();
+    EXPECT_EQ(where(), "2+0");
+    ASSERT_TRUE(load(voice, pathOf("Without")));
+    EXPECT_EQ(where(), "");
+    ASSERT_TRUE(load(voice, writeStrip("First", 6)));
+    EXPECT_EQ(where(), "0");
+}
+
 TEST_F(StripSettings, areQuick)
 {
     const auto voice = addVoice();

@@ -57,9 +57,11 @@ Channel standInFor(const Channel& channel, const std::shared_ptr<WsAbstractNode>
     return found == candidates.end() ? nullptr : *found;
 }
 
-void bringBack(const Channel& channel, const std::vector<Removed>& mappings)
+using MappingsOfNodes = std::map<std::shared_ptr<WsAbstractNode>, WsMappingsByIndex>;
+
+// Adds to `arriving` those of the mappings that can come back to the plug-in, which is in `slot` now.
+void bringBack(const Channel& channel, int slot, const std::vector<Removed>& mappings, MappingsOfNodes& arriving)
 {
-    std::map<std::shared_ptr<WsAbstractNode>, WsMappingsByIndex> arriving;
     const auto held = withAliases(channel);
     for (const auto& [weakNode, weakTarget, identity, index, ofControl] : mappings) {
         const auto node = weakNode.lock();
@@ -71,10 +73,9 @@ void bringBack(const Channel& channel, const std::vector<Removed>& mappings)
             return std::ranges::any_of(ofControl, [&](const auto& before) { return before->isEqual(*mapping); });
         });
         if (isFree)
-            arriving[node][identity][index] = ofControl[index];
+            arriving[node][identity][index] = dynamic_cast<const WsPlugInBasedParameterMapping&>(*ofControl[index])
+                                                  .copyForChannelAndSlot(target, slot);
     }
-    for (const auto& [node, added] : arriving)
-        node->addParameterMappingsByIndexForPluginIdentities(added);
 }
 
 // If the channel's change cannot be undone, neither must be the change of its mappings.
@@ -158,12 +159,23 @@ void exchange(const Channel& channel, const PlugIns& before, RemovedByPlugIn& re
     for (const auto& [plugIn, mappings] : leaving)
         for (const auto& each : mappings)
             each.node.lock()->removeParameterMapping(each.ofControl[each.index]);
-    for (const auto& plugIn : now)
-        if (std::ranges::count(before, plugIn) == 0)
-            if (const auto known = removed.extract(plugIn))
-                bringBack(channel, known.mapped());
     leaving.merge(removed);
     removed = std::move(leaving);
+
+    MappingsOfNodes arriving;
+    for (const auto& plugIn : now) {
+        if (std::ranges::count(before, plugIn) > 0)
+            continue;
+        auto known = removed.find(plugIn);
+        if (known == removed.end())
+            known = std::ranges::find_if(removed, [&](const auto& entry) {
+                return entry.first.catalogueIndex == plugIn.catalogueIndex && entry.first.name == plugIn.name;
+            });
+        if (known != removed.end())
+            bringBack(channel, plugIn.slot, removed.extract(known).mapped(), arriving);
+    }
+    for (const auto& [node, added] : arriving)
+        node->addParameterMappingsByIndexForPluginIdentities(added);
 }
 
 void awakenAgain(const Channel& channel)

@@ -40,8 +40,8 @@ struct PlugInInSlot {
 using PlugIns = std::vector<PlugInInSlot>;
 PlugIns plugInsOf(const WsAbstractChannel& channel);
 
-// The mappings to plug-ins that settings of the strip have replaced. They come back with their plug-in, as for somebody
-// who tries one setting after the other.
+// The mappings to plug-ins that settings of the strip have replaced. They come back with their plug-in, also in another
+// slot, as for somebody who tries one setting after the other.
 struct Removed {
     std::weak_ptr<WsAbstractNode> node;
     std::weak_ptr<WsAbstractChannel> channel;
