@@ -156,8 +156,9 @@ TEST_F(Launch, reopensTheLastConcertUnlessThatHasFailedBefore)
     shownChooser()->close();
 }
 
-// As one that freezes the program when it is drawn.
-TEST_F(Launch, reopensNoConcertWithWhichTheProgramHasEndedAtOnce)
+// As one that freezes the program when it is drawn. Ending once can be a power cut, after which nobody may be there to
+// answer the choice.
+TEST_F(Launch, reopensNoConcertWithWhichTheProgramHasEndedAtOnceTwice)
 {
     UserSettings::standard().setValue(1, "StartupAction");
     addRecentConcert(makeConcert(QString::fromStdString((folder.path() / "Show.concert").string())));
@@ -166,12 +167,17 @@ TEST_F(Launch, reopensNoConcertWithWhichTheProgramHasEndedAtOnce)
         return documents.documents().size();
     };
     ASSERT_EQ(start(), 1U);
-    EXPECT_TRUE(UserSettings::standard().boolForKey("ReopenedConcertIsUntried"));
+    const int ended = UserSettings::standard().intForKey("ReopenedConcertIsUntried");
     documents.documents().front()->close();
     EXPECT_EQ(start(), 1U) << "it was closed in order";
     documents.documents().front()->close();
 
-    UserSettings::standard().setValue(true, "ReopenedConcertIsUntried");
+    UserSettings::standard().setValue(ended, "ReopenedConcertIsUntried");
+    ASSERT_EQ(start(), 1U) << "it has ended so once";
+    const int endedAgain = UserSettings::standard().intForKey("ReopenedConcertIsUntried");
+    documents.documents().front()->close();
+
+    UserSettings::standard().setValue(endedAgain, "ReopenedConcertIsUntried");
     for (int i = 0; i < 2; ++i) {
         EXPECT_EQ(start(), 0U);
         ASSERT_TRUE(shownChooser());

@@ -32,9 +32,10 @@ enum StartupAction { ShowTemplates = 0, ReopenConcert = 1, ReopenToPerform = 2, 
 // Set while the program reopens a concert, until any concert has opened. If opening fails or crashes the program, the
 // next start does not reopen a concert.
 constexpr const char* recoveringKey = "RecoveringFromCrash";
-// Set from then on, until a concert has been open for a minute or is closed. A concert that freezes the program or
-// crashes it when it is drawn or played would otherwise do so again at later starts.
+// Counts such starts, until a concert has been open for a minute or is closed. A concert that freezes the program or
+// crashes it when it is drawn or played would otherwise do so again at later starts. A single one can be a power cut.
 constexpr const char* untriedKey = "ReopenedConcertIsUntried";
+constexpr int mostUntriedStarts = 2;
 constexpr double secondsOfTrial = 60;
 constexpr const char* closeBehaviorKey = "DefaultCloseDocumentBehavior";
 
@@ -58,7 +59,7 @@ void WsDocumentController::applicationDidFinishLaunching()
         return showTemplates();
     const int action = startupAction();
     const bool isRecovering = settings().boolForKey(recoveringKey);
-    const bool hasFailed = isRecovering || settings().boolForKey(untriedKey);
+    const bool hasFailed = isRecovering || settings().intForKey(untriedKey) >= mostUntriedStarts;
     if (!isRecovering)
         offerAutosavedConcerts();
     if (m_documents.empty() && !hasFailed && action >= ReopenConcert && action <= ReopenFullScreen)
@@ -76,7 +77,7 @@ void WsDocumentController::reopenLastConcert()
     if (recent.isEmpty())
         return;
     settings().setValue(true, recoveringKey);
-    settings().setValue(true, untriedKey);
+    settings().setValue(settings().intForKey(untriedKey) + 1, untriedKey);
     settings().synchronize();
     DocumentError error;
     if (auto* document = openDocumentWithContentsOfURLDisplay(recent.first(), true, &error))
@@ -87,7 +88,7 @@ void WsDocumentController::reopenLastConcert()
 
 void WsDocumentController::endTrial()
 {
-    if (settings().boolForKey(untriedKey))
+    if (settings().intForKey(untriedKey) != 0)
         settings().remove(untriedKey);
 }
 
@@ -169,7 +170,7 @@ void WsDocumentController::concertDidOpen()
 {
     if (settings().boolForKey(recoveringKey))
         settings().setValue(false, recoveringKey);
-    if (settings().boolForKey(untriedKey))
+    if (settings().intForKey(untriedKey) != 0)
         m_delayed.perform("endTrial", secondsOfTrial, [this] { endTrial(); });
 }
 
