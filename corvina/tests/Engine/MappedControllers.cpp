@@ -2463,7 +2463,7 @@ TEST_F(MappedControllers, drawbarsShowTheRegistrationOfTheirPatch)
 
 TEST_F(MappedControllers, drawbarsShowTheRegistrationOfEachManualOfAnOrgan)
 {
-    const auto other = addPatch("Other");
+    const auto other = addPatch("Other Organ");
     QList<WsMultitimbralSetting> manuals;
     std::vector<std::shared_ptr<WsParameterMapping>> drawbars;
     for (const int manual : {0, 1}) {
@@ -2473,8 +2473,10 @@ TEST_F(MappedControllers, drawbarsShowTheRegistrationOfEachManualOfAnOrgan)
             WsTranslatingMIDIParameterMapping::midiMappingWithIndexAndController(
                 manual, WsController(WsMIDIPortReference::all(), 1, 70))));
     }
-    piano->keyboardLayer()->setKeyboardIndex(-2);  // multitimbral
-    piano->keyboardLayer()->setMultitimbralSettings(manuals);
+    for (const auto& organ : {piano, add(WsChannelType::Instrument, other)}) {
+        organ->keyboardLayer()->setKeyboardIndex(-2);  // multitimbral
+        organ->keyboardLayer()->setMultitimbralSettings(manuals);
+    }
     changeTo(patch);
     turn(20, 100);
     turn(21, 30);
@@ -2482,6 +2484,11 @@ TEST_F(MappedControllers, drawbarsShowTheRegistrationOfEachManualOfAnOrgan)
     changeTo(patch);
     EXPECT_EQ(drawbars[0]->longValue(), 100);
     EXPECT_EQ(drawbars[1]->longValue(), 30);
+    turn(20, 90);
+    changeTo(other);
+    turn(20, 10);
+    changeTo(patch);
+    EXPECT_EQ(drawbars[0]->longValue(), 90) << "which its organ has received last";
 }
 
 TEST_F(MappedControllers, aPedalShowsTheExpressionOfItsPatchUntilItMoves)

@@ -118,11 +118,13 @@ public:
     void play(const MidiRegion& event, CDriver* engine);
     // Ends all notes immediately.
     void endAllNotes(CDriver* engine);
-    // Returns the last value of a controller, or -1 if there was none.
-    int32_t controller(uint8_t number) const
+    // Returns the last value of a controller, or -1 if there was none. With a channel from 1 to 16 also -1 if the last
+    // one came on another channel.
+    int32_t controller(uint8_t number, int32_t channel = 0) const
     {
         const Held held = m_controllers[number];
-        return held ? held & 0x7F : -1;
+        const bool isOfChannel = channel == 0 || (held >> 8 & 0x0F) == channel - 1;
+        return held && isOfChannel ? held & 0x7F : -1;
     }
     // True while a key, or a pedal that sustains notes, is held.
     bool isHolding() const;
