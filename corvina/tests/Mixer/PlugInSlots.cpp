@@ -131,6 +131,26 @@ TEST_F(PlugInSlots, aMoveToTheConcertLeavesTheKnobsOfOtherPatchesAlone)
     EXPECT_EQ(effectsOf(strings), "1:-2m");
 }
 
+TEST_F(PlugInSlots, haveTheSameBypassButtonWithAnotherPlugIn)
+{
+    addMapped(piano, 1, -1);
+    const auto kinds = [&] {
+        QStringList names;
+        for (const auto& mapping : piano->parent()->parameterMappingsForPluginIdentity("-1"))
+            names.append(mapping->parameterMapping()->targetName() + ' ' + mapping->parameterMapping()->name());
+        return names.join(", ").toStdString();
+    };
+    EXPECT_EQ(kinds(), "Gainer Gain, Gainer Bypass");
+    ASSERT_TRUE(piano->setCurrentPlugInIndexForSlot(plugInWithID(kPnLoopback), 1));
+    endAction();
+    EXPECT_EQ(kinds(), "Loopback Bypass");
+    undo.undo();
+    EXPECT_EQ(kinds(), "Gainer Gain, Gainer Bypass");
+    undo.redo();
+    ASSERT_TRUE(piano->setCurrentPlugInIndexForSlot(-1, 1));
+    EXPECT_EQ(kinds(), "");
+}
+
 TEST_F(PlugInSlots, thatAreThereOnlyWhileAStripIsComparedGetIntoTheEditedOneWhenTheyAreUsed)
 {
     setGain(*addGainer(piano, 1), -1);

@@ -128,8 +128,10 @@ void applyTransform(std::span<const PnSlotMove> moves, const Channel& from, cons
 void remove(const Channel& channel, int slot)
 {
     const auto undoRule = undoOnlyWith(channel);
+    const bool isReplaced = PnInsertGet(channel->document()->pelionDocument(), channel->instID(), slot).has_value();
     for (const auto& place : mappingsOf(channel)) {
-        if (place.ofPlugIn->plugInSlot() == slot)
+        const bool bypassesNew = isReplaced && place.mapping->kind() == WsMapping::Kind::Bypass;
+        if (place.ofPlugIn->plugInSlot() == slot && !bypassesNew)
             place.node->removeParameterMapping(place.mapping);
     }
 }

@@ -27,7 +27,7 @@ using Channel = std::shared_ptr<WsAbstractChannel>;
 // any other node it is removed.
 void applyTransform(std::span<const PnSlotMove> moves, const Channel& from, const Channel& to);
 
-// Call when the plug-in in the slot was removed.
+// Call when the plug-in in the slot was removed or replaced. What bypassed it then bypasses the new one.
 void remove(const Channel& channel, int slot);
 
 // A plug-in in a slot of a strip. One that is not installed has no index, only a name.
