@@ -153,7 +153,9 @@ void MidiLayer::sendClockOf(const JackCycle& cycle)
     auto* engine = playedEngine();
     if (!engine)
         return m_clockSender.send(nullptr, nullptr, cycle);
+    t_timeOfEvent = cycle.timeOf(cycle.frames - 1);  // a new patch begins after what was played in this cycle
     const auto* performance = engine->partPlayer().runRequests();
+    t_timeOfEvent = 0;
     m_clockSender.send(performance, engine->corvinaConfiguration().pelionDocument(), cycle);
 }
 

@@ -420,4 +420,67 @@ TEST(ProgramChanges, whatFollowsInTheSamePeriodReachesTheNewPatchOfALargeConcert
     WsMIDIShutdown();
 }
 
+// Has the new patch ready before the period ends in which its program change came.
+class SlowPeriod : public JackPart {
+public:
+    explicit SlowPeriod(JackClient& jack) : m_jack(jack) { m_jack.add(*this); }
+    ~SlowPeriod() override { m_jack.remove(*this); }
+
+    std::atomic<bool> isNow = false;
+
+private:
+    void play(const JackCycle&) override
+    {
+        if (isNow.exchange(false))
+            std::this_thread::sleep_for(50ms);
+    }
+
+    JackClient& m_jack;
+};
+
+TEST(ProgramChanges, aKeyThatComesUpAtOnceEndsItsNoteOnAnInstrumentOutside)
+{
+    const JackServer server;
+    ManualMainThread mainThread;
+    OpenConcert concert;
+    const auto piano = concert.add(WsChannelType::Instrument, concert.patch);
+    const auto outside = concert.add(WsChannelType::ExternalInstrument, concert.patch);
+    const auto next = concert.addPatch("Next");
+    next->engineNode()->setProgramChangeNumber(1);
+    next->engineNode()->setHasProgramChangeNumber(true);
+    const auto monitor = server.launch("stdbuf -oL jack_midi_dump Monitor");
+    JackClient jack("Corvina", server.name());
+    WsMIDIStartup(jack);
+    concert.document.corvinaEngine()->beginProcessing();
+    WsMIDISetActiveDocument(&concert.document);
+    const auto run = [&] { mainThread.run(); };
+    WsMIDIPortReference port;
+    EXPECT_TRUE(eventually(
+        [&] {
+            for (int32_t slot = 1; WsMIDIGetPortAtIndex(slot, &port); ++slot)
+                if (WsMIDIPortDisplayName(port).contains("Monitor"))
+                    return true;
+            return false;
+        },
+        run));
+    outside->setMIDIOutputPort(port);
+    outside->setMIDIOutputChannel(1);
+    TimedDesk desk(server.name());
+    EXPECT_TRUE(isHeard(desk, *piano, run));
+    EXPECT_TRUE(eventually([&] { return server.areConnected("Corvina", "Monitor:input"); }, run));
+
+    SlowPeriod slow(jack);
+    WsMIDIRegisterInputActivityHandler(&concert.document, [&](auto, const CEv& event) {
+        if (event.kind() == midi::ProgramChange)
+            slow.isNow = true;
+    });
+    desk.play({{10, {0x90, 60, 100}}, {20, {0xC0, 1}}, {30, {0x80, 60, 64}}});
+    EXPECT_TRUE(eventually([&] { return monitor.hasWritten("80 3c") && monitor.hasWritten("90 3c"); }, run));
+    const auto heard = monitor.output();
+    EXPECT_LT(heard.find("90 3c"), heard.find("80 3c")) << heard;
+    WsMIDISetActiveDocument(nullptr);
+    concert.document.corvinaEngine()->exit();
+    WsMIDIShutdown();
+}
+
 }  // namespace
