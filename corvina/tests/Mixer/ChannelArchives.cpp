@@ -77,14 +77,20 @@ TEST_F(ChannelArchives, aConcertComesBackWithItsMixer)
 // Pedals and wheels may stand elsewhere when the concert is opened.
 TEST_F(ChannelArchives, anOrganComesBackWithItsRegistration)
 {
-    for (const auto& [controller, value] : {std::pair {71, 100}, {80, 0}, {int(midi::Sustain), 127}, {1, 50}})
+    const auto send = [&](int channel, int controller, int value) {
         PnSendCorvinaEvent(document.pelionDocument(), piano->instID(),
-            eventFromMessage(midi::ControlChange, uint8_t(controller), uint8_t(value)));
+            eventFromMessage(midi::ControlChange, uint8_t(controller), uint8_t(value)).onChannel(channel));
+    };
+    for (const auto& [controller, value] : {std::pair {71, 100}, {80, 0}, {int(midi::Sustain), 127}, {1, 50}})
+        send(1, controller, value);
+    send(2, 72, 30);  // the lower manual
     const auto saved = save(document);
     WsDocument copy;
     open(saved, copy);
-    const std::vector<std::pair<int32_t, int32_t>> registration {{71, 100}, {80, 0}};
-    EXPECT_EQ(PnStripSoundControllers(copy.pelionDocument(), piano->instID()), registration);
+    std::vector<std::array<int, 3>> registration;
+    for (const auto& event : PnStripSoundControllers(copy.pelionDocument(), piano->instID()))
+        registration.push_back({event.channel(), event.data1, event.value7()});
+    EXPECT_EQ(registration, (std::vector<std::array<int, 3>> {{1, 71, 100}, {2, 72, 30}, {1, 80, 0}}));
 }
 
 struct ArchivedOrgan : Stage, ChannelArchives {

@@ -9,6 +9,7 @@
 #include "kxaudioengine/Engine/Position.h"
 #include "pelionpro/core/PlugIns/Lv2Node.h"
 #include "platform/base/Clock.h"
+#include "platform/midi/MidiMessage.h"
 
 namespace pelion {
 
@@ -468,6 +469,16 @@ Long LiveStrip::send(const MidiRegion& event, CDriver& engine)
     return result;
 }
 
+std::vector<CEv> LiveStrip::controllers() const
+{
+    std::vector<CEv> events;
+    for (size_t number = 0; number < m_controllers.size(); ++number) {
+        if (const Held held = m_controllers[number])
+            events.push_back(eventFromMessage(uint8_t(held >> 8), uint8_t(number), held & 0x7F));
+    }
+    return events;
+}
+
 // ---- Notes before their strip is awake
 
 bool LiveStrip::isPedalDown(uint8_t pedal) const { return (m_controllers[pedal] & 0x7F) >= midi::middleValue; }
@@ -541,10 +552,8 @@ bool LiveStrip::resume(CDriver& engine)
         return false;
 
     send(message(midi::ControlChange, midi::Expression, m_expression), engine);
-    for (size_t controller = 0; controller < m_controllers.size(); ++controller) {
-        if (const Held held = m_controllers[controller])
-            send(message(held >> 8, int(controller), held & 0x7F), engine);
-    }
+    for (const auto& event : controllers())
+        send(message(event.status, event.data1, event.value7()), engine);
     if (const Held held = m_waitingProgram)  // after the controllers that select the bank
         send(message(held >> 8, held & 0x7F, 0), engine);
     if (const uint32_t bend = m_pitchBend)

@@ -15,7 +15,7 @@
 #include "kxaudioengine/Engine/Host/HostRecords.h"
 #include "pelionpro/core/PlugIns/PnPlugIn.h"
 #include "pelionpro/core/Strips/Fader.h"
-#include "platform/midi/Midi.h"
+#include "platform/midi/CEv.h"
 
 class CDriver;
 class CPlugIn;
@@ -118,14 +118,8 @@ public:
     void play(const MidiRegion& event, CDriver* engine);
     // Ends all notes immediately.
     void endAllNotes(CDriver* engine);
-    // Returns the last value of a controller, or -1 if there was none. With a channel from 1 to 16 also -1 if the last
-    // one came on another channel.
-    int32_t controller(uint8_t number, int32_t channel = 0) const
-    {
-        const Held held = m_controllers[number];
-        const bool isOfChannel = channel == 0 || (held >> 8 & 0x0F) == channel - 1;
-        return held && isOfChannel ? held & 0x7F : -1;
-    }
+    // The last message of each controller.
+    std::vector<CEv> controllers() const;
     // True while a key, or a pedal that sustains notes, is held.
     bool isHolding() const;
     // Resets stored controllers and notes, for a new strip.

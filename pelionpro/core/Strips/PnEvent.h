@@ -34,11 +34,9 @@ void PnReopenExpression(PNDOCUMENT document, int32_t instance, int32_t value);
 // Whether it has not changed since.
 bool PnHasReopenedExpression(PNDOCUMENT document, int32_t instance);
 
-// The controllers that have shaped the sound of the strip's instrument, such as drawbars, with their last values.
-// Pedals, wheels and those that set values of the strip itself are left out, and with a channel from 1 to 16 those that
-// came last on another one.
-std::vector<std::pair<int32_t, int32_t>> PnStripSoundControllers(
-    PNDOCUMENT document, int32_t instance, int32_t channel = 0);
+// The last message of each controller that has shaped the sound of the strip's instrument, such as a drawbar. Pedals,
+// wheels and those that set values of the strip itself are left out.
+std::vector<CEv> PnStripSoundControllers(PNDOCUMENT document, int32_t instance);
 
 // For a value of a strip, see PnStripParam, that was changed only for the patch that has just ended: the strip goes on
 // with it, but is saved with the value to which the next patch will return. Setting the value cancels this.

@@ -168,14 +168,13 @@ std::optional<int32_t> PnStripOwnValue(PNDOCUMENT document, int32_t instance, in
     return strip && strip->exists ? strip->ownValue(index) : std::nullopt;
 }
 
-std::vector<std::pair<int32_t, int32_t>> PnStripSoundControllers(PNDOCUMENT document, int32_t instance, int32_t channel)
+std::vector<CEv> PnStripSoundControllers(PNDOCUMENT document, int32_t instance)
 {
-    std::vector<std::pair<int32_t, int32_t>> controllers;
     const LiveStrip* strip = document ? document->live(instance) : nullptr;
-    for (int32_t number = 0; strip && strip->exists && number <= midi::highestValue; ++number) {
-        if (const int32_t value = strip->controller(uint8_t(number), channel); value >= 0 && shapesSound(number))
-            controllers.emplace_back(number, value);
-    }
+    if (!strip || !strip->exists)
+        return {};
+    auto controllers = strip->controllers();
+    std::erase_if(controllers, [](const CEv& event) { return !shapesSound(event.data1); });
     return controllers;
 }
 

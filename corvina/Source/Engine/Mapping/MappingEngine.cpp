@@ -261,7 +261,7 @@ void MappingEngine::takeOverValue(const Control& control, const Record& record, 
 // Each patch may have an organ of its own, with its own registration.
 void MappingEngine::showInstruments(const Table& table, const Performance& performance)
 {
-    std::map<std::pair<int32_t, int32_t>, std::vector<std::pair<int32_t, int32_t>>> known;
+    std::map<int32_t, std::vector<CEv>> known;
     const auto valueOfInput = [&](const MIDIInput& input, int32_t controller) -> std::optional<int32_t> {
         for (const auto& part : performance.parts) {
             const int32_t strip = part.destination(1).strip;
@@ -270,13 +270,14 @@ void MappingEngine::showInstruments(const Table& table, const Performance& perfo
             const auto project = m_engine.corvinaConfiguration().pelionDocument();
             if (controller == midi::Expression)
                 return PnStripGetParam(project, strip, -1, kPnExpression);
-            const std::pair instrument(strip, part.multitimbralChannel);
-            if (!known.contains(instrument))
-                known[instrument] = PnStripSoundControllers(project, strip, part.multitimbralChannel);
-            const auto& values = known[instrument];
-            const auto found = std::ranges::find(values, controller, &std::pair<int32_t, int32_t>::first);
-            if (found != values.end())
-                return found->second;
+            if (!known.contains(strip))
+                known[strip] = PnStripSoundControllers(project, strip);
+            const auto found = std::ranges::find_if(known[strip], [&](const CEv& event) {
+                const bool isOnChannel = part.multitimbralChannel == 0 || event.channel() == part.multitimbralChannel;
+                return event.isController(controller) && isOnChannel;
+            });
+            if (found != known[strip].end())
+                return found->value7();
         }
         return {};
     };

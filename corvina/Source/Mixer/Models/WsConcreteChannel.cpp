@@ -19,7 +19,8 @@ namespace {
 
 constexpr auto stripKey = "channelStrip";
 constexpr auto stripDataType = "cst";
-constexpr auto controllersKey = "soundControllers";  // numbers and values in turn
+// Numbers and values in turn. Those of the second channel have numbers from 128 on, and so on.
+constexpr auto controllersKey = "soundControllers";
 constexpr auto pedalKey = "expressionOfPedal";
 
 // LV2 instruments may store their own swell. So they, and all that is played with them, begin where the pedal was. All
@@ -47,8 +48,8 @@ void encodeControllers(const WsAbstractChannel& channel, Coder& coder)
 {
     const auto project = channel.document()->pelionDocument();
     QVariantList list;
-    for (const auto& [number, value] : PnStripSoundControllers(project, channel.instID()))
-        list << number << value;
+    for (const auto& event : PnStripSoundControllers(project, channel.instID()))
+        list << (event.channel() - 1) * 128 + event.data1 << event.value7();
     // The project has the expression without the pedal.
     const int32_t expression = PnStripGetParam(project, channel.instID(), -1, kPnExpression);
     if (expression != PnOwnExpression(project, channel.instID()) && keepsPedal(channel))
@@ -60,10 +61,12 @@ void encodeControllers(const WsAbstractChannel& channel, Coder& coder)
 void decodeControllers(const WsAbstractChannel& channel, Coder& coder)
 {
     const auto list = coder.decodeObjectForKey(controllersKey).toList();
-    const auto byteAt = [&](qsizetype place) { return midi::dataByte(list[place].toInt()); };
-    for (qsizetype place = 0; place + 1 < list.size(); place += 2)
+    for (qsizetype place = 0; place + 1 < list.size(); place += 2) {
+        const int number = list[place].toInt(), value = list[place + 1].toInt();
         PnSendCorvinaEvent(channel.document()->pelionDocument(), channel.instID(),
-            eventFromMessage(midi::ControlChange, byteAt(place), byteAt(place + 1)));
+            eventFromMessage(
+                midi::statusOf(midi::ControlChange, number / 128), midi::dataByte(number), midi::dataByte(value)));
+    }
     if (coder.containsValueForKey(pedalKey))
         PnReopenExpression(
             channel.document()->pelionDocument(), channel.instID(), midi::dataByte(coder.decodeIntForKey(pedalKey)));
