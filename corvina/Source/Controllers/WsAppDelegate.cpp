@@ -98,6 +98,14 @@ Alert missingInputAlert(const QList<WsMIDIPortReference>& ports)
     return alert;
 }
 
+// After a message that had ended full screen. With a loose contact, the performer has no hand free to do it.
+void fillScreenAgain(WsMainWindowController* controller)
+{
+    const bool isInUse = QApplication::activeModalWidget() || QApplication::activePopupWidget();
+    if (controller && controller->windowMode() == WsWindowMode::Perform && !isInUse)
+        controller->setWindowMode(WsWindowMode::FullScreen);
+}
+
 // Ends the program without waiting for a sound server that hangs. Pending work would also keep it from quitting.
 // Everything is saved by now.
 [[noreturn]] void quitAtOnce()
@@ -146,9 +154,16 @@ bool WsAppDelegate::applicationWillFinishLaunching()
     showStatus(tr("Initializing..."));
     PnApplicationRegisterAlertCallback(
         [](const std::string& key) { return QCoreApplication::translate("PelionPro", key.c_str()).toStdString(); });
-    PnAlertCollector::sharedInstance().show = [](const Alert& alert, const auto& end) {
-        showStageMessage(
-            alert, [end](auto) { end(); }, InFullScreen::EndsIt);
+    PnAlertCollector::sharedInstance().show = [](Alert alert, const auto& end) {
+        const QPointer controller = WsApplication::mainWindowController();
+        const bool wasFullScreen = controller && controller->windowMode() == WsWindowMode::FullScreen;
+        alert.setEscapeAnswer(Alert::Escape);  // also when what was missing is there again
+        const auto close = [=](Alert::Answer answer) {
+            end();
+            if (wasFullScreen && answer == Alert::Escape)
+                fillScreenAgain(controller);
+        };
+        showStageMessage(alert, close, InFullScreen::EndsIt);
     };
     // From the start: a modal message about the first concert holds up the rest of the launch.
     m_connectionWatch.emplace([this] { return m_jack && m_jack->isOnline() && !m_jack->isServerNew(); });
@@ -522,10 +537,7 @@ void WsAppDelegate::closeWarningOfReturnedInputs()
         return m_missingInputAlert.setTextsFrom(missingInputAlert(m_missingPorts));
     const auto controller = std::exchange(m_leftFullScreen, nullptr);
     m_missingInputAlert.close();
-    // After a loose contact, the performer has no hand free to do it.
-    const bool isInUse = QApplication::activeModalWidget() || QApplication::activePopupWidget();
-    if (controller && controller->windowMode() == WsWindowMode::Perform && !isInUse)
-        controller->setWindowMode(WsWindowMode::FullScreen);
+    fillScreenAgain(controller);
 }
 
 // Once for each script. It may have come with a library of sounds that somebody has sent, and can silence the

@@ -4,6 +4,7 @@
 #include <QCloseEvent>
 #include <QDialog>
 #include <QDir>
+#include <QScopeGuard>
 #include <QTimer>
 
 #include "corvina/Source/Controllers/Document/RecentConcerts.h"
@@ -17,6 +18,7 @@
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/registerClasses.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
+#include "pelionpro/ui/PnAlertCollector.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/files/FileWrapper.h"
 #include "platform/model/observing/NotificationCenter.h"
@@ -186,6 +188,26 @@ TEST_F(Launch, reopensNoConcertWithWhichTheProgramHasEndedAtOnceTwice)
     ASSERT_TRUE(documents.openDocumentWithContentsOfURLDisplay(recentConcerts().first(), true));
     documents.documents().front()->close();
     EXPECT_EQ(start(), 1U) << "the user has tried it";
+}
+
+// As in an installation, where a device can be missing and nobody is there to answer.
+TEST_F(Launch, playsTheLastConcertBeforeItTellsWhatIsMissing)
+{
+    UserSettings::standard().setValue(2, "StartupAction");
+    addRecentConcert(makeConcert(QString::fromStdString((folder.path() / "Show.concert").string())));
+    auto& messages = PnAlertCollector::sharedInstance();
+    const auto end = qScopeGuard([] { PnAlertCollector::releaseSharedInstance(); });
+    const auto loading = NotificationCenter::defaultCenter().addObserver(
+        WsDocument::willLoadNotification, nullptr, [&](const auto&) { messages.add("The buttons are missing."); });
+    int numTold = 0;
+    messages.show = [&](const Alert&, const auto& close) {
+        ++numTold;
+        ASSERT_FALSE(documents.documents().empty());
+        EXPECT_EQ(documents.documents().front()->mainWindowController()->windowMode(), WsWindowMode::Perform);
+        close();
+    };
+    documents.applicationDidFinishLaunching();
+    EXPECT_EQ(numTold, 1);
 }
 
 TEST_F(Launch, offersTheChangesOfTheNextCrashThoughReopeningHadFailed)

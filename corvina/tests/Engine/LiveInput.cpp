@@ -15,6 +15,7 @@
 #include "corvina/tests/Engine/TimedDesk.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "pelionpro/core/Engine/PnAudio.h"
+#include "pelionpro/ui/PnAlertCollector.h"
 #include "platform/base/MainThread.h"
 #include "platform/model/application/EngineServices.h"
 #include "platform/model/application/UserSettings.h"
@@ -289,6 +290,25 @@ TEST_F(LiveInput, fullScreenMakesWayForAnUnpluggedKeyboardUntilItIsBack)
     EXPECT_TRUE(eventually([&] { return !warning(); }));
     desk.emplace(server.name());
     ASSERT_TRUE(isHeard(*desk, *piano, [] {}));
+    EXPECT_EQ(window->windowMode(), WsWindowMode::Perform) << "the user has answered";
+}
+
+TEST_F(LiveInput, fullScreenMakesWayForAMessageUntilItIsNoLongerTrue)
+{
+    auto* window = concert->mainWindowController();
+    auto& messages = PnAlertCollector::sharedInstance();
+    const auto warning = [&] { return window->window()->findChild<QMessageBox*>(); };
+    const auto showsIt = [&] { return warning() && window->windowMode() == WsWindowMode::Perform; };
+    window->setWindowMode(WsWindowMode::FullScreen);
+    messages.add("The buttons are missing.");
+    ASSERT_TRUE(eventually(showsIt));
+    messages.withdraw([](const auto&) { return true; });
+    EXPECT_TRUE(eventually([&] { return window->windowMode() == WsWindowMode::FullScreen; }));
+
+    messages.add("The buttons are missing.");
+    ASSERT_TRUE(eventually(showsIt));
+    warning()->buttons().first()->click();
+    EXPECT_TRUE(eventually([&] { return !warning(); }));
     EXPECT_EQ(window->windowMode(), WsWindowMode::Perform) << "the user has answered";
 }
 

@@ -5,6 +5,7 @@
 #include <QEventLoopLocker>
 #include <QFileInfo>
 #include <QLocale>
+#include <QScopeGuard>
 #include <QScopedValueRollback>
 #include <QThread>
 #include <algorithm>
@@ -20,6 +21,7 @@
 #include "corvina/Source/Controllers/WsApplication.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Patchlist/Templates/WsFanshowWindowController.h"
+#include "pelionpro/ui/PnAlertCollector.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/values/InOneLine.h"
 #include "platform/ui/Alert.h"
@@ -57,6 +59,9 @@ void WsDocumentController::applicationDidFinishLaunching()
 {
     if (WsModifierKeysAreDown(Qt::AltModifier))
         return showTemplates();
+    // Messages about the concert wait until it is played, as nobody may be there to answer them.
+    PnAlertCollector::sharedInstance().startCollecting();
+    const auto endCollecting = qScopeGuard([] { PnAlertCollector::sharedInstance().finishCollecting(); });
     const int action = startupAction();
     const bool isRecovering = settings().boolForKey(recoveringKey);
     const bool hasFailed = isRecovering || settings().intForKey(untriedKey) >= mostUntriedStarts;
