@@ -1493,6 +1493,7 @@ TEST_F(Concerts, goBackToWhatWasSavedAndPlayTheSamePatch)
     concert.concert()->getPatchAtIndex(0)->setName("Lead");
     const auto last = concert.concert()->patches().last();
     concert.setCurrentNode(last);
+    concert.concert()->addPatchAtIndex(WsPatch::patchWithNameAndDocument("New", &concert), 0);
     concert.showWindows();
     concert.mainWindowController()->setWindowMode(WsWindowMode::Perform);
     const auto name = last->name();
@@ -1504,6 +1505,13 @@ TEST_F(Concerts, goBackToWhatWasSavedAndPlayTheSamePatch)
     EXPECT_EQ(saved.currentNode()->name(), name);
     EXPECT_EQ(saved.mainWindowController()->windowMode(), WsWindowMode::Perform);
     EXPECT_EQ(documents.documents().size(), 1);
+
+    saved.currentNode()->setName("Renamed");
+    saved.revertDocumentToSaved();
+    EXPECT_TRUE(eventually([&] {
+        const auto* current = documents.currentDocument();
+        return current && current->currentNode()->name() == name;
+    }));
 }
 
 // As when a newer version comes from another computer.

@@ -695,6 +695,27 @@ TEST_F(StripSettings, moveTheMappingsOfPlugInsToTheirNewSlots)
     EXPECT_EQ(where(), "0");
 }
 
+TEST_F(StripSettings, giveBackTheMappingsOfEqualPlugInsInTheirOrder)
+{
+    const auto voice = addVoice();
+    for (const int slot : {0, 1}) {
+        addGainer(voice, slot);
+        patch->setMappingAtIndexForPluginIdentity(
+            WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(voice, slot, gain), 0,
+            slot == 0 ? "First" : "Second");
+    }
+    ASSERT_EQ(voice->saveChannelStripToFile(pathOf("Both")), std::nullopt);
+    const auto other = add(WsChannelType::Audio, addPatch("Other"));
+    addGainer(other, 2);
+    ASSERT_EQ(other->saveChannelStripToFile(pathOf("One")), std::nullopt);
+    endAction();
+
+    ASSERT_TRUE(load(voice, pathOf("One")));
+    ASSERT_TRUE(load(voice, pathOf("Both")));
+    EXPECT_EQ(patch->mappingForPluginIdentityAtIndex("First", 0)->parameterMapping()->slot(), 0);
+    EXPECT_EQ(patch->mappingForPluginIdentityAtIndex("Second", 0)->parameterMapping()->slot(), 1);
+}
+
 TEST_F(StripSettings, areQuick)
 {
     const auto voice = addVoice();

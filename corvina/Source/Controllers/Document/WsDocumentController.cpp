@@ -56,8 +56,13 @@ void show(WsDocument& document, QWidget* templatePicker)
 void goOnFrom(const WsDocument& former, WsDocument& document)
 {
     const auto current = former.currentNode();
-    const auto same = document.concert()->getPatchAtIndex(former.concert()->patches().indexOf(current));
-    if (same && same->name() == current->name())
+    const auto isNamed = [&](const auto& patch) { return patch && patch->name() == current->name(); };
+    const auto patches = document.concert()->patches();
+    auto same = patches.value(former.concert()->patches().indexOf(current));
+    const auto named = std::ranges::find_if(patches, isNamed);
+    if (!isNamed(same) && named != patches.end())  // patches have been added, deleted or moved
+        same = *named;
+    if (same)
         document.setCurrentNode(same);
     const auto* window = former.mainWindowController();
     if (window && isPerforming(window->windowMode()))

@@ -150,7 +150,7 @@ PlugIns plugInsOf(const WsAbstractChannel& channel)
 void exchange(const Channel& channel, const PlugIns& before, RemovedByPlugIn& removed)
 {
     const auto undoRule = undoOnlyWith(channel);
-    const auto now = plugInsOf(*channel);
+    auto now = plugInsOf(*channel);
     RemovedByPlugIn leaving;
     for (const auto& [node, held, identity, index, mapping, ofPlugIn] : mappingsOf(channel)) {
         const auto plugIn = std::ranges::find(before, ofPlugIn->plugInSlot(), &PlugInInSlot::slot);
@@ -164,6 +164,8 @@ void exchange(const Channel& channel, const PlugIns& before, RemovedByPlugIn& re
     leaving.merge(removed);
     removed = std::move(leaving);
 
+    // Of equal plug-ins, those that return to their former slots take their mappings first.
+    std::ranges::stable_partition(now, [&](const auto& plugIn) { return removed.contains(plugIn); });
     MappingsOfNodes arriving;
     for (const auto& plugIn : now) {
         if (std::ranges::count(before, plugIn) > 0)
