@@ -119,6 +119,19 @@ struct Concerts : testing::Test {
     {
         return documents.openDocumentWithContentsOfURLDisplay(path, false, error);
     }
+    // Closes it, and returns the copy that the next start finds after a crash.
+    FoundConcert crash(WsDocument& concert) const
+    {
+        concert.performAutosave();
+        EXPECT_TRUE(eventually([] { return !autosavedConcerts().isEmpty(); }));
+        auto found = autosavedConcerts().value(0);
+        const auto kept = folder.path() / "kept";
+        fs::remove_all(kept);
+        fs::copy(found.copy.toStdString(), kept, fs::copy_options::recursive);
+        found.copy = QString::fromStdString(kept);
+        concert.close();
+        return found;
+    }
 
     const TemporaryFolder folder;
     const EnvironmentVariable dataHome {"XDG_DATA_HOME", folder.path()};
@@ -733,17 +746,19 @@ TEST_F(Concerts, stayClosedWhenTheirFolderHasGoneOrIsAnotherOne)
                 auto* concert = documents.openDocumentWithContentsOfURLDisplay(path, false);
                 ASSERT_TRUE(concert);
                 concert->setDirty(true);
-                if (isCrashed) {
-                    concert->performAutosave();
-                    ASSERT_TRUE(eventually([] { return !autosavedConcerts().isEmpty(); }));
-                }
+                FoundConcert kept;
+                if (isCrashed)
+                    kept = crash(*concert);
                 fs::rename(closed, folder.path() / "former");
                 fs::create_directory(own);
                 fs::permissions(own, fs::perms(0777));
                 if (isReplaced)
                     fs::copy(mates / "Live.concert", place, fs::copy_options::recursive);
-                if (isCrashed)
-                    ASSERT_TRUE(concert->readFromAutosavedConcert(autosavedConcerts().first(), false));
+                WsDocument reopened;
+                if (isCrashed) {
+                    concert = &reopened;
+                    ASSERT_TRUE(reopened.readFromAutosavedConcert(kept, false));
+                }
                 const AlertAnswer answer(isReplaced ? "Replace" : "Save");
                 concert->saveDocument();
                 // The concert is found in its renamed folder, which is as closed as before.
@@ -807,11 +822,11 @@ TEST_F(Concerts, stayOpenToThoseInAnAccessControlListAfterACrash)
     auto* concert = documents.openDocumentWithContentsOfURLDisplay(path, false);
     ASSERT_TRUE(concert);
     concert->setDirty(true);
-    concert->performAutosave();
-    ASSERT_TRUE(eventually([] { return !autosavedConcerts().isEmpty(); }));
-    ASSERT_TRUE(concert->readFromAutosavedConcert(autosavedConcerts().first(), false));
-    concert->saveDocument();
-    EXPECT_FALSE(concert->isDirty());
+    const auto kept = crash(*concert);
+    WsDocument reopened;
+    ASSERT_TRUE(reopened.readFromAutosavedConcert(kept, false));
+    reopened.saveDocument();
+    EXPECT_FALSE(reopened.isDirty());
     EXPECT_EQ(Permissions::of(place)->groups, access.groups);
 }
 
