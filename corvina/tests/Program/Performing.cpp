@@ -9,6 +9,17 @@ namespace {
 
 using namespace stage;
 
+// While the program sounds.
+void expectQuittingAsks(RunningProgram& program)
+{
+    program.press("ctrl+q");
+    program.click("Keep Playing");
+    EXPECT_TRUE(program.sounds());
+    program.press("ctrl+q");
+    program.click("End");
+    EXPECT_EQ(program.waitForExit(), 0);
+}
+
 TEST(Performing, clickMuteAndFindingAPatchWorkFromToolBarAndKeys)
 {
     RunningProgram program;
@@ -100,12 +111,7 @@ TEST(Performing, noSlipOfTheFingerEndsASongInEditMode)
         program.shows("Closing it is recommended, unless you wish to copy data between concerts. What is playing "
                       "now falls silent in any case."));
     program.press("Escape");
-    program.press("ctrl+q");
-    program.click("Keep Playing");
-    EXPECT_TRUE(program.sounds());
-    program.press("ctrl+q");
-    program.click("End");
-    EXPECT_EQ(program.waitForExit(), 0);
+    expectQuittingAsks(program);
 }
 
 TEST(Performing, noSlipOfTheFingerEndsALoopInEditMode)
@@ -122,12 +128,7 @@ TEST(Performing, noSlipOfTheFingerEndsALoopInEditMode)
     program.keyboard.play({0x80, 69, 0});
     program.press("ctrl+w");
     program.saveAs("Loop.concert");
-    program.press("ctrl+q");
-    program.click("Keep Playing");
-    EXPECT_TRUE(program.sounds());
-    program.press("ctrl+q");
-    program.click("End");
-    EXPECT_EQ(program.waitForExit(), 0);
+    expectQuittingAsks(program);
 }
 
 TEST(Performing, aFullPanicEndsNotesThatHangOutside)
