@@ -161,7 +161,10 @@ std::vector<fs::path> filesThatHang(const std::vector<fs::path>& files, std::chr
     return hanging;
 }
 
-bool doesDiskAnswer(const fs::path& file) { return filesThatHang({file}).empty(); }
+bool doesDiskAnswer(const fs::path& file, std::chrono::milliseconds most)
+{
+    return filesThatHang({file}, most).empty();
+}
 
 // A link and the top folder of a disk can be on another disk than the folder around them.
 static bool canBeOnOtherDisk(const fs::path& item)

@@ -15,7 +15,7 @@ inline std::chrono::milliseconds diskStart(5000);    // sleeping ones need some 
 // the first call for a disk that does not answer waits, and an answer counts for a second.
 std::vector<std::filesystem::path> filesThatHang(
     const std::vector<std::filesystem::path>& files, std::chrono::milliseconds most = diskTimeout);
-bool doesDiskAnswer(const std::filesystem::path& file);
+bool doesDiskAnswer(const std::filesystem::path& file, std::chrono::milliseconds most = diskTimeout);
 
 // Like std::filesystem::exists(), but false if the disk does not answer.
 bool isThere(const std::filesystem::path& file);

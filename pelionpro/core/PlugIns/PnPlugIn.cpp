@@ -300,7 +300,7 @@ int32_t PnPlugInLoadFile(PNDOCUMENT document, int32_t instance, int32_t slot, co
     const auto presets = factoryPaths(document, instance, slot);
     if (const auto preset = std::ranges::find(presets, path); preset != presets.end())
         return PnPlugInFactorySelect(document, instance, slot, int32_t(preset - presets.begin())) ? 0 : kDamagedFile;
-    if (!filesThatHang({path}, diskStart).empty())
+    if (!doesDiskAnswer(path, diskStart))
         return kNoFile;
     document->knownFiles.others.insert(path);
     std::error_code error;

@@ -213,7 +213,7 @@ void removeAutosavedConcert(const QString& copy)
 
 QString obstacleToAutosavedConcerts(std::chrono::milliseconds patience)
 {
-    return filesThatHang({folder().toStdString()}, patience).empty() ? QString() : stateOfDisk(folder());
+    return doesDiskAnswer(folder().toStdString(), patience) ? QString() : stateOfDisk(folder());
 }
 
 QList<FoundConcert> autosavedConcerts()

@@ -36,7 +36,7 @@ ChannelStripSetting::Origin originOf(const QString& path, const QString& fileNam
 void loadNeighbour(WsAbstractChannel& channel, int step)
 {
     const QFileInfo current(channel.channelStripPath());
-    if (!filesThatHang({current.path().toStdString()}, diskStart).empty())
+    if (!doesDiskAnswer(current.path().toStdString(), diskStart))
         return;
     const auto folder = placeToRead(current.path());  // as the library loads it
     QStringList listed;

@@ -179,7 +179,7 @@ bool WsMixerModelController::openFolder(const QString& path)
     const auto takesFiles = [&] {
         return DiskWork([path] { QTemporaryFile(path + "/.corvina").open(); }).hasEnded(diskStart);
     };
-    const bool answers = filesThatHang({path.toStdString()}, diskStart).empty() && takesFiles();
+    const bool answers = doesDiskAnswer(path.toStdString(), diskStart) && takesFiles();
     m_recordingsFolder = answers ? folderAt(path) : HeldFolder();
     return m_recordingsFolder.isOpen();
 }

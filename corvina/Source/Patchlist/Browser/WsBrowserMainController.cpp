@@ -242,7 +242,7 @@ void WsBrowserMainController::action()
 void WsBrowserMainController::runActionOf(WsBrowserRow row)
 {
     const auto path = row.reference.toString();  // its disk may have stopped answering since it was listed
-    if (path.startsWith('/') && !filesThatHang({path.toStdString()}, diskStart).empty())
+    if (path.startsWith('/') && !doesDiskAnswer(path.toStdString(), diskStart))
         return reloadWhatIsOpen();
     const QScopedValueRollback blocked(m_reloadBlocked, true);
     m_clickSelectionTag = row.tag;
