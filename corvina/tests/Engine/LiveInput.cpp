@@ -474,16 +474,8 @@ TEST(ProgramChanges, aKeyThatComesUpAtOnceEndsItsNoteOnAnInstrumentOutside)
     concert.document.corvinaEngine()->beginProcessing();
     WsMIDISetActiveDocument(&concert.document);
     const auto run = [&] { mainThread.run(); };
-    WsMIDIPortReference port;
-    EXPECT_TRUE(eventually(
-        [&] {
-            for (int32_t slot = 1; WsMIDIGetPortAtIndex(slot, &port); ++slot)
-                if (WsMIDIPortDisplayName(port).contains("Monitor"))
-                    return true;
-            return false;
-        },
-        run));
-    outside->setMIDIOutputPort(port);
+    outside->setMIDIOutputPort(
+        WsMIDIPortFromDictionary({{"uniqueIDType", 1}, {"isSource", false}, {"name", "Monitor input"}}));
     outside->setMIDIOutputChannel(1);
     TimedDesk desk(server.name());
     EXPECT_TRUE(isHeard(desk, *piano, run));

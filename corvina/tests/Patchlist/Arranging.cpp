@@ -140,7 +140,19 @@ struct ArrangedConcert : OpenConcert {
     QAbstractItemModelTester tester {view.model(), QAbstractItemModelTester::FailureReportingMode::Fatal};
 };
 
-struct ArrangingPatches : testing::Test, ArrangedConcert {};
+struct ArrangingPatches : testing::Test, ArrangedConcert {
+    // Loads its file while the other patch is selected.
+    void deleteAndLoad(const char* name, const char* selected)
+    {
+        const auto file = exported(name).first();
+        choose(name);
+        run("delete_");
+        choose(selected);
+        const AlertAnswer answer("Add");
+        EXPECT_TRUE(list.loadPatch(file));
+        turn();
+    }
+};
 
 TEST(PatchListCommands, eachIsOneStepOfUndo)
 {
@@ -1421,13 +1433,7 @@ TEST_F(ArrangingPatches, aLoadedFileReplacesThePatch)
 TEST_F(ArrangingPatches, aLoadedFileBringsTheStripThatItSharedWithTheReplacedPatch)
 {
     node("D")->addChannelInteractively(WsChannelAlias::aliasOfChannel(node("A")->channels().first()), false);
-    const auto file = exported("D").first();
-    choose("D");
-    run("delete_");
-    choose("A");
-    const AlertAnswer answer("Add");
-    EXPECT_TRUE(list.loadPatch(file));
-    turn();
+    deleteAndLoad("D", "A");
     EXPECT_EQ(tree(), "D B C S[x y]");
     const auto strips = node("D")->channels();
     ASSERT_EQ(strips.size(), 1);
@@ -1438,13 +1444,7 @@ TEST_F(ArrangingPatches, aLoadedFileBringsTheStripThatItSharedWithTheReplacedPat
 TEST_F(ArrangingPatches, aLoadedSetGoesOnSharingTheStripOfTheSelectedPatch)
 {
     node("x")->addChannelInteractively(WsChannelAlias::aliasOfChannel(node("A")->channels().first()), false);
-    const auto file = exported("S").first();
-    choose("S");
-    run("delete_");
-    choose("A");
-    const AlertAnswer answer("Add");
-    EXPECT_TRUE(list.loadPatch(file));
-    turn();
+    deleteAndLoad("S", "A");
     EXPECT_TRUE(node("x")->channels().last()->isAlias());
 }
 

@@ -589,29 +589,27 @@ TEST(SongTime, isThatOfTheOtherLoopsForOneThatIsRecordedOrComesBack)
     playUntil(110);
     EXPECT_NEAR(double(ticksOfFirst.back().frame), double(band.ticksOfLoop.back().frame), 2);
 
+    const auto expectInStepAfterStop = [&](double stop) {
+        playUntil(stop);
+        band.transport.stop();
+        playUntil(stop + 0.1);
+        first->SetControlValue(Loopback::Play, 1);
+        playUntil(stop + 8);
+        EXPECT_NEAR(double(ticksOfFirst.back().frame), double(band.ticksOfLoop.back().frame), 2);
+    };
     for (Loopback* loop : {first.get(), &next})
         loop->SetControlValue(Loopback::Play, 0);
     playUntil(110.1);
     band.transport.start(false);
     playUntil(110.7);
     next.SetControlValue(Loopback::Play, 1);  // it moves to the bars of the clock
-    playUntil(112);
-    band.transport.stop();
-    playUntil(112.1);
-    first->SetControlValue(Loopback::Play, 1);
-    playUntil(120);
-    EXPECT_NEAR(double(ticksOfFirst.back().frame), double(band.ticksOfLoop.back().frame), 2);
+    expectInStepAfterStop(112);
 
     band.transport.start(false);
     playUntil(121);
     band.transport.setTempo(100);  // that of another patch, which leaves the loops alone
     first->SetControlValue(Loopback::Play, 0);
-    playUntil(126);
-    band.transport.stop();
-    playUntil(126.1);
-    first->SetControlValue(Loopback::Play, 1);
-    playUntil(135);
-    EXPECT_NEAR(double(ticksOfFirst.back().frame), double(band.ticksOfLoop.back().frame), 2);
+    expectInStepAfterStop(126);
 
     for (Loopback* loop : {first.get(), &next})
         loop->SetControlValue(Loopback::Clear, 1);
