@@ -547,8 +547,10 @@ Long CSamplerFile::openSamples(const CSamplerInst& instrument, CFileIO& file, in
 
 Long CSamplerFile::readFloats(CFileIO& file, int64_t position, float* samples) const
 {
-    if (data.isDecoded)
-        return CAudioFileIO(file, CFileIO::kReadOnly).Read(samples, 0, data.length);
+    if (data.isDecoded) {
+        CAudioFileIO sound(file, CFileIO::kReadOnly);  // somebody may have put another file there by now
+        return sound.info().numChannels == data.fileChannels ? sound.Read(samples, 0, data.length) : int32_t(kFileEnd);
+    }
     const auto status = file.Read(samples, position, int32_t(packedSize()));
     if (status == kFileOk)
         converter()(samples, samples, int64_t(data.length) * data.fileChannels, nullptr);

@@ -1,8 +1,12 @@
 // Sample files: finding them, what they say of themselves, and their forms in memory.
 #include <gtest/gtest.h>
 
+#include <fcntl.h>
+
 #include <chrono>
 #include <cmath>
+#include <cstdio>
+#include <thread>
 
 #include "kxaudioengine/Sampler/Samples/SampleSearch.h"
 #include "kxaudioengine/tests/Sampler/SamplerHost.h"
@@ -380,6 +384,33 @@ TEST(Samples, thatWereCompressedSoundTheSameOnceTheyAreNot)
     ASSERT_TRUE(audio && audio->floats());
     const std::span sound(audio->floats(), 4410);
     EXPECT_NEAR(std::ranges::max(sound), 0.125, 0.01) << "and not the noise of samples that are cut in wrong places";
+    instrument.DecRefCount();
+    XStreamFinalize();
+}
+
+// Whoever can write into their folder can do so at any moment.
+TEST(Samples, thatAreExchangedWhileTheyLoadOverwriteNoOtherMemory)
+{
+    const SamplerHost host;
+    const TemporaryFolder folder;
+    const auto mono = folder.path() / "mono.caf", stereo = folder.path() / "stereo.caf";
+    for (const auto& [file, channels] : {std::pair(mono, "1 "), std::pair(stereo, "2 ")})
+        outputOf("ffmpeg -v error -f lavfi -i sine=duration=1 -c:a adpcm_ima_qt -ac " + (channels + file.string()));
+    XStreamInitialize(0);
+    CSamplerInst instrument(false);
+    const auto& zone = addSample(instrument, CFileRef(mono.c_str()));
+    {
+        const std::jthread exchanging([&](const std::stop_token& end) {
+            while (!end.stop_requested())
+                ::renameat2(AT_FDCWD, mono.c_str(), AT_FDCWD, stereo.c_str(), RENAME_EXCHANGE);
+        });
+        for (int i = 0; i < 100; ++i) {
+            instrument.IncRefCount(false);
+            instrument.DecRefCount();
+        }
+    }
+    instrument.IncRefCount(false);
+    EXPECT_TRUE(zone.file->audio());
     instrument.DecRefCount();
     XStreamFinalize();
 }
