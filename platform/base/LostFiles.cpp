@@ -131,6 +131,11 @@ std::optional<std::string> LostFiles::find(
         if (const auto own = resourceFolder() / path.substr(place + resources.size()); isFound(own))
             return own;
     }
+    constexpr std::string_view homes = "/home/";
+    if (const auto end = path.find('/', homes.size()); path.starts_with(homes) && end != std::string::npos) {
+        if (const auto own = homeFolder() / path.substr(end + 1); isFound(own))
+            return own;
+    }
     for (const auto& disk : isBelowVolumesFolder(path) ? m_disks : std::vector<std::string>()) {
         const auto name = disk.substr(disk.rfind('/')) + '/';
         const auto place = path.find(name);

@@ -37,8 +37,9 @@ public:
     explicit LostFiles(std::vector<std::string> disks = rootsOfDisks()) : m_disks(std::move(disks)) {}
 
     // Finds a file by its path and the one relative to the concert's folder. Both may be empty. Also finds it in the
-    // present folder of the program's resources, and on a disk of the same name: desktops mount a disk below the name
-    // of the user who plugs it in, so "/media/ann/Stick" is "/media/bert/Stick" for him.
+    // present folder of the program's resources, at the same place in this user's home folder, and on a disk of the
+    // same name: desktops mount a disk below the name of the user who plugs it in, so "/media/ann/Stick" is
+    // "/media/bert/Stick" for him.
     std::optional<std::string> find(
         const std::string& path, const std::string& relative, const std::filesystem::path& concertFolder);
 

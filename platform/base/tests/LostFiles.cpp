@@ -4,6 +4,7 @@
 
 #include <chrono>
 
+#include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/TemporaryFolder.h"
 
 TEST(LostFiles, areFoundInEitherFormOfTheirAccents)
@@ -68,4 +69,15 @@ TEST(LostFiles, areFoundOnADiskThatAnotherUserHasPluggedIn)
     EXPECT_EQ(find("/media/ann/Stick/Songs/First Bus.wav"), "");
     EXPECT_EQ(find("/media/ann/Other/Songs/Last Bus.wav"), "");
     EXPECT_EQ(find("/home/ann/Stick/Songs/Last Bus.wav"), "") << "it was on no disk of its own";
+}
+
+TEST(LostFiles, areFoundInTheHomeFolderOfTheSameUserWithAnotherName)
+{
+    const TemporaryFolder home;
+    const EnvironmentVariable moved {"HOME", home.path()};
+    const auto song = home.write("Music/Songs/Last Bus.wav", "la");
+    const auto find = [](const char* path) { return LostFiles({}).find(path, "", "").value_or(""); };
+    EXPECT_EQ(find("/home/ann/Music/Songs/Last Bus.wav"), song);
+    EXPECT_EQ(find("/home/ann/Songs/Last Bus.wav"), "");
+    EXPECT_EQ(find("/home/Last Bus.wav"), "");
 }
