@@ -27,6 +27,7 @@
 #include "frameworks/KxAudioUnitSupport/Worker.h"
 #include "platform/base/FileWait.h"
 #include "platform/base/ForeignCode.h"
+#include "platform/base/HangingDisks.h"
 #include "platform/base/Log.h"
 #include "platform/base/MovedFiles.h"
 #include "platform/base/Settings.h"
@@ -643,7 +644,9 @@ private:
         }
         self.missing.emplace_back(path);
         std::error_code error;
-        return strdup(mayWrite(path, self.m_folder) && !std::filesystem::exists(path, error) ? path : "");
+        const bool mayCreate =
+            mayWrite(path, self.m_folder) && doesDiskAnswer(path) && !std::filesystem::exists(path, error);
+        return strdup(mayCreate ? path : "");
     }
 
     const std::filesystem::path m_folder;

@@ -220,7 +220,7 @@ bool WaitingSettings::loadNow(const lv2::Settings& stored, const std::filesystem
         std::error_code error;
         const char* text = "The file \"%@\" of the plug-in \"%@\" is missing.";
         std::function<bool()> isTrue = [file] { return !isThere(file); };  // it is loaded when it is back
-        if (std::filesystem::is_regular_file(file, error)) {
+        if (isThere(file) && std::filesystem::is_regular_file(file, error)) {
             isTrue = nullptr;
             text = sizeOfSoundInMemory(file) >= kEndlessSound
                 ? "The file \"%@\" does not say how long its sound is, so the plug-in \"%@\" cannot load it."

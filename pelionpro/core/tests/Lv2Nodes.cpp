@@ -22,6 +22,7 @@
 #include "platform/testing/Benchmark.h"
 #include "platform/testing/Command.h"
 #include "platform/testing/Eventually.h"
+#include "platform/testing/HangingServer.h"
 
 using namespace pelion;
 
@@ -346,6 +347,29 @@ TEST_F(Lv2Nodes, doNotWaitForAFileThatSomebodyElseUses)
     EXPECT_LT(microsecondsNow() - start, 30'000'000U);
     PnApplicationSetAlertHandler(nullptr);
     EXPECT_NE(alert.find("cannot be read"), std::string::npos) << alert;
+}
+
+TEST_F(Lv2Nodes, doNotWaitForAFileWhoseServerHangs)
+{
+    const HangingServer server(folder);
+    if (!server.isThere)
+        GTEST_SKIP() << "nothing can be mounted here";
+    bundles.addInstalled("zeroconvo.lv2");
+    const auto file = server.path + "/Room.wav";
+    outputOf("sox -n -r 48000 -b 16 " + file + " synth 0.1 square 100 gain -6");
+    constexpr const char* uri = "http://gareus.org/oss/lv2/zeroconvolv#CfgStereo";
+    const auto node = make(uri, 2, 2);
+    load();
+    ASSERT_TRUE(node->playFile(0, file));
+    const auto settings = settingsOf(*node);
+    const auto again = make(uri, 2, 2);
+    load();
+    server.hang();
+    again->SetSettings(settings.data(), Long(settings.size()), 0);
+    settingsOf(*again);
+    server.answer();
+    EXPECT_TRUE(
+        eventually([&] { return !again->playedFiles().empty(); }, [&] { play(*again, noise(4096)), again->Idle(); }));
 }
 
 // It would take memory for all that the file says.

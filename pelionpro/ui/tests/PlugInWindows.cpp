@@ -32,6 +32,7 @@
 #include "platform/testing/Command.h"
 #include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
+#include "platform/testing/HangingServer.h"
 #include "platform/testing/Screen.h"
 
 namespace {
@@ -536,6 +537,19 @@ TEST_F(PlugInWindows, theSamplerOffersNoInstrumentBehindALinkThatTheUserMustNotF
     const auto& chooser = control<QComboBox>("Instrument");
     for (const auto& [name, isOffered] : {std::pair("Bells", true), {"Own", true}, {"Mate", false}})
         EXPECT_EQ(chooser.findText(name) >= 0, isOffered) << name;
+}
+
+TEST_F(PlugInWindows, theSamplerDoesNotWaitForTheServerOfItsInstrument)
+{
+    const HangingServer server(stage.folder);
+    if (!server.isThere)
+        GTEST_SKIP() << "nothing can be mounted here";
+    ASSERT_EQ(PnPlugInLoadFile(stage.document, strip, 0, writeSquareInstrument(server.path)), 0);
+    PnApplicationWaitForInstruments();
+    server.hang();
+    open(0);
+    EXPECT_EQ(control<QComboBox>("Instrument").currentText(), "Square");
+    server.answer();
 }
 
 TEST_F(PlugInWindows, aClickOnTheNameOfASwitchTurnsIt)

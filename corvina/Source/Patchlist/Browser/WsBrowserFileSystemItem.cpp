@@ -36,9 +36,7 @@ WsBrowserFileSystemItem::WsBrowserFileSystemItem(WsBrowserMainController* parent
 QString WsBrowserFileSystemItem::basepath(qsizetype index) const
 {
     const auto& basePaths = m_configuration.basePaths;
-    return index < basePaths.size() && doesDiskAnswer(basePaths[index])
-        ? placeToRead(joined(basePaths[index], m_configuration.subPath))
-        : QString();
+    return index < basePaths.size() ? placeToRead(joined(basePaths[index], m_configuration.subPath)) : QString();
 }
 
 // The folders that exist.
