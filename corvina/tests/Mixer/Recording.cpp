@@ -180,9 +180,23 @@ TEST_F(Recording, saysWhatIsMissing)
     UserSettings::standard().remove("recordingOutputIndex");
 
     QDir(folder).removeRecursively();
+    std::ofstream(folder.toStdString()) << "no folder, and none for the home folder in it";
     EXPECT_FALSE(controller.startRecordingOutErrorFromMapping(&error, nullptr));
     EXPECT_TRUE(error.message.contains(folder)) << error.message.toStdString();
     EXPECT_FALSE(controller.isRecording());
+}
+
+TEST_F(Recording, beginsAtHomeWhenTheDiskOfItsFolderIsAway)
+{
+    const EnvironmentVariable otherHome("HOME", Stage::folder.path() / "home");
+    QDir(folder).removeRecursively();
+    DocumentError error;
+    EXPECT_TRUE(controller.startRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
+    EXPECT_TRUE(eventually([&] { return problems.size() == 1; }));
+    pass(1);
+    EXPECT_TRUE(controller.stopRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
+    EXPECT_GT(numFramesIn(QDir::homePath() + "/Music/Corvina"), kRate / 2);
+    EXPECT_FALSE(QFileInfo::exists(folder)) << "the place for its disk stays free";
 }
 
 // Others can write into the folder above it.
@@ -216,7 +230,7 @@ TEST_F(Recording, staysClosedWhenAMoreOpenFolderHasTakenThePlaceOfTheChosenOne)
     EXPECT_TRUE(problems.isEmpty());
     EXPECT_FALSE(exchange(0755));
     EXPECT_FALSE(record());
-    EXPECT_EQ(problems.size(), 2);
+    EXPECT_TRUE(eventually([&] { return problems.size() == 2; }));
     WsPreferences::setAudioRecordingsFolder(QString::fromStdString(takes));
     EXPECT_TRUE(record()) << "the user has agreed";
     EXPECT_TRUE(exchange(0777)) << "nobody can write into the folder of the recordings itself";
@@ -348,7 +362,8 @@ TEST_F(Recording, continuesAtHomeWhenItsDiskHangs)
     expectToContinueAtHomeAfter([&] { server.hang(); });
 
     DocumentError error;
-    EXPECT_FALSE(controller.startRecordingOutErrorFromMapping(&error, nullptr)) << "the window does not wait for it";
+    EXPECT_TRUE(controller.startRecordingOutErrorFromMapping(&error, nullptr)) << "the window does not wait for it";
+    EXPECT_TRUE(controller.stopRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
     server.answer();
     EXPECT_TRUE(eventually([&] { return numFramesIn(QString::fromStdString(server.path)) > 20 * kRate; }))
         << "what waited for it is there";
@@ -362,8 +377,10 @@ TEST_F(Recording, doesNotHoldUpTheWindowWhenItsDiskSeemsToAnswer)
         GTEST_SKIP() << "nothing can be mounted here";
     WsPreferences::setAudioRecordingsFolder(QString::fromStdString(server.path));
     server.hangUnnoticed();
-    EXPECT_FALSE(controller.startRecordingOutErrorFromMapping(nullptr, nullptr));
+    EXPECT_TRUE(controller.startRecordingOutErrorFromMapping(nullptr, nullptr));
+    EXPECT_TRUE(eventually([&] { return problems.size() == 1; })) << "it goes elsewhere";
     server.answer();
+    EXPECT_TRUE(controller.stopRecordingOutErrorFromMapping(nullptr, nullptr));
 }
 
 TEST_F(Recording, leavesRoomToSaveTheConcertOnItsDisk)
@@ -389,6 +406,7 @@ TEST_F(Recording, continuesInAnotherFolderThatIsChosenWhenTheDiskIsFull)
     fillDisk();
     EXPECT_EQ(::umount(folder.toUtf8()), 0) << "its disk can be removed";
     ASSERT_TRUE(QDir(folder).removeRecursively()) << "as its place is then";
+    std::ofstream(folder.toStdString()) << "no place for the home folder";
     EXPECT_TRUE(staysTrue([&] { return controller.isRecording(); }, std::chrono::seconds(2)));
     const auto next = folder + " 2";
     QDir().mkpath(next);

@@ -62,6 +62,7 @@ private:
     PnRecordError beginFile();
     PnRecordError beginFileInFolder();
     bool openFolder(const QString& path);
+    bool openFolderAtHome();
     bool continuesOnOtherDisk(PnRecordError reason);
     void recordingHasEnded(PnRecordError reason);
     void continueWhenThereIsRoom();

@@ -158,16 +158,19 @@ void WsMixerModelController::warnOfSilentRecording() const
 
 PnRecordError WsMixerModelController::beginFile()
 {
-    if (!openFolder(WsPreferences::audioRecordingsFolder()))
-        return PnRecordError::NoFolder;
-    if (!WsPreferences::isChosenForRecordings(m_recordingsFolder)) {
-        const auto exchanged = m_recordingsPath;
-        if (exchanged == defaultFolder() || !openFolder(defaultFolder()))
+    const auto chosen = WsPreferences::audioRecordingsFolder();
+    const bool isThere = openFolder(chosen);
+    if (!isThere || !WsPreferences::isChosenForRecordings(m_recordingsFolder)) {
+        if (!openFolderAtHome())
             return PnRecordError::NoFolder;
-        showProblem({tr("The recording goes to the folder \"%1\".").arg(m_recordingsPath),
-            tr("Another folder has taken the place of \"%1\", and more people can use what is in it. To record there, "
-               "choose it again in the audio preferences.")
-                .arg(exchanged)});
+        const DocumentError problem {tr("The recording goes to the folder \"%1\".").arg(m_recordingsPath),
+            (isThere ? tr("Another folder has taken the place of \"%1\", and more people can use what is in it. To "
+                          "record there, choose it again in the audio preferences.")
+                     : tr("The folder \"%1\" is not there, or cannot be written. You can choose another one in the "
+                          "audio preferences."))
+                .arg(chosen)};
+        // Not now, as the recording would wait for the user's answer.
+        m_delayed.perform("otherFolder", 0, [this, problem] { showProblem(problem); });
     }
     return beginFileInFolder();
 }
@@ -182,6 +185,13 @@ bool WsMixerModelController::openFolder(const QString& path)
     const bool answers = doesDiskAnswer(path.toStdString(), diskStart) && takesFiles();
     m_recordingsFolder = answers ? folderAt(path) : HeldFolder();
     return m_recordingsFolder.isOpen();
+}
+
+// In place of the one that was opened last.
+bool WsMixerModelController::openFolderAtHome()
+{
+    return m_recordingsPath != defaultFolder() && openFolder(defaultFolder())
+        && leavesRoomToSave(m_recordingsFolder.path(), leastRoom);
 }
 
 PnRecordError WsMixerModelController::beginFileInFolder()
@@ -199,8 +209,7 @@ PnRecordError WsMixerModelController::beginFileInFolder()
 bool WsMixerModelController::continuesOnOtherDisk(PnRecordError reason)
 {
     const QString lost = m_recordingsPath;
-    if (lost == defaultFolder() || !openFolder(defaultFolder())
-        || !leavesRoomToSave(m_recordingsFolder.path(), leastRoom) || beginFileInFolder() != PnRecordError::None) {
+    if (!openFolderAtHome() || beginFileInFolder() != PnRecordError::None) {
         m_recordingsPath = lost;
         m_recordingsFolder = {};
         return false;
