@@ -4,6 +4,8 @@
 #include <gtest/gtest.h>
 #include <sys/mman.h>
 
+#include <memory>
+
 #include "platform/testing/Eventually.h"
 
 namespace {
@@ -26,17 +28,19 @@ TEST(DelayedUnmapping, keepsThePagesOfPipeWireForAWhile)
     };
     void (*initialise)(int*, char***) = nullptr;
     void* (*newPool)(void*) = nullptr;
+    void (*destroyPool)(void*) = nullptr;
     void* (*allocate)(void*, int, uint32_t, size_t) = nullptr;
     Mapping* (*map)(void*, int, uint32_t, uint32_t, uint32_t*) = nullptr;
     int (*freeMapping)(Mapping*) = nullptr;
     ASSERT_TRUE(function("pw_init", initialise) && function("pw_mempool_new", newPool)
-        && function("pw_mempool_alloc", allocate) && function("pw_memblock_map", map)
-        && function("pw_memmap_free", freeMapping));
+        && function("pw_mempool_destroy", destroyPool) && function("pw_mempool_alloc", allocate)
+        && function("pw_memblock_map", map) && function("pw_memmap_free", freeMapping));
 
     initialise(nullptr, nullptr);
     constexpr int readAndWrite = 3;
     constexpr uint32_t memoryFile = 2, size = 4096;
-    void* const block = allocate(newPool(nullptr), readAndWrite, memoryFile, size);
+    const std::unique_ptr<void, void (*)(void*)> pool(newPool(nullptr), destroyPool);
+    void* const block = allocate(pool.get(), readAndWrite, memoryFile, size);
     ASSERT_TRUE(block);
     const auto unmap = [&] {
         auto* const mapping = map(block, readAndWrite, 0, size, nullptr);

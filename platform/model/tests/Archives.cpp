@@ -10,6 +10,7 @@
 #include "platform/model/archives/ArchiveLayout.h"
 #include "platform/model/archives/KeyedArchiver.h"
 #include "platform/model/archives/KeyedUnarchiver.h"
+#include "platform/testing/ExpectedLeaks.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
@@ -387,6 +388,7 @@ TEST_F(Archives, whatIsTakenForAnotherKindOfValueCanBeSavedAgain)
 
 TEST_F(Archives, noChangedByteDoesHarm)
 {
+    const ExpectedLeaks selfOwned;
     const auto data = KeyedArchiver::archivedData(variantOf(exampleGraph(nullptr)));
     int refused = 0;
     const int changes = 8 * int(data.size());

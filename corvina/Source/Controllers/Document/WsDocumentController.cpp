@@ -128,6 +128,8 @@ void WsDocumentController::removeDocument(WsDocument* document)
         lastDocumentDidClose();
 }
 
+WsDocument* WsDocumentController::currentDocument() const { return m_currentDocument; }
+
 void WsDocumentController::setCurrentDocument(WsDocument* document)
 {
     if (document == m_currentDocument)
@@ -139,7 +141,7 @@ void WsDocumentController::setCurrentDocument(WsDocument* document)
         addRecentConcert(document->filePath());
     {
         const QScopedValueRollback inside(m_insideSetCurrentDocument, true);
-        if (auto* old = std::exchange(m_currentDocument, document))
+        if (const auto old = std::exchange(m_currentDocument, document))
             old->documentDidResignMain();
         if (document)
             document->documentDidBecomeMain();

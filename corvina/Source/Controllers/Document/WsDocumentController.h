@@ -7,6 +7,7 @@
 #pragma once
 
 #include <QObject>
+#include <QPointer>
 #include <functional>
 #include <memory>
 #include <vector>
@@ -33,7 +34,7 @@ public:
     // The concert that is played and receives commands, or null. The main window sets it when it comes to the front; a
     // concert that is being read sets itself. If a change brings another window to the front, that window's concert
     // becomes current.
-    WsDocument* currentDocument() const { return m_currentDocument; }
+    WsDocument* currentDocument() const;
     void setCurrentDocument(WsDocument* document);
 
     // The open concert that lies there, or null.
@@ -105,7 +106,7 @@ private:
     void templatePickerDidSelectTemplateAtPathNewDocument(const QString& path, bool newDocument);
 
     std::vector<std::unique_ptr<WsDocument>> m_documents;
-    WsDocument* m_currentDocument = nullptr;
+    QPointer<WsDocument> m_currentDocument;
     WsDocument* m_documentBeingRead = nullptr;
     QString m_templatePath;
     std::unique_ptr<WsFanshowWindowController> m_templatePicker;

@@ -14,6 +14,7 @@
 #include "platform/model/archives/KeyedUnarchiver.h"
 #include "platform/model/archives/PropertyList.h"
 #include "platform/testing/Benchmark.h"
+#include "platform/testing/ExpectedLeaks.h"
 
 namespace {
 
@@ -245,6 +246,7 @@ TEST_F(NodeArchives, noObjectEndsTheProgramByLyingInAnother)
         (void)written(*concert);
         concert->removeChild(top);
     };
+    const ExpectedLeaks selfOwned;
     int numRead = 0;
     int numRefused = 0;
     // Reads the archive with another object at this place.
