@@ -1,7 +1,5 @@
 #include "pelionloopbrowser/Browser/LoopResults.h"
 
-#include <unistd.h>
-
 #include <QFile>
 #include <QFileInfo>
 #include <QHash>
@@ -16,6 +14,7 @@
 
 #include "pelionloopbrowser/LBResourceProvider.h"
 #include "pelionloopbrowser/Library/SharedSearchEngine.h"
+#include "platform/base/HangingDisks.h"
 #include "platform/midi/NoteNames.h"
 #include "platform/model/archives/PropertyList.h"
 
@@ -133,10 +132,7 @@ int LoopResults::rowOfPath(const QString& path) const
     return found == m_rows.end() ? -1 : int(found - m_rows.begin());
 }
 
-bool LoopResults::isFileThere(const DfSearchEngineResultItem& loop)
-{
-    return access(loop.filename().c_str(), F_OK) == 0;
-}
+bool LoopResults::isFileThere(const DfSearchEngineResultItem& loop) { return isThere(loop.filename()); }
 
 QVariant LoopResults::data(const QModelIndex& index, int role) const
 {

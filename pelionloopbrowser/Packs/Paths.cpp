@@ -6,10 +6,13 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "platform/model/files/DiskWork.h"
 #include "platform/model/values/NameCollator.h"
 
 QString resolvedPath(const QString& path)
 {
+    if (!doesDiskAnswer(path))
+        return path;
     std::error_code error;
     auto resolved = std::filesystem::weakly_canonical(QFile::encodeName(path).toStdString(), error);
     if (error)
@@ -26,7 +29,7 @@ bool isSamePath(const QString& one, const QString& other)
     return one == other || resolvedPath(one) == resolvedPath(other);
 }
 
-bool isFolder(const QString& path) { return !path.isEmpty() && QFileInfo(path).isDir(); }
+bool isFolder(const QString& path) { return !path.isEmpty() && doesDiskAnswer(path) && QFileInfo(path).isDir(); }
 
 QStringList subfolders(const QString& folder)
 {

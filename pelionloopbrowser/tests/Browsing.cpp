@@ -27,6 +27,7 @@
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/observing/NotificationCenter.h"
 #include "platform/testing/AlertAnswer.h"
+#include "platform/testing/HangingServer.h"
 #include "platform/testing/Screen.h"
 
 namespace {
@@ -373,6 +374,29 @@ TEST_F(Browsing, TellsWhenALoopIsGone)
     browser.click("Funk");
     EXPECT_EQ(answer.messages(), QStringList("Can't Find Loop"));
     EXPECT_EQ(calls, QStringList());
+}
+
+TEST_F(Browsing, DoesNotWaitForAServerThatHangs)
+{
+    const TemporaryFolder folder;
+    const HangingServer server(folder);
+    if (!server.isThere)
+        GTEST_SKIP() << "nothing can be mounted here";
+    folder.write("real/Funk.wav");
+    QDir(library.root()).removeRecursively();
+    QFile::link(QString::fromStdString(server.path), library.root());
+    const Browser browser(host);
+    browser.press("All");
+    server.hang();
+    {
+        const AlertAnswer answer("Continue");
+        browser.click("Funk");
+        EXPECT_EQ(answer.messages(), QStringList("Can't Find Loop"));
+    }
+    NotificationCenter::defaultCenter().post(loopbrowser::loopLibraryWillChange);  // as when the window opens
+    server.answer();
+    browser.click("Funk");
+    EXPECT_EQ(calls, QStringList("play Funk in -2"));
 }
 
 TEST_F(Browsing, CanBeClosedWhileItAsks)
