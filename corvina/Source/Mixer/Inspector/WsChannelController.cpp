@@ -52,7 +52,7 @@ WsChannelController::WsChannelController(WsDocument* document) : m_document(docu
         announce({"keyboardTitles", "keyboardRow"});
     }));
     m_observations.push_back(center.addObserver(MIDIConfChangedNotification, [this] {
-        announce({"outputPortTitles", "outputPortRow"});
+        announce({"keyboardTitles", "keyboardRow", "outputPortTitles", "outputPortRow"});
     }));
     m_observations.push_back(
         center.addObserver(WsCorvinaEngine::currentNodeChangedNotification, document->corvinaEngine(), [this] {

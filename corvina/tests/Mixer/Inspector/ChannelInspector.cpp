@@ -117,6 +117,19 @@ TEST_F(ChannelInspector, aKeyboardThatTheLayoutLacksIsNamedAndKept)
     EXPECT_EQ(layer->multitimbralSettings(), expected.mid(1));
 }
 
+TEST_F(ChannelInspector, aKeyboardIsNamedAnewWhenItsDeviceComesOrGoes)
+{
+    JackClient jack("Corvina", "no server");
+    WsMIDIStartup(jack);
+    assign(*addKeyboard(), WsMIDIFindOrCreatePort(Port::Hardware, true, 0, "Keys"), 1);
+    const auto view = newMIDIInputView(controller);
+    const auto& keyboard = *view->findChild<QComboBox*>();
+    const auto before = keyboard.currentText();
+    WsMIDIShutdown();
+    NotificationCenter::defaultCenter().post(MIDIConfChangedNotification);
+    EXPECT_TRUE(eventually([&] { return keyboard.currentText() != before; }));
+}
+
 TEST_F(ChannelInspector, multitimbralAndASingleKeyboardExcludeEachOther)
 {
     const auto layer = piano->keyboardLayer();
