@@ -362,6 +362,35 @@ TEST_F(Parts, thePressureOfAKeyReachesItsSoundAfterTheNoteOff)
     EXPECT_EQ(play({0xE0, 0, 70}), "1:e0 0 70, 2:e0 0 70") << "a keyboard that never ends the pressure";
 }
 
+TEST_F(Parts, thePressureOfAPadReachesTheSoundThatItIsMappedToAndEndsThere)
+{
+    const auto send = [this](const auto& destination, const CEv& event, auto...) { write(destination, event); };
+    MappingPlayer mappings(player, {.send = send, .report = [] {}});
+    const auto changeTo = [&](int32_t strip) {
+        const auto pad = std::make_shared<mapping::Control>();
+        pad->controller = WsController::controllerWithNote(upper, 10, 49, 0);
+        pad->state = std::make_shared<mapping::ControlState>();
+        pad->records.push_back({.link = {{}, {}, {}, 0, 0},
+            .target = {.kind = mapping::Target::Kind::Channel,
+                .destination = {.strip = strip, .channel = 1},
+                .status = midi::NoteOn,
+                .index = 40}});
+        auto performance = makePerformance(first.get(), concert.get(), setup.get());
+        performance->mappings = std::make_shared<mapping::Table>(mapping::Table::Controls {pad});
+        player.perform(std::move(performance));
+        player.runRequests();
+    };
+    changeTo(1);
+    EXPECT_EQ(play({0xA9, 50, 127}), "") << "another pad";
+    EXPECT_EQ(play({0xA9, 49, 127}), "1:a0 40 127");
+    EXPECT_EQ(play({0x89, 49, 0}), "") << "a late note-off does not let go of the cymbal";
+    changeTo(2);
+    EXPECT_EQ(play({0xA9, 49, 0}), "1:a0 40 0");
+    EXPECT_EQ(play({0xA9, 49, 90}), "2:a0 40 90");
+    player.endPort(upper);
+    EXPECT_EQ(take(), "2:a0 40 0") << "unplugged";
+}
+
 // Such as the pedal of a hi-hat, which only tells of its movements.
 TEST_F(Parts, everyPatchBeginsWhereTheFootPedalStands)
 {

@@ -32,6 +32,7 @@ std::optional<int32_t> restingValue(const Target& target)
 {
     switch (midi::kindOf(target.status)) {
     case midi::NoteOn:
+    case midi::KeyPressure:
     case midi::ChannelPressure: return 0;
     case midi::PitchBend: return midi::middleValue << 7;
     case midi::ControlChange: return midi::isPedal(target.index) ? std::optional(0) : std::nullopt;
@@ -53,6 +54,8 @@ std::optional<int32_t> valueAfterPanic(const Target& target)
     const bool isReset = midi::kindOf(target.status) == midi::ControlChange && isResetByPanic(target.index);
     return isForStrips && isReset ? std::optional(0) : std::nullopt;
 }
+
+bool isKeyPressure(const Target& target) { return midi::kindOf(target.status) == midi::KeyPressure; }
 
 // Converts a controller value to the strip's own unit.
 int32_t valueInStrip(int32_t index, int32_t value)
@@ -127,6 +130,9 @@ void MappingPlayer::runRequests(const Performance* performance)
 std::optional<CEv> MappingPlayer::play(const Performance& performance, WsMIDIPortReference port, const CEv& event)
 {
     m_performance = &performance;
+    if (event.kind() == midi::KeyPressure && performance.mappings)
+        pressPads(
+            *performance.mappings, WsController::controllerWithNote(port, event.channel(), event.data1, 0), event);
     const auto message = WsController::controllerWithPortMidiEvent(port, event);
     if (!message || !performance.mappings)
         return event;
@@ -246,6 +252,24 @@ void MappingPlayer::run(
     reportMove(*control);
 }
 
+// Drum pads choke a cymbal with the pressure of its key, which ends where it began.
+void MappingPlayer::pressPads(const Table& table, const WsController& note, const CEv& pressure)
+{
+    if (pressure.value7() == 0)
+        return endWhere([&](const Held& held) { return isKeyPressure(held.target) && hears(*held.source, note); });
+    for (const auto& control : table.controlsForControllerID(note.controllerID())) {
+        if (!hears(*control->controller, note))
+            continue;
+        for (const auto& record : control->records) {
+            auto target = record.target;
+            if (!target.isMessage() || midi::kindOf(target.status) != midi::NoteOn)
+                continue;
+            target.status = midi::KeyPressure;
+            sendAndHold({target, pressure.value7(), note, pressure.frame});
+        }
+    }
+}
+
 std::optional<CEv> MappingPlayer::passThrough(
     const Record& record, Position position, const WsController& message, CEv event)
 {
@@ -291,8 +315,8 @@ void MappingPlayer::endWhatIsMappedNoMore(const Table& table, const WsController
     };
     // A pedal that works the other way round holds with its low value.
     endWhere([&](const Held& held) {
-        return held.source && (isLow(message) || isLow(*held.source)) && hears(*held.source, message)
-            && !isStillMapped(held);
+        return held.source && !isKeyPressure(held.target) && (isLow(message) || isLow(*held.source))
+            && hears(*held.source, message) && !isStillMapped(held);
     });
 }
 

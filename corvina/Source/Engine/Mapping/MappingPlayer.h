@@ -96,6 +96,7 @@ private:
 
     void run(const std::shared_ptr<const mapping::Control>& control, const mapping::Move& move,
         const WsController& message, uint32_t frame);
+    void pressPads(const mapping::Table& table, const WsController& note, const CEv& pressure);
     void bringToRest(const mapping::Control& control, bool resetsStrips);
     void forgetOnScreen(const WsController& controller);
     void followPanic(const mapping::Control& control);
