@@ -346,6 +346,19 @@ TEST_F(Autosaving, takesACopyFromElsewhereForAnUntitledConcert)
     EXPECT_EQ(documents.currentDocument()->concert()->getPatchAtIndex(0)->name(), "Lead");
 }
 
+// Others who share the user's library can exchange the copy, and he only saves his concert.
+TEST_F(Autosaving, deletesNothingBehindALinkInTheCopysPlace)
+{
+    const auto song = folder.write("Private/Song.txt", "mine");
+    leaveCopy();
+    const auto copy = autosavedConcerts().first().copy;
+    ASSERT_TRUE(QDir().rename(copy, copy + ".taken"));
+    std::filesystem::create_directory_symlink(folder.path() / "Private", copy.toStdString());
+    removeAutosavedConcert(copy);
+    EXPECT_TRUE(std::filesystem::exists(song));
+    EXPECT_FALSE(QFileInfo(copy).isSymLink());
+}
+
 TEST_F(Autosaving, doesNotAskThousandsOfQuestionsAboutCopiesFromElsewhere)
 {
     leaveCopy();

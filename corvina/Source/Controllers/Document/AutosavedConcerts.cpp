@@ -207,8 +207,11 @@ bool leaveCopiesOfChanges(const std::vector<WsDocument*>& documents)
 
 void removeAutosavedConcert(const QString& copy)
 {
-    QFile::remove(copy + "/" + concertPackage::autosaveMember);  // hides incomplete copies
-    QDir(copy).removeRecursively();
+    // Others may share this library, and have put a link to the user's own files in the copy's place.
+    const std::filesystem::path path = copy.toStdString();
+    const HeldFolder copies(path.parent_path());
+    copies.folder(path.filename()).remove(concertPackage::autosaveMember);  // hides incomplete copies
+    copies.remove(path.filename());
 }
 
 QString obstacleToAutosavedConcerts(std::chrono::milliseconds patience)
