@@ -10,6 +10,7 @@
 #include <QTest>
 #include <QTimer>
 #include <chrono>
+#include <csignal>
 #include <filesystem>
 #include <optional>
 
@@ -36,6 +37,7 @@
 #include "pelionpro/core/Time/PnTransport.h"
 #include "pelionpro/core/tests/Catalogue.h"
 #include "platform/audio/AudioDevices.h"
+#include "platform/base/Clock.h"
 #include "platform/base/Descriptor.h"
 #include "platform/base/Folders.h"
 #include "platform/model/application/UserSettings.h"
@@ -323,6 +325,19 @@ TEST_F(Autosaving, knowsCopiesOfAProgramThatRunsOnAnotherComputerWithTheSameHome
         EXPECT_EQ(answer.messages(), QStringList());
     }
     EXPECT_FALSE(autosavedConcerts().first().isOpenElsewhere);
+
+    // Others who share the library can have a lease on the file: the system would wait 45 seconds for each copy.
+    ASSERT_TRUE(QFile::remove(locks));
+    const auto before = std::signal(SIGIO, SIG_IGN);
+    {
+        const Descriptor leased(::open(QFile::encodeName(locks).constData(), O_RDWR | O_CREAT | O_CLOEXEC, 0666));
+        if (::fcntl(leased.get(), F_SETLEASE, F_WRLCK) == 0) {
+            const auto start = microsecondsNow();
+            EXPECT_FALSE(autosavedConcerts().first().isOpenElsewhere);
+            EXPECT_LT(microsecondsNow() - start, 20'000'000U);
+        }
+    }
+    std::signal(SIGIO, before);
 }
 
 // Somebody may have sent the user a folder with sounds that also holds such a copy, and names one of his concerts.

@@ -22,6 +22,7 @@
 #include "platform/base/HangingDisks.h"
 #include "platform/base/HeldFolder.h"
 #include "platform/base/Log.h"
+#include "platform/base/OpenFile.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/archives/PropertyList.h"
 #include "platform/model/files/DiskWork.h"
@@ -80,8 +81,9 @@ QByteArray thisComputer() { return QSysInfo::bootUniqueId(); }
 // network, too, and unlocks it if the computer dies.
 Descriptor locksOfComputers()
 {
-    return Descriptor(
-        ::open(QFile::encodeName(folder() + "/Computers").constData(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+    struct stat file {};
+    const auto path = folder().toStdString() + "/Computers";
+    return Descriptor(openFile(path, O_RDWR | O_CREAT | O_NOFOLLOW, file, 0600));
 }
 
 struct flock byteOf(const QByteArray& computer)
