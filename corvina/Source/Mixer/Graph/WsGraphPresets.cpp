@@ -82,7 +82,9 @@ void WsGraphPresets::reloadPresets()
 {
     m_presets.clear();
     m_damagedFiles.clear();
-    for (const auto& file : QDir(presetsFolderPath()).entryInfoList(QDir::Files))
+    constexpr qsizetype most = 300;  // drawing each takes some milliseconds, and the panel waits for it
+    const auto files = QDir(presetsFolderPath()).entryInfoList({QStringLiteral("*.") + extension}, QDir::Files);
+    for (const auto& file : files.mid(0, most))
         addPresetAtPath(file.filePath());
 }
 

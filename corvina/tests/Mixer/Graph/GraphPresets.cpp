@@ -76,6 +76,22 @@ TEST_F(GraphPresets, areListedByNameAndKnownByIt)
     EXPECT_FALSE(presets.addPresetAtPath(pathOf("missing.corvinaGraph")));
 }
 
+// Thousands would stop the window for minutes, and fill the memory.
+TEST_F(GraphPresets, areOnlyAsManyAsCanBeDrawnWhileThePanelOpens)
+{
+    const EnvironmentVariable dataHome("XDG_DATA_HOME", folder.path());
+    const QDir user(WsGraphPresets::presetsFolderPath());
+    const auto first = user.filePath("0.corvinaGraph").toStdString();
+    ASSERT_TRUE(WsGraphPresets::saveGraph(defaultTransformGraph(), QString::fromStdString(first)));
+    constexpr size_t count = 600;
+    for (size_t i = 1; i < count; ++i)
+        std::filesystem::create_hard_link(first, user.filePath(QString("%1.corvinaGraph").arg(i)).toStdString());
+    WsGraphPresets presets;
+    presets.reloadPresets();
+    EXPECT_GT(presets.presets().size(), 100U);
+    EXPECT_LT(presets.presets().size(), count);
+}
+
 TEST_F(GraphPresets, aFailedSaveSaysSoAndKeepsTheOldFile)
 {
     EXPECT_FALSE(WsGraphPresets::saveGraph(defaultTransformGraph(), pathOf("no/such/folder/a.corvinaGraph")));
