@@ -1,4 +1,9 @@
 #include "corvina/Source/Engine/Time/MIDIClock.h"
+
+#include <array>
+#include <deque>
+#include <utility>
+
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/tests/Engine/MappedConcert.h"
@@ -279,6 +284,67 @@ TEST_F(Tempo, changesWithoutTheEchoOfTheFormerOne)
 
     follower.follow(performance, project(), drummer, midi::Start, momentAfter(0), sent);
     EXPECT_TRUE(PnTransportIsPlaying(project())) << "the echo does not lead";
+}
+
+// Two computers play the same concert, and a MIDI cable leads from each to the other.
+TEST(TempoOfTwoConcerts, isThatOfTheOneWhereTheUserPressesPlay)
+{
+    constexpr int64_t frames = 512;
+    constexpr int64_t cable = 700;
+    constexpr double rate = 48000;
+    constexpr WsMIDIPortReference port {WsMIDIPortReference::Hardware, 1};
+    const Performance performance {.clockPort = WsMIDIPortReference::all()};
+    const auto timeOf = [](int64_t frame) { return uint64_t(1e6 + double(frame) * 1e6 / rate); };
+    struct Player : MappedConcert {
+        PNDOCUMENT project = document.pelionDocument();
+        ClockFollower follower;
+        SentClock sent;
+        std::deque<std::pair<int64_t, PnClockPulse>> received;
+    };
+    std::array<Player, 2> players;
+    Player* leader = &players[0];
+    Player* other = &players[1];
+    int64_t now = 0;
+    const auto playPeriod = [&](Player& player, Player& receiver) {
+        for (; !player.received.empty() && player.received.front().first < now; player.received.pop_front()) {
+            const auto [frame, pulse] = player.received.front();
+            if (pulse.sixteenth != PnClockPulse::kNoJump)
+                player.follower.locate(performance, port, pulse.sixteenth, timeOf(frame));
+            player.follower.follow(
+                performance, player.project, port, pulse.status, {timeOf(frame), timeOf(frame)}, player.sent);
+        }
+        player.project->transport.advance(frames, rate, int32_t(now));
+        while (const auto pulse = PnTransportTakePulse(player.project)) {
+            const int64_t frame = now + frames - pulse->framesAgo;
+            (pulse->status == midi::Clock ? player.sent.clock : player.sent.start) = timeOf(frame);
+            receiver.received.emplace_back(frame + cable, *pulse);
+        }
+    };
+    const auto play = [&](double seconds, bool isInterrupted = false) {
+        constexpr int64_t interruption = 14 * frames;
+        for (const int64_t begin = now; now < begin + int64_t(seconds * rate); now += frames) {
+            playPeriod(*leader, *other);
+            if (!isInterrupted || now >= begin + interruption)
+                playPeriod(*other, *leader);
+        }
+    };
+    for (int turn = 0; turn < 3; ++turn) {
+        const auto project = leader->project;
+        PnTransportStart(project, false);
+        for (const double tempo : {100, 140}) {
+            PnTransportSetTempo(project, tempo);
+            play(2);
+            const auto before = PnSong_SPL(project);
+            play(6, true);
+            const double beats = double(PnSong_SPL(project) - before) / kPnTicksPerQuarter;
+            EXPECT_NEAR(beats, tempo / 10, 0.1) << "turn " << turn;
+            EXPECT_NEAR(PnTransportGetTempo(other->project), tempo, 0.1) << "turn " << turn;
+        }
+        PnTransportStop(project);
+        play(1);
+        EXPECT_FALSE(PnTransportIsPlaying(other->project));
+        std::swap(leader, other);
+    }
 }
 
 // Many machines send their clock also while they stand still.

@@ -26,8 +26,10 @@ bool ClockFollower::hasLeader(uint64_t time) const { return m_lastClock != 0 && 
 bool ClockFollower::isEcho(
     PNDOCUMENT project, WsMIDIPortReference port, uint8_t status, Moment moment, const SentClock& sent)
 {
+    // A computer that follows this one sends Stop and Continue whenever it corrects its position.
+    const bool follows = port == m_suspect.port && moment.time <= m_suspect.lastClock + clockIsGone;
     if (status != midi::Clock)
-        return sent.start != 0 && moment.time <= sent.start + longestEcho;
+        return (follows && status != midi::Start) || (sent.start != 0 && moment.time <= sent.start + longestEcho);
     return sent.clock != 0 && moment.time <= sent.clock + clockIsGone && isEchoOfClock(project, port, moment);
 }
 
@@ -72,7 +74,9 @@ bool ClockFollower::follow(const Performance& performance, PNDOCUMENT project, W
     const bool isOfSong = status == midi::Clock || (status >= midi::Start && status <= midi::Stop);
     if (!isOfSong || !MIDIInput {performance.clockPort}.includes({port}))
         return false;
-    if (port != m_leader && performance.clockPort == WsMIDIPortReference::all()
+    // A former leader that has stopped may itself follow by now, and send this program's clock back.
+    const bool leads = port == m_leader && (hasLeader || m_song != Song::Stopped);
+    if (!leads && performance.clockPort == WsMIDIPortReference::all()
         && (hasLeader || isEcho(project, port, status, moment, sent)))
         return false;
     if (status != midi::Stop && std::exchange(m_leader, port) != port) {
