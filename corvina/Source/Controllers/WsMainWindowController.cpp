@@ -86,14 +86,19 @@ WsMainWindowController::WsMainWindowController()
     mainWindow()->addToolBar(m_toolBar);
     addMainMenu(*mainWindow());
     leaveSpaceToWindow(*mainWindow());
-    // Alt, and Escape in a menu, would leave the keyboard with the menu bar, but a performer's pedal sends keys, too.
+    // Escape in a menu would leave the keyboard with the menu bar, where Space opens a menu and stops no song.
     const auto leaveMenuBar = [this] {
-        if (isPerforming(m_windowMode) && !QApplication::activePopupWidget())
+        if (!QApplication::activePopupWidget())
             returnFocus();
     };
-    connect(qApp, &QApplication::focusChanged, this, leaveMenuBar, Qt::QueuedConnection);
     for (const auto* item : mainWindow()->menuBar()->actions())
         connect(item->menu(), &QMenu::aboutToHide, this, leaveMenuBar, Qt::QueuedConnection);
+    // So would Alt, but a performer's pedal sends keys, too.
+    const auto leaveMenuBarOnStage = [=, this] {
+        if (isPerforming(m_windowMode))
+            leaveMenuBar();
+    };
+    connect(qApp, &QApplication::focusChanged, this, leaveMenuBarOnStage, Qt::QueuedConnection);
     const auto returnIfResized = [window = mainWindow()](const QScreen* screen) {
         connect(screen, &QScreen::geometryChanged, window, [=] { window->returnFromScreen(screen); });
     };

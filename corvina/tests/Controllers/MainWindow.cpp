@@ -202,21 +202,23 @@ TEST_F(MainWindow, takesTheKeysBackFromItsMenuBarWhenTheUserReturnsToIt)
     EXPECT_EQ(QApplication::focusWidget(), pane);
 }
 
-TEST_F(MainWindow, keepsThePedalsKeysOnTheStageWhenAPerformerLeavesAMenu)
+TEST_F(MainWindow, takesTheKeysBackWhenTheUserLeavesAMenu)
 {
-    controller->setWindowMode(WsWindowMode::Perform);
-    settle();
-    const auto* stage = QApplication::focusWidget();
-    auto& bar = *controller->window()->findChild<QMenuBar*>();
-    auto* concertMenu = bar.actions()[2];
-    QTest::mouseClick(&bar, Qt::LeftButton, {}, bar.actionGeometry(concertMenu).center());
-    ASSERT_TRUE(QApplication::activePopupWidget());
-    QTest::keyClick(concertMenu->menu(), Qt::Key_Right);
-    settle();
-    ASSERT_TRUE(QApplication::activePopupWidget()) << "the next menu";
-    QTest::keyClick(QApplication::activePopupWidget(), Qt::Key_Escape);
-    settle();
-    EXPECT_EQ(QApplication::focusWidget(), stage);
+    for (const auto mode : {WsWindowMode::Perform, WsWindowMode::Edit}) {
+        controller->setWindowMode(mode);
+        settle();
+        const auto* pane = QApplication::focusWidget();
+        auto& bar = *controller->window()->findChild<QMenuBar*>();
+        auto* concertMenu = bar.actions()[2];
+        QTest::mouseClick(&bar, Qt::LeftButton, {}, bar.actionGeometry(concertMenu).center());
+        ASSERT_TRUE(QApplication::activePopupWidget());
+        QTest::keyClick(concertMenu->menu(), Qt::Key_Right);
+        settle();
+        ASSERT_TRUE(QApplication::activePopupWidget()) << "the next menu";
+        QTest::keyClick(QApplication::activePopupWidget(), Qt::Key_Escape);
+        settle();
+        EXPECT_EQ(QApplication::focusWidget(), pane) << "where Space ends a song, and a pedal's keys change the patch";
+    }
 }
 
 TEST_F(MainWindow, showsTheFocusWhereTheUserWorksByKeys)
