@@ -21,7 +21,7 @@ namespace {
 
 struct Tempo : testing::Test, MappedConcert {
     PNDOCUMENT project() const { return document.pelionDocument(); }
-    // Clocks at that tempo, each up to 0.3 ms late.
+    // Clocks at that tempo, each up to 1 ms late.
     int clock(int count, double tempo, WsMIDIPortReference port = drummer)
     {
         int changes = 0;
@@ -29,8 +29,8 @@ struct Tempo : testing::Test, MappedConcert {
             time += 60e6 / tempo / 24;
             if (isSending)
                 sent.clock = uint64_t(time);
-            changes +=
-                follower.follow(performance, project(), port, midi::Clock, momentAfter(uint64_t(i * 7919 % 300)), sent);
+            changes += follower.follow(
+                performance, project(), port, midi::Clock, momentAfter(uint64_t(i * 7919 % 1000)), sent);
         }
         return changes;
     }

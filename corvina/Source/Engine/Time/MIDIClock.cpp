@@ -131,9 +131,15 @@ bool ClockFollower::follow(const Performance& performance, PNDOCUMENT project, W
     if (!hasLeader)
         m_tempo = {};
     m_lastClock = time;
-    const auto tempo = m_tempo.clock(moment.played);
-    return tempo && std::abs(*tempo - PnTransportGetTempo(project)) >= noticeable
-        && PnTransportSetTempoFromOutside(project, *tempo);
+    const auto beat = m_tempo.clock(moment.played);
+    if (!beat)
+        return false;
+    // USB delays clocks by up to a millisecond, and echoes can click at each change of the tempo. So average beats that
+    // are nearly the same.
+    const bool isSteady = std::abs(*beat / m_meanTempo - 1) < 0.005;
+    m_meanTempo = isSteady ? std::lerp(m_meanTempo, *beat, 0.125) : *beat;
+    return std::abs(m_meanTempo - PnTransportGetTempo(project)) >= noticeable
+        && PnTransportSetTempoFromOutside(project, m_meanTempo);
 }
 
 void ClockSender::send(const Performance* performance, PNDOCUMENT project, const JackCycle& cycle)

@@ -50,6 +50,7 @@ private:
     bool isEchoOfClock(PNDOCUMENT project, WsMIDIPortReference port, Moment moment);
 
     ClockTempo m_tempo;
+    double m_meanTempo = 1;  // of the last beats
     Suspect m_suspect;
     WsMIDIPortReference m_leader = WsMIDIPortReference::none();
     uint64_t m_lastClock = 0;
