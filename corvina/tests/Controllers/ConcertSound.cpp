@@ -131,11 +131,16 @@ TEST_P(SoundOfSongs, beginsWithItsPatchButNotWithTheConcert)
     auto& concert = *documents.currentDocument();
     EXPECT_TRUE(staysTrue([&] { return !isOn(concert); }));
     const auto patch = concert.currentNode();
-    for (const auto& node : {std::shared_ptr<WsAbstractNode>(concert.concert()), patch}) {
-        concert.setCurrentNode(node);
-        ASSERT_TRUE(eventually([&] { return concert.currentNode() == node; }));
-    }
-    EXPECT_TRUE(eventually([&] { return isOn(concert); })) << "it begins with its patch";
+    concert.setCurrentNode(concert.concert()->patches().last());
+    ASSERT_TRUE(eventually([&] { return concert.currentNode() != patch; }));
+    ASSERT_TRUE(concert.saveToURLForSaveOperation(path, WsDocument::SaveOperation::Save));
+    concert.setCurrentNode(patch);
+    EXPECT_TRUE(eventually([&] { return concert.currentNode() == patch && isOn(concert); }))
+        << "it begins with its patch";
+    documents.revertDocument(&concert);
+    const auto& reverted = *documents.currentDocument();
+    ASSERT_EQ(reverted.currentNode()->name(), patch->name());
+    EXPECT_TRUE(staysTrue([&] { return !isOn(reverted); })) << "nor with the saved concert";
 }
 
 INSTANTIATE_TEST_SUITE_P(All, SoundOfSongs, testing::Values(kPnPlayback, kPnLoopback));

@@ -23,6 +23,7 @@
 #include "corvina/Source/Patchlist/Templates/WsFanshowWindowController.h"
 #include "platform/base/Folders.h"
 #include "platform/model/application/UserSettings.h"
+#include "platform/model/observing/NotificationCenter.h"
 #include "platform/model/values/InOneLine.h"
 #include "platform/ui/Commands.h"
 #include "platform/ui/FilePanels.h"
@@ -52,7 +53,7 @@ void show(WsDocument& document, QWidget* templatePicker)
         templatePicker->close();  // only now, as the program quits when its last window closes
 }
 
-// Selects the patch that the former version plays, and performs if that one does.
+// Selects the patch that the former version plays.
 void goOnFrom(const WsDocument& former, WsDocument& document)
 {
     const auto current = former.currentNode();
@@ -64,9 +65,6 @@ void goOnFrom(const WsDocument& former, WsDocument& document)
         same = *named;
     if (same)
         document.setCurrentNode(same);
-    const auto* window = former.mainWindowController();
-    if (window && isPerforming(window->windowMode()))
-        document.mainWindowController()->setWindowMode(window->windowMode());
 }
 
 }  // namespace
@@ -223,10 +221,15 @@ void WsDocumentController::revertDocument(WsDocument* document)
     const auto path = document->filePath();
     if (!waitForDiskOf(path, nullptr, DiskUse::Reads))
         return;
+    // Before the saved concert plays: a later patch change would start the song of the patch.
+    const auto observation = NotificationCenter::defaultCenter().addObserver(
+        WsDocument::willLoadNotification, [&] { goOnFrom(*document, *documentBeingRead()); });
     // What was saved can be damaged, so this concert is closed last.
     DocumentError error;
     if (auto* saved = read(path, Purpose::Open, true, &error)) {
-        goOnFrom(*document, *saved);
+        const auto* window = document->mainWindowController();
+        if (window && isPerforming(window->windowMode()))
+            saved->mainWindowController()->setWindowMode(window->windowMode());
         if (auto* mixer = document->mixerModelController(); mixer->isRecording()) {  // goes on in a new file
             mixer->stopRecordingOutErrorFromMapping(&error, nullptr);
             saved->mixerModelController()->startRecordingOutErrorFromMapping(&error, nullptr);
