@@ -129,7 +129,8 @@ void UserSettings::synchronize()
     const auto data = writePropertyList(values, PropertyListFormat::Xml, &error);
     if (!data.isEmpty()) {
         QDir().mkpath(QFileInfo(m_path).path());
-        if (const auto failure = replaceFile(m_path.toStdString(), std::string_view(data.data(), size_t(data.size()))))
+        const std::string_view text(data.data(), size_t(data.size()));
+        if (const auto failure = replaceFile(m_path.toStdString(), text, NewFile::OnlyForThisUser))
             error = QString::fromStdString(failure.message());
     }
     if (!error.isEmpty()) {

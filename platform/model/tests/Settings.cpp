@@ -60,6 +60,7 @@ TEST_F(SettingsTest, whatTheUserChoseHoldsOverDefaultsAndIsStillThereLater)
     QCoreApplication::sendPostedEvents();
 
     QThreadPool::globalInstance()->waitForDone();
+    EXPECT_FALSE(QFile::permissions(path) & (QFile::ReadGroup | QFile::ReadOther)) << "they hold a secret";
     settings = open();
     settings->registerDefaults({{"delay", 1}});
     EXPECT_EQ(settings->value("delay"), 0.5);
