@@ -1,4 +1,6 @@
 // Channels as they are heard, in recordings of the device that needs no hardware.
+#include <thread>
+
 #include "corvina/tests/Mixer/PlayedConcert.h"
 #include "frameworks/KxDSP/Loops/LoopPlugIn.h"
 #include "kxaudioengine/tests/Sampler/SamplerHost.h"
@@ -248,6 +250,16 @@ TEST_F(ChannelSound, aSongEndsOnceAPatchSilencesIt)
     last->setInstantlyKillsPatches(true);
     select(last);
     EXPECT_FALSE(isPlaying());
+
+    // As when a foot switch bounces. The song begins with its patch.
+    std::thread([&] {
+        select(patch);
+        PnStripSetParam(document.pelionDocument(), song->instID(), 0, LoopPlugIn::Play, 1);
+        select(last);
+    }).join();
+    EXPECT_TRUE(isPlaying());
+    document.corvinaEngine()->mainThreadDeliverInDocument(&document);
+    EXPECT_FALSE(isPlaying()) << "the main thread hears of both patches at once";
 }
 
 TEST_F(ChannelSound, aDeletedAliasIsSilentAtOnceUnlessItsChannelRingsOnFromAnotherPatch)

@@ -153,12 +153,16 @@ void WsMixerModelController::updateActiveChannels()
     QList<Source> heard;
     for (const auto& channel : isPlaying)
         heard += sourcesOf(*channel);
+    const bool silencesOthers = node && node->engineNode()->instantlyKillsPatches();
     for (const auto& channel : m_document->mixerModel()->channels()) {
         if (isPlaying.contains(channel))
             continue;
-        channel->setActiveState(false, node && node->engineNode()->instantlyKillsPatches());
-        if (silenced.contains(channel))
-            PnStripSilence(m_document->pelionDocument(), channel->instID(), false);
+        if (m_document->currentNode() != node)
+            return;  // the next patch may play this channel, and is announced next
+        channel->setActiveState(false, silencesOthers);
+        // A song may have begun in a patch that was left before the main thread heard of it.
+        if (silencesOthers || silenced.contains(channel))
+            PnStripSilence(m_document->pelionDocument(), channel->instID(), silencesOthers);
         // Otherwise the signal would be doubled while the old channel rings out.
         if (std::ranges::any_of(sourcesOf(*channel), [&](const Source& source) { return heard.contains(source); }))
             channel->yieldInput();
