@@ -115,6 +115,13 @@ public:
         QProxyStyle::polish(widget);
         if (auto* label = qobject_cast<QLabel*>(widget); label && label->textFormat() == Qt::AutoText)
             label->setTextFormat(Qt::PlainText);
+        // In full screen, the computer may stand some metres away.
+        const auto* window = QApplication::activeWindow();
+        if (window && window->isFullScreen() && widget->inherits("QTipLabel")) {
+            QFont large = widget->font();
+            large.setPixelSize(window->height() / 30);
+            widget->setFont(large);
+        }
     }
 
     // No icons in buttons, including those that Qt adds to dialogs.

@@ -9,7 +9,9 @@
 
 #include "frameworks/Tessel/theme.h"
 #include "platform/base/Log.h"
+#include "platform/testing/Eventually.h"
 #include "platform/testing/ExpectedRefusal.h"
+#include "platform/testing/Screen.h"
 
 namespace {
 
@@ -86,6 +88,21 @@ TEST(Theme, showsNamesAsTheyAre)
     html.setTextFormat(Qt::RichText);
     html.ensurePolished();
     EXPECT_EQ(html.textFormat(), Qt::RichText);
+}
+
+TEST(Theme, hasLargeTipsInFullScreen)
+{
+    theme::apply();
+    ASSERT_TRUE(eventually([] { return !QToolTip::isVisible(); }));
+    QWidget stage;
+    stage.showFullScreen();
+    ASSERT_TRUE(becomesActive(stage));
+    QToolTip::showText({}, "No sound");
+    const auto windows = QApplication::topLevelWidgets();
+    const auto tip = std::ranges::find_if(windows, [](const QWidget* window) { return window->inherits("QTipLabel"); });
+    ASSERT_NE(tip, windows.end());
+    EXPECT_GT((*tip)->fontMetrics().height(), QFontMetrics(QToolTip::font()).height());
+    QToolTip::hideText();
 }
 
 TEST(Theme, saysWhichColorIsMissing)
