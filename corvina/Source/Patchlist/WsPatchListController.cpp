@@ -382,6 +382,8 @@ bool WsPatchListController::outlineViewKeyDown(const QKeyEvent& event)
 
 bool WsPatchListController::takesForQuickSearch(int key)
 {
+    if (key == Qt::Key_Escape)
+        endQuickSearch();
     const bool isReturn = key == Qt::Key_Return || key == Qt::Key_Enter;
     if (m_quickSearchEnd.hasExpired() || !(isReturn || key == Qt::Key_Backspace || key == Qt::Key_Delete))
         return false;

@@ -91,7 +91,7 @@ public:
     // that is not for the search.
     bool outlineViewKeyDown(const QKeyEvent& event);
     // The same for keys that edit the list otherwise: while somebody searches, Backspace corrects, and Return ends the
-    // search. Neither they nor Delete may reach a patch until two seconds after the last character.
+    // search. Neither they nor Delete may reach a patch until two seconds after the last character. Escape cancels it.
     bool takesForQuickSearch(int key);
     // Call when the user chooses a row otherwise.
     void endQuickSearch();

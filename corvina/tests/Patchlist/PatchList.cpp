@@ -283,6 +283,10 @@ TEST_F(PatchList, aSearchIsCorrectedAndEndedByKeysThatEditThePatchOtherwise)
     const auto press = [&](Qt::Key key) { QTest::keyClick(&list, key); };
     list.expand(rowOf(set));
     click(piano);
+    QTest::keyClicks(&list, "2");
+    press(Qt::Key_Escape);
+    QTest::qWait(600);
+    EXPECT_EQ(playing(), "Piano");
     QTest::keyClicks(&list, "ste");
     press(Qt::Key_Backspace);
     press(Qt::Key_Return);
