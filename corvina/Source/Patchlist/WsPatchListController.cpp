@@ -453,8 +453,11 @@ void WsPatchListController::processQuickSearchWithStringRestrictToPatches(const 
     const auto hasName = [&](const WsAbstractNode& node) {
         return plain(titleOf(node)).startsWith(plain(text), Qt::CaseInsensitive);
     };
-    // In an opera, patches are called after the bars or numbers of the score, which are not those of the list.
-    const auto isCalledSo = [&](const WsAbstractNode& node) { return plain(titleOf(node)) == plain(text); };
+    // In an opera, patches are called after the bars or numbers of the score, which are not those of the list. The
+    // list's have no leading zero, so "06" only means "06 Storm".
+    const auto isCalledSo = [&](const WsAbstractNode& node) {
+        return plain(text).startsWith('0') ? hasName(node) : plain(titleOf(node)) == plain(text);
+    };
     // The 43 of "43 Recitative", but not that of "43A": 0 if there is none.
     const auto numberInName = [&](const WsAbstractNode& node) {
         static const QRegularExpression wholeNumber(R"(^\d+(?![\p{L}\d]))");

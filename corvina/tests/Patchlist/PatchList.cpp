@@ -357,6 +357,11 @@ TEST_F(PatchList, aPerformerFindsTheBarOfTheScoreWherePatchesAreCalledAfterBars)
     EXPECT_EQ(find("4"), "43 Storm") << "the fourth patch, as none begins with this number";
     strings->setName("Aria");
     EXPECT_EQ(find("3"), "Aria") << "its name has no number, so the list's counts";
+    piano->setName("Overture");
+    organ->setName("01 Recitative");
+    EXPECT_EQ(find("1"), "Overture");
+    EXPECT_EQ(find("01"), "01 Recitative") << "the list's numbers have no zero";
+    EXPECT_EQ(find("04"), "43 Storm") << "no name begins so";
 }
 
 TEST_F(PatchList, aPerformerFindsSongsWithoutTypingTheirAccentsAndEmojis)
