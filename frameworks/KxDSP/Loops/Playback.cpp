@@ -420,6 +420,9 @@ void Playback::beginVoice(int64_t frame)
 
 void Playback::obeyControls()
 {
+    // The same press may also return to the start. That must not be heard, so the song ends before.
+    if (!isOn(Play) && isPressWhole())
+        stop();
     const bool plays = m_voices[Main].stream;
     if (const auto frame = wantedFrame()) {
         const int64_t before = std::exchange(m_rest, *frame);
@@ -449,18 +452,21 @@ void Playback::obeyControls()
         } else {
             wantStart();
         }
-    } else if (!shouldPlay) {
-        const bool wasAboutToJump = plays && isCountingIn();
-        cancelCountIn();
-        if (plays) {
-            if (!wasAboutToJump)
-                m_rest = m_voices[Main].frame;
-            endVoice();
-            songEnded(m_now);
-            ++view()->transportChanges;
-        }
     }
     m_isRunning = isOn(Play) || m_voices[Ending].stream;
+}
+
+void Playback::stop()
+{
+    const bool isAboutToJump = isCountingIn();
+    cancelCountIn();
+    if (!m_voices[Main].stream)
+        return;
+    if (!isAboutToJump)
+        m_rest = m_voices[Main].frame;
+    endVoice();
+    songEnded(m_now);
+    ++view()->transportChanges;
 }
 
 void Playback::wantStart()

@@ -69,6 +69,7 @@ private:
     // Real-time thread
     void takeStream();
     void obeyControls();
+    void stop();
     void wantStart();
     void start(int32_t position);
     void songEnded(int32_t position);

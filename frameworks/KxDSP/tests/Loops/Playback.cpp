@@ -52,6 +52,22 @@ TEST_F(PlaybackPlugIn, aDrumHitAtTheBeginningOfTheFileKeepsItsAttack)
     }
 }
 
+// A telephone on the stage, whose button also has Return to Start: the actor lifts it between two rings.
+TEST_F(PlaybackPlugIn, aPressThatEndsTheSongAndReturnsToItsStartIsNotHeard)
+{
+    auto ring = sine(0.5, 1000);
+    ring.resize(size_t(kRate));
+    host.files["telephone"] = {ring};
+    load("telephone");
+    for (const auto way : {"first", "again"}) {
+        set(Playback::Play);
+        EXPECT_NEAR(peak(play(0.7)), 0.5, 0.01) << way;
+        set(Playback::Play, 0);
+        set(Playback::ReturnToStart);
+        EXPECT_EQ(peak(play(0.1)), 0) << way;
+    }
+}
+
 TEST_F(PlaybackPlugIn, jumpsBetweenMarkersAtOnceAndWithoutAClick)
 {
     // Each part is twice as loud as the one before.
