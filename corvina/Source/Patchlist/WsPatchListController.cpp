@@ -444,8 +444,7 @@ void WsPatchListController::processQuickSearchWithStringRestrictToPatches(const 
                 found = node;
         return found;
     };
-    bool isNumber = false;
-    const int number = plain(text).toInt(&isNumber);
+    const int number = plain(text).toInt();  // patches count from 1
     // A skipped patch shows no number, and the number that it has stored may belong to another patch by now.
     const auto hasNumber = [&](const WsAbstractNode& node) {
         return node.isPatch() && !node.disabled() && static_cast<const WsPatch&>(node).patchNumber() == number;
@@ -464,9 +463,9 @@ void WsPatchListController::processQuickSearchWithStringRestrictToPatches(const 
         return wholeNumber.match(plain(titleOf(node))).captured().toInt();
     };
     std::shared_ptr<WsAbstractNode> found;
-    if (isNumber)
+    if (number > 0)
         found = find(isCalledSo);
-    if (isNumber && !found) {
+    if (number > 0 && !found) {
         found = find(hasNumber);
         if (!found || numberInName(*found) > 0)
             if (const auto cue = find([&](const auto& node) { return numberInName(node) == number; }))

@@ -357,6 +357,7 @@ TEST_F(PatchList, aPerformerFindsTheBarOfTheScoreWherePatchesAreCalledAfterBars)
     EXPECT_EQ(find("4"), "43 Storm") << "the fourth patch, as none begins with this number";
     strings->setName("Aria");
     EXPECT_EQ(find("3"), "Aria") << "its name has no number, so the list's counts";
+    EXPECT_EQ(find("0"), "1 Overture") << "not found";
     piano->setName("Overture");
     organ->setName("01 Recitative");
     EXPECT_EQ(find("1"), "Overture");
