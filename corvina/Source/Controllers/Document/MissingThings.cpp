@@ -200,7 +200,7 @@ QStringList keyboardsMissingOnStage(const WsDocument& document)
             }
         }
         for (const int keyboard : missing)
-            add(keyboards, QString::number(keyboard + 1), {WsPatchListController::titleOf(*node)});
+            add(keyboards, QString::number(qint64(keyboard) + 1), {WsPatchListController::titleOf(*node)});
     }
     auto result = sentences(keyboards, tr("The stage has no keyboard %1"));
     if (!result.isEmpty())

@@ -126,14 +126,14 @@ OSStatus MPEG4AudioFile::countPackets()
     const auto* sizes = m_media->mediaInformation->sampleTable->sampleSizeAtom;
     if (!sizes)
         return MP4ErrNotFound;
-    int64_t numBytes = int64_t(sizes->sampleSize) * sizes->sampleCount;
+    uint64_t numBytes = uint64_t(sizes->sampleSize) * sizes->sampleCount;
     m_maxPacketSize = sizes->sampleSize;
     for (const uint32_t size : sizes->entrySizes) {
         numBytes += size;
         m_maxPacketSize = std::max(m_maxPacketSize, size);
     }
     SetNumPackets(sizes->sampleCount);
-    SetNumBytes(numBytes);
+    SetNumBytes(int64_t(std::min<uint64_t>(numBytes, INT64_MAX)));  // a damaged file can state any size
     return 0;
 }
 
