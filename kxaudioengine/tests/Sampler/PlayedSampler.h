@@ -1,6 +1,8 @@
 // Runs a sampler without an engine, and records its output.
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include <algorithm>
 #include <cmath>
 #include <filesystem>
