@@ -157,7 +157,7 @@ void WsMixerModelController::updateActiveChannels()
     for (const auto& channel : m_document->mixerModel()->channels()) {
         if (isPlaying.contains(channel))
             continue;
-        if (m_document->currentNode() != node)
+        if (silencesOthers && m_document->currentNode() != node)
             return;  // the next patch may play this channel, and is announced next
         channel->setActiveState(false, silencesOthers);
         // A song may have begun in a patch that was left before the main thread heard of it.
