@@ -1,11 +1,15 @@
 // Tracks that play files, bounces and recordings. What is written is compared with what was played, sample for sample.
 #include <gtest/gtest.h>
 
+#include <fcntl.h>
+
 #include <algorithm>
+#include <cstdio>
 #include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <map>
+#include <thread>
 
 #include "kxaudioengine/Engine/Disk/FileAudioData.h"
 #include "kxaudioengine/Engine/Disk/MDFile.h"
@@ -180,6 +184,27 @@ TEST_F(Disk, aRegionMayFadeIntoTheNext)
         EXPECT_NEAR(played[2 * (1000 + i)], stereo[2 * (2000 + i)] * in + stereo[2 * (1000 + i)] * (1 - in), 1e-6);
     }
     EXPECT_EQ(played[2 * 1064], stereo[2 * 2064]);
+}
+
+// Whoever can write into its folder can do so at any moment.
+TEST_F(Disk, aFileThatIsExchangedWhileItOpensOverwritesNoOtherMemory)
+{
+    constexpr Long frames = 1000;
+    constexpr float untouched = 9;
+    makeFile("mono.wav", frames, 1);
+    makeFile("stereo.wav", frames, 2);
+    const auto mono = folder.path() / "mono.wav", stereo = folder.path() / "stereo.wav";
+    const std::jthread exchanging([&](const std::stop_token& end) {
+        while (!end.stop_requested())
+            ::renameat2(AT_FDCWD, mono.c_str(), AT_FDCWD, stereo.c_str(), RENAME_EXCHANGE);
+    });
+    for (int i = 0; i < 1000; ++i) {
+        MDFile file {CFileRef(mono.c_str())};
+        Samples samples(2 * frames, untouched);
+        if (file.open(nullptr, true) == kNoErr && file.numChannels() == 1)
+            file.read(samples.data(), 0, frames);
+        ASSERT_EQ(samples[frames], untouched) << i;
+    }
 }
 
 TEST_F(Disk, effectsRingOnAfterTheEndOfAFile)

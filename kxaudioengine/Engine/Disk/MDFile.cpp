@@ -43,6 +43,10 @@ Long MDFile::open(const UserFileInfo* userInfo, bool withoutMarkers)
 Long MDFile::openForPlaying()
 {
     const Long error = m_audio.Open(m_place, CFileIO::kReadOnly);
+    if (error == kNoErr && m_audio.info().numChannels != m_info.numChannels) {  // somebody has put another file there
+        m_audio.Close();
+        return kFileBadFormat;
+    }
     if (error == kNoErr && m_info.isCompressed)
         if (const std::unique_ptr<XStreamSaver> saver {XStreamSaver::FindXStreamObject(m_place)})
             m_audio.takeStream(std::exchange(saver->stream, nullptr));
@@ -131,7 +135,9 @@ MDFile::Elastic MDFile::loadElastic(const UserFileInfo* userInfo) const
     std::ranges::sort(elastic.markers);
     if ((numMarkers > 0 && m_info.numEighths > 0) || (userInfo && userInfo->keepInMemory)) {
         elastic.samples.resize(size_t(m_info.numFrames) * size_t(m_info.numChannels));
-        if (CAudioFileIO(m_place, CFileIO::kReadOnly).Read(elastic.samples.data(), 0, m_info.numFrames) != kFileOk)
+        CAudioFileIO sound(m_place, CFileIO::kReadOnly);
+        if (sound.info().numChannels != m_info.numChannels
+            || sound.Read(elastic.samples.data(), 0, m_info.numFrames) != kFileOk)
             elastic = {};
     }
     return elastic;
