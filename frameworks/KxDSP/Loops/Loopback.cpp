@@ -316,6 +316,9 @@ void Loopback::obeyControls(int32_t position)
     }
     if (takePress(Clear))
         return clear();
+    // The same press may also return to the start. That must not be heard, so the loop ends before.
+    if (m_take != Take::First && m_heads[Main].tape && !isOn(Play) && isPressWhole())
+        endLoop();
     if (takePress(ReturnToStart) && m_take != Take::First) {
         m_rest = 0;
         if (m_heads[Main].tape)
@@ -344,15 +347,18 @@ void Loopback::obeyControls(int32_t position)
         }
     } else if (shouldPlay && m_take != Take::Later) {
         followSong(position);
-    } else if (!shouldPlay && isPlaying) {
-        m_rest = m_heads[Main].frame;
-        if (records)
-            moveControl(Record, 0);
-        m_recordWasOn = false;
-        m_take = Take::None;
-        m_wait.reset();
-        stop();
     }
+}
+
+void Loopback::endLoop()
+{
+    m_rest = m_heads[Main].frame;
+    if (isOn(Record))
+        moveControl(Record, 0);
+    m_recordWasOn = false;
+    m_take = Take::None;
+    m_wait.reset();
+    stop();
 }
 
 void Loopback::stop()

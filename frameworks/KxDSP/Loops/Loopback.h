@@ -76,6 +76,7 @@ private:
     Tape* tape() const { return m_tape.current(); }
     bool isEmpty() const { return !tape() || tape()->length == 0; }
     void obeyControls(int32_t position);
+    void endLoop();
     void stop();
     int64_t restInSong(int32_t position) const;
     bool isInTempo(const KxDSPSongPosition& song) const;

@@ -50,6 +50,21 @@ TEST_F(LoopbackPlugIn, repeatsAPhraseAndTakesASecondOneOnTop)
     EXPECT_TRUE(waveform()->isEmpty());
 }
 
+TEST_F(LoopbackPlugIn, aPressThatEndsTheLoopAndReturnsToItsStartIsNotHeard)
+{
+    auto phrase = sine(0.5, 1000);
+    phrase.resize(size_t(kRate));
+    record(phrase);
+    play(0.7);
+    for (const auto way : {"first", "again"}) {
+        set(Loopback::Play, 0);
+        set(Loopback::ReturnToStart);
+        EXPECT_EQ(peak(play(0.1)), 0) << way;
+        set(Loopback::Play);
+        EXPECT_NEAR(peak(play(0.7)), 0.5, 0.01) << way;
+    }
+}
+
 TEST_F(LoopbackPlugIn, theFirstTakeGivesTheTempoWhenTheSongStandsStill)
 {
     const struct {
