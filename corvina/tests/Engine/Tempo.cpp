@@ -334,6 +334,10 @@ TEST(TempoOfTwoConcerts, isThatOfTheOneWhereTheUserPressesPlay)
         for (const double tempo : {100, 140}) {
             PnTransportSetTempo(project, tempo);
             play(2);
+            PnTransportStop(other->project);
+            play(1);
+            EXPECT_FALSE(PnTransportIsPlaying(other->project));
+            PnTransportStart(other->project, false);
             const auto before = PnSong_SPL(project);
             play(6, true);
             const double beats = double(PnSong_SPL(project) - before) / kPnTicksPerQuarter;

@@ -26,11 +26,14 @@ bool ClockFollower::hasLeader(uint64_t time) const { return m_lastClock != 0 && 
 bool ClockFollower::isEcho(
     PNDOCUMENT project, WsMIDIPortReference port, uint8_t status, Moment moment, const SentClock& sent)
 {
-    // A computer that follows this one sends Stop and Continue whenever it corrects its position.
-    const bool follows = port == m_suspect.port && moment.time <= m_suspect.lastClock + clockIsGone;
-    if (status != midi::Clock)
-        return (follows && status != midi::Start) || (sent.start != 0 && moment.time <= sent.start + longestEcho);
-    return sent.clock != 0 && moment.time <= sent.clock + clockIsGone && isEchoOfClock(project, port, moment);
+    const bool isPlaying = sent.clock != 0 && moment.time <= sent.clock + clockIsGone;
+    if (status == midi::Clock)
+        return isPlaying && isEchoOfClock(project, port, moment);
+    const bool isOfStart = sent.start != 0 && moment.time <= sent.start + longestEcho;
+    if (isOfStart)
+        m_follower = port;
+    // A computer that follows this one also stops and continues to correct its position.
+    return isOfStart || (isPlaying && port == m_follower && status != midi::Start);
 }
 
 // An echo has this program's own tempo, soon after that has changed. The longer a clock is heard, the smaller a
@@ -79,6 +82,7 @@ bool ClockFollower::follow(const Performance& performance, PNDOCUMENT project, W
     if (!leads && performance.clockPort == WsMIDIPortReference::all()
         && (hasLeader || isEcho(project, port, status, moment, sent)))
         return false;
+    m_follower = WsMIDIPortReference::none();
     if (status != midi::Stop && std::exchange(m_leader, port) != port) {
         m_tempo = {};
         m_nextClock = unknown;  // until it starts its song

@@ -53,6 +53,7 @@ private:
     double m_meanTempo = 1;  // of the last beats
     Suspect m_suspect;
     WsMIDIPortReference m_leader = WsMIDIPortReference::none();
+    WsMIDIPortReference m_follower = WsMIDIPortReference::none();  // has started with this program
     uint64_t m_lastClock = 0;
     uint64_t m_lastStart = 0;
     static constexpr int64_t unknown = -1;
