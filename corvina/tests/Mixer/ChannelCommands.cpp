@@ -1049,6 +1049,8 @@ TEST_F(ChannelCommands, aStripThatWasMutedForFeedbackComesBackWithItsSends)
         EXPECT_TRUE(voice->setSendModeForSlot(SendMode::Pre, slot));
     }
     voice->setSendMutedForSlot(true, 2);
+    const auto mute = WsBaseplateParameterMapping::mappingWithChannelParameterIndex(voice, BaseplateParameter::Mute);
+    patch->setMappingAtIndexForPluginIdentity(mute, 0, "Button");
     settle();
     undo.removeAllActions();
     const auto muteForFeedback = [&] {
@@ -1084,6 +1086,8 @@ TEST_F(ChannelCommands, aStripThatWasMutedForFeedbackComesBackWithItsSends)
     PnStripSetParam(document.pelionDocument(), voice->instID(), -1, kPnMute, 0);
     voice->parameterDidChange(kPnMute);
     EXPECT_EQ(heardFrom(voice), all) << "unmuted by a button on the stage";
+    EXPECT_EQ(patch->mappingForPluginIdentityAtIndex("Button", 0)->parameterMapping()->savedValue(), 0)
+        << "it would be silent again when its patch comes back";
 
     muteForFeedback();
     for (const bool isMuted : {false, true})

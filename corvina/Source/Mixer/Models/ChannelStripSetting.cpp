@@ -201,9 +201,11 @@ void ChannelStripSetting::changeSendsMutedForFeedback(WsAbstractChannel& channel
 
 void ChannelStripSetting::muteForFeedback(WsAbstractChannel& channel)
 {
-    if (channel.isOutputSignalFlowAudible())
-        channel.setMuted(true);
     auto sends = m_sendsMutedForFeedback;
+    if (channel.isOutputSignalFlowAudible()) {
+        channel.setMuted(true);
+        sends.set(sendSlotCount);
+    }
     for (int slot = 0; slot < channel.numUsedSendSlots(); ++slot)
         if (channel.isSendSignalFlowAudibleForSlot(slot) && channel.setSendMutedForSlot(true, slot))
             sends.set(size_t(slot));
@@ -229,5 +231,6 @@ void ChannelStripSetting::unmuteSends(WsAbstractChannel& channel)
     for (int slot = 0; slot < sendSlotCount; ++slot)
         if (sends[size_t(slot)])
             channel.setSendMutedForSlot(false, slot);
+    savedValues::didEditStrip(channel, BaseplateParameter::Mute);
     channel.setActionName(WsAbstractChannel::tr("Change Mute"));
 }

@@ -63,13 +63,14 @@ public:
     // ---- Feedback
 
     // Mutes the channel and its sends, as far as they are audible. Unmuting the channel unmutes these sends, too,
-    // except those that the user has switched meanwhile. Can be undone.
+    // except those that the user has switched meanwhile. Its patch then begins unmuted, also if a screen control has
+    // unmuted it. Can be undone.
     void muteForFeedback(WsAbstractChannel& channel);
     // Call when the channel was unmuted.
     void unmuteSends(WsAbstractChannel& channel);
     // Call when the send was unmuted.
     void didUnmuteSend(WsAbstractChannel& channel, int slot);
-    using Sends = std::bitset<sendSlotCount>;
+    using Sends = std::bitset<sendSlotCount + 1>;  // the last one is the channel itself
     const Sends& sendsMutedForFeedback() const { return m_sendsMutedForFeedback; }
     // Without undo.
     void setSendsMutedForFeedback(const Sends& sends) { m_sendsMutedForFeedback = sends; }
