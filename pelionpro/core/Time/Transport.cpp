@@ -311,6 +311,19 @@ void Transport::stopAfterLoops()
     stopOutside(0);
 }
 
+// In a patch with another tempo, the loops play on in their own. When that returns, so does their beat.
+void Transport::returnToLoops(int32_t frames)
+{
+    constexpr double sameTempo = 0.005;  // as in Loopback
+    const double ofLoops = m_tempoOfLoops;
+    if (!m_isOfLoops || ofLoops == 0)
+        m_aheadOfLoops = 0;
+    else if (std::abs(ofLoops / tempo - 1) >= sameTempo)
+        m_aheadOfLoops += (1 - ofLoops / tempo) * frames * ticksPerFrame();
+    else if (m_aheadOfLoops != 0)
+        moveTo(m_ticks - std::exchange(m_aheadOfLoops, 0), 0, 0, kInaudible * m_rate * ticksPerFrame());
+}
+
 // Does what is due at the next frame that is played. `late`: how many frames ago it was due.
 void Transport::obey(const Request& request, int32_t frame, int32_t late)
 {
@@ -549,6 +562,7 @@ std::optional<Transport::Beat> Transport::advance(int32_t frames, double rate, i
         m_followsOutside = false;
     followWish(position);
     stopAfterLoops();
+    returnToLoops(frames);
     collectRequests(position);
     std::optional<Beat> beat;
     int32_t done = 0;

@@ -126,6 +126,7 @@ private:
     bool isOvertaken(const void* leader) const;
     bool hasSong() const;
     void stopAfterLoops();
+    void returnToLoops(int32_t frames);
     void follow(double ticks, int32_t frame, bool begins);
     void goOnAt(double ticks, int32_t frame);
     void moveTo(double ticks, int32_t late, int32_t frame, double small);
@@ -200,6 +201,7 @@ private:
     std::optional<int32_t> m_stop;  // position at which it was stopped last
     PnMeter m_meterOfBars {};      // of the bars that were played last
     int64_t m_aheadOfOutside = 0;  // in ticks, since another meter has begun
+    double m_aheadOfLoops = 0;     // in ticks, since a patch has another tempo
     static constexpr int64_t kNoCountIn = INT64_MIN;
     int64_t m_endOfCountIn = kNoCountIn;  // in ticks
     const void* m_countedIn = nullptr;    // who has requested the count-in

@@ -739,6 +739,32 @@ TEST(SongTime, isFoundAgainByALoopAfterAPatchWithAnotherTempo)
     }
 }
 
+// Such as after Next by mistake.
+TEST(SongTime, isAgainThatOfTheLoopsThatHaveGivenIt)
+{
+    Band band;
+    band.addLoop();
+    const double bar = 240 / 110.0;
+    band.tickForLoop = band.now + std::llround(bar * 0.25 * kRate);
+    band.loop->SetControlValue(Loopback::Record, 1);
+    band.play(bar);
+    band.loop->SetControlValue(Loopback::Record, 0);
+    band.play(0.1);
+    const double tempo = band.transport.tempo;
+    ASSERT_NEAR(tempo, 110, 0.5);
+    for (const double seconds : {0.3, 1.0, 3.0}) {
+        band.transport.setTempo(96);
+        band.play(seconds);
+        band.transport.setTempo(tempo + 0.0001);  // engines round it
+        band.ticksOfLoop.clear();
+        band.play(4 * bar);
+        const auto& ticks = band.ticksOfLoop;
+        ASSERT_GE(ticks.size(), 3U);
+        for (size_t i = 1; i < ticks.size(); ++i)
+            EXPECT_NEAR(double(ticks[i].frame - ticks[i - 1].frame) / kRate, bar, 0.004) << seconds;
+    }
+}
+
 // For example a song, and cues for the musicians.
 TEST(SongTime, beginsForAllSongsOfOnePressWhereverTheEngineIsMeanwhile)
 {
