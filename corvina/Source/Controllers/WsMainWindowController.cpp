@@ -4,6 +4,7 @@
 #include <QApplication>
 #include <QEvent>
 #include <QFileInfo>
+#include <QKeyEvent>
 #include <QMenu>
 #include <QMenuBar>
 #include <QScreen>
@@ -535,6 +536,10 @@ void WsMainWindowController::setDefaultMappingRelationType(QObject* sender)
 // bar, which does nothing with it.
 void WsMainWindowController::returnFocus()
 {
+    if (auto* bar = qobject_cast<QMenuBar*>(QApplication::focusWidget())) {
+        QKeyEvent escape(QEvent::KeyPress, Qt::Key_Escape, {});
+        QApplication::sendEvent(bar, &escape);  // gives the keyboard back to where it was, such as a text field
+    }
     auto* box = m_focusController.currentBox();
     const auto* focus = QApplication::focusWidget();
     if (box && window()->isActiveWindow() && (!focus || qobject_cast<const QMenuBar*>(focus)))

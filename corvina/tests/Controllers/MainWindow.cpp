@@ -204,10 +204,7 @@ TEST_F(MainWindow, takesTheKeysBackFromItsMenuBarWhenTheUserReturnsToIt)
 
 TEST_F(MainWindow, takesTheKeysBackWhenTheUserLeavesAMenu)
 {
-    for (const auto mode : {WsWindowMode::Perform, WsWindowMode::Edit}) {
-        controller->setWindowMode(mode);
-        settle();
-        const auto* pane = QApplication::focusWidget();
+    const auto leaveMenu = [this] {
         auto& bar = *controller->window()->findChild<QMenuBar*>();
         auto* concertMenu = bar.actions()[2];
         QTest::mouseClick(&bar, Qt::LeftButton, {}, bar.actionGeometry(concertMenu).center());
@@ -217,8 +214,17 @@ TEST_F(MainWindow, takesTheKeysBackWhenTheUserLeavesAMenu)
         ASSERT_TRUE(QApplication::activePopupWidget()) << "the next menu";
         QTest::keyClick(QApplication::activePopupWidget(), Qt::Key_Escape);
         settle();
+    };
+    for (const auto mode : {WsWindowMode::Perform, WsWindowMode::Edit}) {
+        controller->setWindowMode(mode);
+        settle();
+        const auto* pane = QApplication::focusWidget();
+        leaveMenu();
         EXPECT_EQ(QApplication::focusWidget(), pane) << "where Space ends a song, and a pedal's keys change the patch";
     }
+    const auto* field = typeTempo("90");
+    leaveMenu();
+    EXPECT_EQ(QApplication::focusWidget(), field) << "where Delete deletes no patch";
 }
 
 TEST_F(MainWindow, showsTheFocusWhereTheUserWorksByKeys)
