@@ -260,6 +260,14 @@ TEST_F(ChannelSound, aSongEndsOnceAPatchSilencesIt)
     EXPECT_TRUE(isPlaying());
     document.corvinaEngine()->mainThreadDeliverInDocument(&document);
     EXPECT_FALSE(isPlaying()) << "the main thread hears of both patches at once";
+
+    select(patch);
+    PnStripSetParam(document.pelionDocument(), song->instID(), 0, LoopPlugIn::Play, 1);
+    last->setInstantlyKillsPatches(false);
+    select(last);
+    last->setInstantlyKillsPatches(true);
+    document.corvinaEngine()->mainThreadDeliverInDocument(&document);
+    EXPECT_TRUE(isPlaying()) << "the next patch is prepared during the song";
 }
 
 TEST_F(ChannelSound, aDeletedAliasIsSilentAtOnceUnlessItsChannelRingsOnFromAnotherPatch)

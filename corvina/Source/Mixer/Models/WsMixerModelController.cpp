@@ -67,7 +67,7 @@ WsMixerModelController::WsMixerModelController(ConcertDocument& document) : m_do
 {
     m_currentNodeObservation =
         NotificationCenter::defaultCenter().addObserver(WsCorvinaEngine::currentNodeChangedNotification,
-            document.corvinaEngine(), [this](const auto&) { updateActiveChannels(); });
+            document.corvinaEngine(), [this](const auto&) { updateActiveChannels(true); });
     m_treeObservation = NotificationCenter::defaultCenter().addObserver(
         WsCorvinaEngine::nodesUpdatedNotification, document.corvinaEngine(), [this] { updateActiveChannels(); });
     m_channelsObservation = NotificationCenter::defaultCenter().addObserver(
@@ -128,7 +128,7 @@ WsChannels WsMixerModelController::channelsPlayingIn(const WsAbstractNode& node)
     return playing;
 }
 
-void WsMixerModelController::updateActiveChannels()
+void WsMixerModelController::updateActiveChannels(bool isPatchChange)
 {
     if (!m_document || !m_document->mixerModel())
         return;
@@ -153,7 +153,7 @@ void WsMixerModelController::updateActiveChannels()
     QList<Source> heard;
     for (const auto& channel : isPlaying)
         heard += sourcesOf(*channel);
-    const bool silencesOthers = node && node->engineNode()->instantlyKillsPatches();
+    const bool silencesOthers = isPatchChange && node && node->engineNode()->instantlyKillsPatches();
     for (const auto& channel : m_document->mixerModel()->channels()) {
         if (isPlaying.contains(channel))
             continue;

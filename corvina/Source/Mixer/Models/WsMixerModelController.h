@@ -31,8 +31,8 @@ public:
     ~WsMixerModelController() override;
     const QMetaObject& keys() const override { return staticMetaObject; }
 
-    // Does the same on demand.
-    void updateActiveChannels();
+    // Does the same on demand. Only at a patch change, the patch can silence the others at once.
+    void updateActiveChannels(bool isPatchChange = false);
     // What is heard while the node is played: its strips and those of its folders, and all that they play into. If none
     // of its auxes receives a signal of a shared strip, those of another patch do; both would be twice as loud.
     static WsChannels channelsPlayingIn(const WsAbstractNode& node);
