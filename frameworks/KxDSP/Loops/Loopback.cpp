@@ -322,8 +322,7 @@ void Loopback::obeyControls(int32_t position)
     if (takePress(ReturnToStart) && m_take != Take::First) {
         m_rest = 0;
         if (m_heads[Main].tape)
-            playFrom(restInSong(position));
-        return;
+            return playFrom(restInSong(position));
     }
     const bool records = isOn(Record);
     const bool shouldPlay = isOn(Play);

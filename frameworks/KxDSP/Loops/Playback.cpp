@@ -435,12 +435,11 @@ void Playback::obeyControls()
         if (plays) {
             endVoice();
             beginVoice(*frame);
-        } else {
-            if (!m_joins && !areWholeBars(*frame - before, asLeader(song(m_now))))
-                cancelCountIn();  // it leads to the former place in the bar, and begins anew
-            ++view()->transportChanges;
+            return;
         }
-        return;
+        if (!m_joins && !areWholeBars(*frame - before, asLeader(song(m_now))))
+            cancelCountIn();  // it leads to the former place in the bar, and begins anew
+        ++view()->transportChanges;
     }
     const bool shouldPlay = isOn(Play);
     if (!isPressWhole())

@@ -712,7 +712,7 @@ TEST(SongTime, hasTheMeterOfItsOwnPatch)
         song.set(Playback::CountIn, 1);
         song.set(Playback::ReturnToStart, 1);
         song.set(Playback::Play, 1);
-        band.play(2);
+        band.play(2.1);
         band.expectOneTime(5, "after the count-in");
     }
 }

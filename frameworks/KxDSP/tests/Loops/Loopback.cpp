@@ -61,6 +61,8 @@ TEST_F(LoopbackPlugIn, aPressThatEndsTheLoopAndReturnsToItsStartIsNotHeard)
         set(Loopback::ReturnToStart);
         EXPECT_EQ(peak(play(0.1)), 0) << way;
         set(Loopback::Play);
+        set(Loopback::ReturnToStart);
+        EXPECT_GT(peak(play(0.001)), 0) << "it begins at once";
         EXPECT_NEAR(peak(play(0.7)), 0.5, 0.01) << way;
     }
 }

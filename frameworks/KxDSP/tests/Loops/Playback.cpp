@@ -61,6 +61,8 @@ TEST_F(PlaybackPlugIn, aPressThatEndsTheSongAndReturnsToItsStartIsNotHeard)
     load("telephone");
     for (const auto way : {"first", "again"}) {
         set(Playback::Play);
+        set(Playback::ReturnToStart);
+        EXPECT_EQ(play(0.001)[1], ring[1]) << "it begins at once, as without Return to Start";
         EXPECT_NEAR(peak(play(0.7)), 0.5, 0.01) << way;
         set(Playback::Play, 0);
         set(Playback::ReturnToStart);
