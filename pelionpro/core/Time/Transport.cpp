@@ -311,14 +311,14 @@ void Transport::stopAfterLoops()
     stopOutside(0);
 }
 
-// In a patch with another tempo, the loops play on in their own. When that returns, so does their beat.
+// In a patch with another tempo or meter, the loops play on in their own. When that returns, so does their beat.
 void Transport::returnToLoops(int32_t frames)
 {
     constexpr double sameTempo = 0.005;  // as in Loopback
     const double ofLoops = m_tempoOfLoops;
-    if (!m_isOfLoops || ofLoops == 0)
+    if (!m_isOfLoops || !m_loopsPlay || ofLoops == 0)
         m_aheadOfLoops = 0;
-    else if (std::abs(ofLoops / tempo - 1) >= sameTempo)
+    else if (std::abs(ofLoops / tempo - 1) >= sameTempo || meter.load() != m_meterOfLoops)
         m_aheadOfLoops += (1 - ofLoops / tempo) * frames * ticksPerFrame();
     else if (m_aheadOfLoops != 0)
         moveTo(m_ticks - std::exchange(m_aheadOfLoops, 0), 0, 0, kInaudible * m_rate * ticksPerFrame());
@@ -340,6 +340,8 @@ void Transport::obey(const Request& request, int32_t frame, int32_t late)
                 overtake(before);
             takeTimeOfSong(request.tempo, request.meter);
         }
+        if (!request.leader)
+            m_meterOfLoops = meter;
         moveTo(request.beats * double(ticksPerBeat(meter)), late, frame, kInaudible * m_rate * ticksPerFrame());
         break;
     case Request::LeadNext:
@@ -433,6 +435,7 @@ void Transport::beginBarOfNewMeter()
     m_ticks = m_ticks + double(way);
     m_nextStep += way;
     m_aheadOfOutside += way;
+    m_aheadOfLoops += double(way);
     if (m_endOfCountIn != kNoCountIn)
         m_endOfCountIn += way;
 }

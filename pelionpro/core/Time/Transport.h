@@ -201,7 +201,8 @@ private:
     std::optional<int32_t> m_stop;  // position at which it was stopped last
     PnMeter m_meterOfBars {};      // of the bars that were played last
     int64_t m_aheadOfOutside = 0;  // in ticks, since another meter has begun
-    double m_aheadOfLoops = 0;     // in ticks, since a patch has another tempo
+    PnMeter m_meterOfLoops {};     // in which the first one was recorded
+    double m_aheadOfLoops = 0;     // in ticks, since a patch has another tempo or meter
     static constexpr int64_t kNoCountIn = INT64_MIN;
     int64_t m_endOfCountIn = kNoCountIn;  // in ticks
     const void* m_countedIn = nullptr;    // who has requested the count-in

@@ -752,17 +752,29 @@ TEST(SongTime, isAgainThatOfTheLoopsThatHaveGivenIt)
     band.play(0.1);
     const double tempo = band.transport.tempo;
     ASSERT_NEAR(tempo, 110, 0.5);
-    for (const double seconds : {0.3, 1.0, 3.0}) {
+    const auto lookAtPatch = [&](PnMeter meter, double seconds) {
         band.transport.setTempo(96);
+        band.transport.meter = meter;
         band.play(seconds);
         band.transport.setTempo(tempo + 0.0001);  // engines round it
+        band.transport.meter = PnMeter();
+    };
+    for (const auto& [beats, seconds] : {std::pair(4, 0.3), {4, 1.0}, {4, 3.0}, {3, 1.0}, {3, 2.0}, {3, 3.0}}) {
+        SCOPED_TRACE(testing::Message() << beats << " beats, " << seconds);
         band.ticksOfLoop.clear();
+        lookAtPatch({beats, 4}, seconds);
         band.play(4 * bar);
         const auto& ticks = band.ticksOfLoop;
         ASSERT_GE(ticks.size(), 3U);
         for (size_t i = 1; i < ticks.size(); ++i)
-            EXPECT_NEAR(double(ticks[i].frame - ticks[i - 1].frame) / kRate, bar, 0.004) << seconds;
+            EXPECT_NEAR(double(ticks[i].frame - ticks[i - 1].frame) / kRate, bar, 0.004);
     }
+    band.loop->SetControlValue(Loopback::Play, 0);
+    band.play(0.1);
+    band.messages.clear();
+    lookAtPatch({4, 4}, 1);
+    band.play(bar);
+    EXPECT_EQ(band.messages, std::vector<int>()) << "a drum machine goes on evenly while the loop is off";
 }
 
 // For example a song, and cues for the musicians.
