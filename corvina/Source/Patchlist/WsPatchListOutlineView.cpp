@@ -191,6 +191,8 @@ void WsPatchListOutlineView::keyPressEvent(QKeyEvent* event)
 
 void WsPatchListOutlineView::mousePressEvent(QMouseEvent* event)
 {
+    if (event->button() != Qt::LeftButton)
+        return;  // a right click, to look for a menu, must not play another patch
     if (event->source() == Qt::MouseEventNotSynthesized)
         return press(*event);
     m_finger = Finger {std::unique_ptr<QMouseEvent>(event->clone()), verticalScrollBar()->value()};

@@ -91,6 +91,8 @@ TEST_F(PatchList, playsWhatIsSelectedAndFollowsWhatIsPlayed)
     click(piano);
     QTest::keyClick(&list, Qt::Key_Down);
     EXPECT_EQ(playing(), "Set");
+    QTest::mouseClick(list.viewport(), Qt::RightButton, {}, list.visualRect(rowOf(piano)).center());
+    EXPECT_EQ(playing(), "Set");
 
     click(organ);
     list.collapse(rowOf(set));
