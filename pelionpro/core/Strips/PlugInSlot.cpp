@@ -81,13 +81,14 @@ bool PlugInSlot::load(CDriver& engine, int32_t channels, bool mayWiden)
         record.isInstrument || configuration < 0 ? channels : record.configurations[size_t(configuration)].outputs;
     constexpr int64_t mostOfPlugIn = 128 << 20;
     CPlugIn* plugIn = nullptr;
-    const Long error = hasSpareMemory(mostOfPlugIn) && hasSpareThreads()
+    // What was loaded before the engine began anew still has room.
+    const Long error = (m_wasLoaded || hasSpareMemory(mostOfPlugIn)) && hasSpareThreads()
         ? engine.NewPlug(&plugIn, runtime.catalogue.prototype(place), inputs, m_outputChannels, configuration)
         : engineError::kPlugInOutOfMemory;
     if (error == engineError::kPlugInOutOfMemory)
         showAlertOnce(
             "There is not enough memory for all plug-ins. The concert plays without the others, and keeps their "
-            "settings.");
+            "settings. Close other programs, and open it again.");
     if (error != 0)
         return false;
     m_engine = &engine;

@@ -9,6 +9,7 @@
 #include "pelionpro/core/Project/PnProject.h"
 #include "pelionpro/core/Time/PnSong.h"
 #include "pelionpro/core/tests/Stage.h"
+#include "platform/base/SpareMemory.h"
 #include "platform/testing/Benchmark.h"
 #include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
@@ -188,6 +189,20 @@ TEST_F(Lv2PlugIns, soundTheSameAfterTheEngineBeganAnewWhileAllAreTriedAgain)
     EXPECT_NEAR(after.peak, before.peak, 0.3 * before.peak);
     EXPECT_NEAR(after.frequency, before.frequency, 30);  // less than a wrong rate would make it
     PnApplicationSetLiveMode(false);
+}
+
+// As with a larger buffer, on a computer whose memory the concert fills.
+TEST_F(Lv2PlugIns, loadAgainIntoTheMemoryThatTheyHadWhenTheEngineBeginsAnew)
+{
+    bundles.add("busy", TestBundles::Sound);
+    scan();
+    ASSERT_TRUE(PnInsertSet(stage.document, piano, 1, plugInNamed("Test busy: 1/2")));
+    const int numEnded = TestBundles::probe().numEnded;
+    const NoSpareMemory none;
+    auto& audio = PnRuntime::shared().audio;
+    audio.restart(pelion::AudioHost::Choice(audio.choice()));
+    EXPECT_GT(TestBundles::probe().numEnded, numEnded) << "not only at the next idle";
+    EXPECT_TRUE(PnInsertGet(stage.document, piano, 1)->isLoaded);
 }
 
 TEST_F(Lv2PlugIns, thatSoundWithoutAKeyEndOutsideTheirPatchAlsoAfterTheEngineBeganAnew)
