@@ -337,7 +337,8 @@ TEST(TempoOfTwoConcerts, isThatOfTheOneWhereTheUserPressesPlay)
             PnTransportStop(other->project);
             play(1);
             EXPECT_FALSE(PnTransportIsPlaying(other->project));
-            PnTransportStart(other->project, false);
+            PnTransportStart(other->project, tempo == 140);
+            play(1);
             const auto before = PnSong_SPL(project);
             play(6, true);
             const double beats = double(PnSong_SPL(project) - before) / kPnTicksPerQuarter;

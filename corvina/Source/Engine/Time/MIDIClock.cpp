@@ -31,9 +31,9 @@ bool ClockFollower::isEcho(
         return isPlaying && isEchoOfClock(project, port, moment);
     const bool isOfStart = sent.start != 0 && moment.time <= sent.start + longestEcho;
     if (isOfStart)
-        m_follower = port;
+        m_follower = PnTransportIsPlaying(project) ? port : WsMIDIPortReference::none();
     // A computer that follows this one also stops and continues to correct its position.
-    return isOfStart || (isPlaying && port == m_follower && status != midi::Start);
+    return isOfStart || (isPlaying && port == m_follower);
 }
 
 // An echo has this program's own tempo, soon after that has changed. The longer a clock is heard, the smaller a
