@@ -111,8 +111,11 @@ void QThreadPool::start(std::function<void()> function, int priority)
 // These libraries are not built with the sanitizer, and it doesn't see how they synchronise their threads:
 // - Qt, GLib, X11, xcb, the graphics driver, and the C library with its time zone.
 // - HarfBuzz, which keeps a lock-free list of languages for all threads.
-// - JACK, which passes the buffers of one client to another: jack_midi_event_write and the functions named "hear".
+// - JACK, which passes the buffers of one client to another: jack_midi_event_write, Room::play and the functions named
+//   "hear".
 // - xcb once more: a mutex that it unlocks at the end of a call seems to be unlocked by the caller, KeyRepeatDetector.
+// Tests do two things on the main thread that the program never does there: they change how long it waits for a disk
+// (setDiskHangs), and update the engine, so that it has happened when the call returns (RandomConcert::enter).
 extern "C" const char* __tsan_default_suppressions()
 {
     return "called_from_lib:libQt6Core.so\n"
@@ -133,7 +136,10 @@ extern "C" const char* __tsan_default_suppressions()
            "race:jack_midi_event_write\n"
            "race:TimedDesk::Ear::hear\n"
            "race:stage::Listener::hear\n"
-           "race:Synth::hear\n";
+           "race:Synth::hear\n"
+           "race:Room::play\n"
+           "race:setDiskHangs\n"
+           "race:RandomConcert::enter\n";
 }
 
 // X11 destroys a locked mutex when it closes its connection. The sanitizer of clang 16 can hang while it reports that,
