@@ -4,6 +4,7 @@
 #include <array>
 #include <atomic>
 #include <mutex>
+#include <ranges>
 #include <tuple>
 #include <utility>
 
@@ -432,6 +433,7 @@ private:
                 device.hasPort |= port != nullptr;
             }
         }
+        followMovedDevices();
         forgetAbsentPeers();
         auto sources = std::make_unique<std::vector<Source>>();
         for (const auto& port : m_ports) {
@@ -494,6 +496,22 @@ private:
         if (!link.port)
             link.port = port.isSource ? m_jack.addPort("from " + port.name, JackPortKind::MidiInput)
                                       : m_jack.addPort("to " + port.name, JackPortKind::MidiOutput);
+    }
+
+    // If one of several equal devices was unplugged, and one comes in another socket, it must be the same one.
+    void followMovedDevices()
+    {
+        for (auto& port : m_ports) {
+            auto& link = linkOf(port);
+            const auto isEqual = [&](const MidiPort& other) {
+                return linkOf(other).isExpected && areEqualDevices(port, other);
+            };
+            auto others = m_ports | std::views::filter(isEqual);
+            if (!link.hadOwner || others.empty() || !std::ranges::all_of(others, &MidiPort::isRecognized))
+                continue;
+            link.owner = {port.serialNumber, port.location};
+            port.isRecognized = true;
+        }
     }
 
     // When all devices of one name are unplugged, the server may give their names out anew.

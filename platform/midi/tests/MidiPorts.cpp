@@ -295,13 +295,26 @@ TEST_F(EqualKeyboards, keepTheirPortsInTheNextRunWhicheverIsThere)
     EXPECT_TRUE(
         std::ranges::all_of(midi.ports(), [](const MidiPort& port) { return port.isRecognized || !port.isOnline; }));
 
-    // Another socket is no reason for silence.
+    // Another socket is no reason for silence. Once all are switched off and on, the new sockets tell them apart.
     unplug(1);
     EXPECT_TRUE(eventually([&] { return places(midi).size() == 3; }));
     plug(1, "7");
     EXPECT_TRUE(eventually([&] { return places(midi)["Keys MIDI 1 4"] == "7"; }));
-    const auto moved = midi.ports();
-    EXPECT_EQ(std::ranges::count(moved, true, &MidiPort::isRecognized), 3);
+    unplug(2);
+    EXPECT_TRUE(eventually([&] { return places(midi).size() == 3; }));
+    plug(2, "8");
+    EXPECT_TRUE(eventually([&] { return places(midi)["Keys MIDI 1 3"] == "8"; }));
+    EXPECT_TRUE(
+        std::ranges::all_of(midi.ports(), [](const MidiPort& port) { return port.isRecognized || !port.isOnline; }));
+    const auto moved = places(midi);
+    for (int card = 1; card <= 4; ++card)
+        unplug(card);
+    EXPECT_TRUE(eventually([&] { return places(midi).empty(); }));
+    plug(1, "1");
+    plug(2, "2");
+    plug(3, "7");
+    plug(4, "8");
+    EXPECT_TRUE(eventually([&] { return places(midi) == moved; }));
 }
 
 TEST_F(EqualKeyboards, areRecognizedWhenTheyHaveOnlyBeenSwitchedOff)
