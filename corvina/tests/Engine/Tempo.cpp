@@ -293,7 +293,7 @@ TEST(TempoOfTwoConcerts, isThatOfTheOneWhereTheUserPressesPlay)
     constexpr int64_t cable = 700;
     constexpr double rate = 48000;
     constexpr WsMIDIPortReference port {WsMIDIPortReference::Hardware, 1};
-    const Performance performance {.clockPort = WsMIDIPortReference::all()};
+    Performance performance;
     const auto timeOf = [](int64_t frame) { return uint64_t(1e6 + double(frame) * 1e6 / rate); };
     struct Player : MappedConcert {
         PNDOCUMENT project = document.pelionDocument();
@@ -328,7 +328,8 @@ TEST(TempoOfTwoConcerts, isThatOfTheOneWhereTheUserPressesPlay)
                 playPeriod(*other, *leader);
         }
     };
-    for (int turn = 0; turn < 3; ++turn) {
+    for (int turn = 0; turn < 6; ++turn) {
+        performance.clockPort = turn < 3 ? WsMIDIPortReference::all() : port;
         const auto project = leader->project;
         PnTransportStart(project, false);
         for (const double tempo : {100, 140}) {

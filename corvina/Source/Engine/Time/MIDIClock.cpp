@@ -79,8 +79,7 @@ bool ClockFollower::follow(const Performance& performance, PNDOCUMENT project, W
         return false;
     // A former leader that has stopped may itself follow by now, and send this program's clock back.
     const bool leads = port == m_leader && (hasLeader || m_song != Song::Stopped);
-    if (!leads && performance.clockPort == WsMIDIPortReference::all()
-        && (hasLeader || isEcho(project, port, status, moment, sent)))
+    if (!leads && (hasLeader || isEcho(project, port, status, moment, sent)))
         return false;
     m_follower = WsMIDIPortReference::none();
     if (status != midi::Stop && std::exchange(m_leader, port) != port) {
@@ -139,9 +138,10 @@ bool ClockFollower::follow(const Performance& performance, PNDOCUMENT project, W
     if (!beat)
         return false;
     // USB delays clocks by up to a millisecond, and echoes can click at each change of the tempo. So average beats that
-    // are nearly the same.
+    // are nearly the same, but not the one within which the tempo has changed.
     const bool isSteady = std::abs(*beat / m_meanTempo - 1) < 0.005;
-    m_meanTempo = isSteady ? std::lerp(m_meanTempo, *beat, 0.125) : *beat;
+    m_steadyBeats = isSteady ? std::min(m_steadyBeats + 1, 8) : 0;
+    m_meanTempo = std::lerp(m_meanTempo, *beat, 1.0 / std::max(m_steadyBeats, 1));
     return std::abs(m_meanTempo - PnTransportGetTempo(project)) >= noticeable
         && PnTransportSetTempoFromOutside(project, m_meanTempo);
 }

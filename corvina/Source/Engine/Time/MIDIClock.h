@@ -50,7 +50,8 @@ private:
     bool isEchoOfClock(PNDOCUMENT project, WsMIDIPortReference port, Moment moment);
 
     ClockTempo m_tempo;
-    double m_meanTempo = 1;  // of the last beats
+    double m_meanTempo = 1;  // of the last steady beats
+    int m_steadyBeats = 0;
     Suspect m_suspect;
     WsMIDIPortReference m_leader = WsMIDIPortReference::none();
     WsMIDIPortReference m_follower = WsMIDIPortReference::none();  // has started with this program
