@@ -1,6 +1,5 @@
 #include "pelionpro/core/PnRuntime.h"
 
-#include "frameworks/KxAudioUnitSupport/Instance.h"
 #include "frameworks/KxAudioUnitSupport/Settings.h"
 #include "kxfiles/Source/SoundInMemory.h"
 #include "pelionpro/core/Project/PnProject.h"
@@ -42,7 +41,6 @@ AudioHost::Client PnRuntime::makeClient()
                 audition.stop();
                 for (PnProject* project : projects)
                     project->engineWillStop();
-                lv2::Instance::endOthers();  // frees their memory before the next engine loads them again
             },
         .didStart =
             [this] {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "frameworks/KxAudioUnitSupport/Instance.h"
 #include "frameworks/KxDSP/KxDSPDataSources.h"
 #include "kxaudioengine/Engine/Host/CDriver.h"
 #include "kxaudioengine/Engine/Host/PlugInSettings.h"
@@ -79,6 +80,7 @@ bool PlugInSlot::load(CDriver& engine, int32_t channels, bool mayWiden)
     m_inputChannels = channels;
     m_outputChannels =
         record.isInstrument || configuration < 0 ? channels : record.configurations[size_t(configuration)].outputs;
+    lv2::Instance::endOthers();  // those of a concert that was just closed, or of the former engine, make room
     constexpr int64_t mostOfPlugIn = 128 << 20;
     CPlugIn* plugIn = nullptr;
     // What was loaded before the engine began anew still has room.
