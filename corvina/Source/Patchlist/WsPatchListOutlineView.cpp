@@ -239,6 +239,8 @@ void WsPatchListOutlineView::mouseDoubleClickEvent(QMouseEvent* event)
 {
     const auto point = event->position().toPoint();
     const auto row = indexAt(point);
+    if (row.isValid() && row != currentIndex())
+        return;  // the first click has opened or closed a set, which moves the rows
     const int fromLeft = point.x() - visualRect(row).left();
     const bool isOnIcon = fromLeft >= 0 && fromLeft < m_cellHeight + 11;
     const bool isLeft = event->button() == Qt::LeftButton;

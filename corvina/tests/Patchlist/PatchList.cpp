@@ -497,7 +497,7 @@ TEST_F(PatchList, aDragThatRestsBesideAClosedSetIsDroppedThere)
 TEST_F(PatchList, aDoubleClickEditsTheNameOnlyWhenTheButtonIsUpAsItCanBeginADrag)
 {
     click(piano);
-    const QPointF place = list.visualRect(rowOf(piano)).center();
+    QPointF place = list.visualRect(rowOf(piano)).center();
     const auto send = [&](QEvent::Type type, Qt::MouseButtons held, Qt::KeyboardModifiers modifiers = {}) {
         QMouseEvent event(type, place, list.viewport()->mapToGlobal(place), Qt::LeftButton, held, modifiers);
         QApplication::sendEvent(list.viewport(), &event);
@@ -520,6 +520,20 @@ TEST_F(PatchList, aDoubleClickEditsTheNameOnlyWhenTheButtonIsUpAsItCanBeginADrag
     send(QEvent::MouseButtonDblClick, Qt::LeftButton, Qt::ControlModifier);
     EXPECT_FALSE(list.findChild<QLineEdit*>()) << "copies are dragged";
     EXPECT_EQ(selected(), "Grand Set");
+
+    // All rows get lower when a set opens, so that another one comes under the pointer.
+    send(QEvent::MouseButtonRelease, {});
+    const auto last = addSet("Last");
+    for (int i = 0; i < 6; ++i)
+        addPatch("Patch", *last);
+    turn();
+    click(piano);
+    place = list.visualRect(rowOf(last)).topLeft() + QPoint(-8, 8);
+    send(QEvent::MouseButtonPress, Qt::LeftButton);
+    send(QEvent::MouseButtonRelease, {});
+    ASSERT_NE(list.indexAt(place.toPoint()), rowOf(last));
+    send(QEvent::MouseButtonDblClick, Qt::LeftButton);
+    EXPECT_EQ(playing(), "Grand");
 }
 
 TEST_F(PatchList, aFingerScrollsAndDragsOnlyAfterALongPress)
