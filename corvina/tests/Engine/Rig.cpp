@@ -456,9 +456,9 @@ TEST_F(Rig, equalControllersThatMayHaveChangedPlacesAreNamed)
     for (size_t i = 0; i < knobs.size(); ++i)
         setup.setPluginIdentityForController(knobs[i], controllers[i]);  // as from a file
     EXPECT_TRUE(areNamed());
-    for (size_t i = 0; i < knobs.size(); ++i)
-        setup.assignController(knobs[i], controllers[i]);
-    EXPECT_FALSE(areNamed()) << "the user has let them be learned";
+    setup.assignController(knobs[0], controllers[0]);
+    EXPECT_FALSE(missingThings::connectionsOf(*concert).join('\n').contains("places"))
+        << "the user has let one be learned, so the other one is known, too";
 }
 
 TEST_F(Rig, outsideInstrumentsGetTheClockOfTheClick)

@@ -105,18 +105,18 @@ std::vector<Keyboard> keyboardsOf(const WsHardwareSetup& setup)
     return keyboards;
 }
 
-// The names of equal devices that may have changed places.
+// The names of equal devices that may have changed places. It takes two that are not recognized.
 QStringList exchangedDevices(const WsHardwareSetup& setup)
 {
-    std::map<int, MidiPort> used;  // by number
+    std::map<int, MidiPort> unknown;  // by number
     for (const auto& controller : setup.controllers()) {
-        if (const auto port = portOf(controller))
-            used.emplace(port->number, *port);
+        if (const auto port = portOf(controller); port && port->isOnline && !port->isRecognized)
+            unknown.emplace(port->number, *port);
     }
     QStringList names;
-    for (const auto& port : used | std::views::values) {
+    for (const auto& port : unknown | std::views::values) {
         const auto isEqual = [&](const MidiPort& other) { return areEqualDevices(port, other); };
-        if (!port.isRecognized && std::ranges::any_of(used | std::views::values, isEqual))
+        if (std::ranges::any_of(unknown | std::views::values, isEqual))
             names << quoted(QString::fromStdString(port.name));
     }
     return names;
