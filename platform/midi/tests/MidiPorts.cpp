@@ -295,15 +295,15 @@ TEST_F(EqualKeyboards, keepTheirPortsInTheNextRunWhicheverIsThere)
     EXPECT_TRUE(
         std::ranges::all_of(midi.ports(), [](const MidiPort& port) { return port.isRecognized || !port.isOnline; }));
 
-    // Another socket is no reason for silence. Once all are switched off and on, the new sockets tell them apart.
+    // Another socket is no reason for silence, and the next keyboard can come in the former one.
     unplug(1);
     EXPECT_TRUE(eventually([&] { return places(midi).size() == 3; }));
     plug(1, "7");
     EXPECT_TRUE(eventually([&] { return places(midi)["Keys MIDI 1 4"] == "7"; }));
     unplug(2);
     EXPECT_TRUE(eventually([&] { return places(midi).size() == 3; }));
-    plug(2, "8");
-    EXPECT_TRUE(eventually([&] { return places(midi)["Keys MIDI 1 3"] == "8"; }));
+    plug(2, "4");
+    EXPECT_TRUE(eventually([&] { return places(midi)["Keys MIDI 1 3"] == "4"; }));
     EXPECT_TRUE(
         std::ranges::all_of(midi.ports(), [](const MidiPort& port) { return port.isRecognized || !port.isOnline; }));
     const auto moved = places(midi);
@@ -313,7 +313,7 @@ TEST_F(EqualKeyboards, keepTheirPortsInTheNextRunWhicheverIsThere)
     plug(1, "1");
     plug(2, "2");
     plug(3, "7");
-    plug(4, "8");
+    plug(4, "4");
     EXPECT_TRUE(eventually([&] { return places(midi) == moved; }));
 }
 
