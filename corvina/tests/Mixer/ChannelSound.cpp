@@ -1,6 +1,7 @@
 // Channels as they are heard, in recordings of the device that needs no hardware.
 #include <thread>
 
+#include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/tests/Mixer/PlayedConcert.h"
 #include "frameworks/KxDSP/Loops/LoopPlugIn.h"
 #include "kxaudioengine/tests/Sampler/SamplerHost.h"
@@ -268,6 +269,9 @@ TEST_F(ChannelSound, aSongEndsOnceAPatchSilencesIt)
     last->setInstantlyKillsPatches(true);
     document.corvinaEngine()->mainThreadDeliverInDocument(&document);
     EXPECT_TRUE(isPlaying()) << "the next patch is prepared during the song";
+    select(document.layoutProxyNode());
+    select(last);
+    EXPECT_TRUE(isPlaying()) << "and gets its buttons in Layout";
 }
 
 TEST_F(ChannelSound, aDeletedAliasIsSilentAtOnceUnlessItsChannelRingsOnFromAnotherPatch)

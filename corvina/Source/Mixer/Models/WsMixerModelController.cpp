@@ -65,9 +65,14 @@ WsChannels auxesFedBy(const WsAbstractChannel& instrument)
 
 WsMixerModelController::WsMixerModelController(ConcertDocument& document) : m_document(&document)
 {
+    const auto* engine = document.corvinaEngine().get();
     m_currentNodeObservation =
         NotificationCenter::defaultCenter().addObserver(WsCorvinaEngine::currentNodeChangedNotification,
-            document.corvinaEngine(), [this](const auto&) { updateActiveChannels(true); });
+            document.corvinaEngine(), [this, engine, wasLayout = false](const auto&) mutable {
+                // Coming back from the layout is not a patch change.
+                const bool isLayout = engine->currentNode() == engine->defaultsNode();
+                updateActiveChannels(!std::exchange(wasLayout, isLayout));
+            });
     m_treeObservation = NotificationCenter::defaultCenter().addObserver(
         WsCorvinaEngine::nodesUpdatedNotification, document.corvinaEngine(), [this] { updateActiveChannels(); });
     m_channelsObservation = NotificationCenter::defaultCenter().addObserver(
