@@ -46,6 +46,7 @@ void WsLoadInfo::take(const Figures& figures)
 void WsLoadInfo::documentStartedLoading()
 {
     m_isLoading = true;
+    m_delayed.cancel("clearDocumentLoadingFlag");
     m_delayed.perform("clearDocumentLoadingFlag", 10, [this] { clearDocumentLoadingFlag(); });
 }
 
