@@ -237,7 +237,7 @@ void WsMIDITapTempo(PNDOCUMENT project, uint64_t time)
 {
     static Guarded<TapTempo> taps;
     if (const auto tempo = taps.update([=](TapTempo& each) { return each.tap(time ? time : microsecondsNow()); }))
-        PnTransportSetTempo(project, *tempo);
+        PnTransportSetTempo(project, *tempo * 4 / PnSong_GetMeter(project).denominator);
 }
 
 void WsMIDIShowPatch(const WsCorvinaEngine& engine)

@@ -97,8 +97,8 @@ bool WsMIDIControllerPassesThrough(WsMIDIPortReference port, const WsController&
 // The current tempo in 1/10000 beats per minute, whether followed, tapped or set; 120 BPM without a project. Any
 // thread.
 int32_t WsMIDIGetTempo(PNDOCUMENT project);
-// Registers a tap at `time`, as of microsecondsNow(); 0 means now. Sets the tempo from the second tap on. Not real-time
-// safe.
+// Registers a tap at `time`, as of microsecondsNow(); 0 means now. Sets the tempo from the second tap on: taps are
+// beats of the time signature, as clicks are. Not real-time safe.
 void WsMIDITapTempo(PNDOCUMENT project, uint64_t time);
 
 // Plays a Standard MIDI File as if it came in live: at the ports that its tracks name, or else at that of the first

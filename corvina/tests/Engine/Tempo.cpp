@@ -211,6 +211,11 @@ TEST_F(Tempo, tapsSetThatOfTheConcert)
     transport.endLead(&song, {});
     transport.advance(128, 48000);
     EXPECT_EQ(transport.tempo, 100);
+
+    PnSong_SetMeter(project(), {7, 8});
+    for (uint64_t tap = 0; tap < 4; ++tap)
+        WsMIDITapTempo(project(), 15'000'000 + tap * 200'000);
+    EXPECT_EQ(transport.tempo, 150) << "each tap is an eighth, as the clicks are";
 }
 
 TEST_F(Tempo, followsASteadyClockAndNothingElse)
