@@ -1,10 +1,7 @@
 // Tracks that play files, bounces and recordings. What is written is compared with what was played, sample for sample.
 #include <gtest/gtest.h>
 
-#include <fcntl.h>
-
 #include <algorithm>
-#include <cstdio>
 #include <ctime>
 #include <filesystem>
 #include <fstream>
@@ -23,6 +20,7 @@
 #include "platform/testing/Command.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/FileSizeLimit.h"
+#include "platform/testing/ItemExchange.h"
 #include "platform/testing/Sound.h"
 #include "platform/testing/TemporaryFolder.h"
 
@@ -194,10 +192,7 @@ TEST_F(Disk, aFileThatIsExchangedWhileItOpensOverwritesNoOtherMemory)
     makeFile("mono.wav", frames, 1);
     makeFile("stereo.wav", frames, 2);
     const auto mono = folder.path() / "mono.wav", stereo = folder.path() / "stereo.wav";
-    const std::jthread exchanging([&](const std::stop_token& end) {
-        while (!end.stop_requested())
-            ::renameat2(AT_FDCWD, mono.c_str(), AT_FDCWD, stereo.c_str(), RENAME_EXCHANGE);
-    });
+    const ItemExchange exchange(mono, stereo);
     for (int i = 0; i < 1000; ++i) {
         MDFile file {CFileRef(mono.c_str())};
         Samples samples(2 * frames, untouched);

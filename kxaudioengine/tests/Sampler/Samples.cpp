@@ -1,17 +1,14 @@
 // Sample files: finding them, what they say of themselves, and their forms in memory.
 #include <gtest/gtest.h>
 
-#include <fcntl.h>
-
 #include <chrono>
 #include <cmath>
-#include <cstdio>
-#include <thread>
 
 #include "kxaudioengine/Sampler/Samples/SampleSearch.h"
 #include "kxaudioengine/tests/Sampler/SamplerHost.h"
 #include "kxfiles/tests/AudioChunks.h"
 #include "platform/testing/Command.h"
+#include "platform/testing/ItemExchange.h"
 
 namespace fs = std::filesystem;
 
@@ -400,10 +397,7 @@ TEST(Samples, thatAreExchangedWhileTheyLoadOverwriteNoOtherMemory)
     CSamplerInst instrument(false);
     const auto& zone = addSample(instrument, CFileRef(mono.c_str()));
     {
-        const std::jthread exchanging([&](const std::stop_token& end) {
-            while (!end.stop_requested())
-                ::renameat2(AT_FDCWD, mono.c_str(), AT_FDCWD, stereo.c_str(), RENAME_EXCHANGE);
-        });
+        const ItemExchange exchange(mono, stereo);
         for (int i = 0; i < 100; ++i) {
             instrument.IncRefCount(false);
             instrument.DecRefCount();

@@ -32,6 +32,7 @@
 #include "platform/testing/ContentsOf.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/FileSizeLimit.h"
+#include "platform/testing/ItemExchange.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace fs = std::filesystem;
@@ -96,28 +97,20 @@ namespace {
 class Exchange {
 public:
     explicit Exchange(const TemporaryFolder& folder, uid_t owner = ::geteuid())
-        : m_trap(folder.path() / "shared/trap"), m_link(folder.path() / "link")
+        : m_exchange(folder.path() / "shared/trap", linkToPrivate(folder, owner))
     {
-        fs::create_directory_symlink(folder.path() / "private", m_link);
-        EXPECT_EQ(::lchown(m_link.c_str(), owner, gid_t(-1)), 0);
-        m_thread = std::thread([this] {
-            while (!m_ends) {
-                ::renameat2(AT_FDCWD, m_trap.c_str(), AT_FDCWD, m_link.c_str(), RENAME_EXCHANGE);
-                std::this_thread::sleep_for(std::chrono::microseconds(10));  // the disk does one thing after the other
-            }
-        });
-    }
-    ~Exchange()
-    {
-        m_ends = true;
-        m_thread.join();
     }
 
 private:
-    const fs::path m_trap;
-    const fs::path m_link;
-    std::atomic<bool> m_ends = false;
-    std::thread m_thread;
+    static fs::path linkToPrivate(const TemporaryFolder& folder, uid_t owner)
+    {
+        auto link = folder.path() / "link";
+        fs::create_directory_symlink(folder.path() / "private", link);
+        EXPECT_EQ(::lchown(link.c_str(), owner, gid_t(-1)), 0);
+        return link;
+    }
+
+    const ItemExchange m_exchange;
 };
 
 // Others get through the temporary folder, which belongs to the user alone at first.
