@@ -352,7 +352,7 @@ TEST(TempoOfTwoConcerts, isThatOfTheOneWhereTheUserPressesPlay)
             EXPECT_NEAR(PnTransportGetTempo(other->project), tempo, 0.1) << "turn " << turn;
         }
         PnTransportStop(project);
-        play(1);
+        play(0.2);
         EXPECT_FALSE(PnTransportIsPlaying(other->project));
         std::swap(leader, other);
     }

@@ -78,8 +78,9 @@ bool ClockFollower::follow(const Performance& performance, PNDOCUMENT project, W
     if (!isOfSong || !MIDIInput {performance.clockPort}.includes({port}))
         return false;
     // A former leader that has stopped may itself follow by now, and send this program's clock back.
-    const bool leads = port == m_leader && (hasLeader || m_song != Song::Stopped);
-    if (!leads && (hasLeader || isEcho(project, port, status, moment, sent)))
+    const bool hasStartedSince = PnTransportIsPlaying(project) && m_lastClock < sent.start;
+    const bool leads = port == m_leader && (m_song != Song::Stopped || (hasLeader && !hasStartedSince));
+    if (!leads && ((hasLeader && port != m_leader) || isEcho(project, port, status, moment, sent)))
         return false;
     m_follower = WsMIDIPortReference::none();
     if (status != midi::Stop && std::exchange(m_leader, port) != port) {
