@@ -186,9 +186,12 @@ bool FileCollector::isClosed(const fs::path& source, bool isChosen)
 {
     if (!chosen || isShared(source, source))
         return false;
-    // Where others can write, it may be another file by now.
+    // An earlier copy can lie where nobody else can read it. One in the concert has no time yet, and comes with that.
     const auto copy = copies.find(source);
-    const bool isTrusted = (isChosen || copy != copies.end()) && !isOpenToMore();
+    const bool isCopied = copy != copies.end() && isInside(copy->second.path)
+        && (copy->second.copyTime == 0 || isCopyThere(copy->second));
+    const bool isTrusted = (isChosen || isCopied) && !isOpenToMore();
+    // Where others can write, it may be another file by now.
     if (isTrusted
         && (!canOthersExchangeIn(source.parent_path())
             || (copy != copies.end() && isSameState(stateOf(source, {}), copy->second))))

@@ -1076,6 +1076,36 @@ TEST_F(ProjectFolders, shareNoClosedRecordingThatSomebodyElsesInstrumentNames)
     PnApplicationSetAlertHandler(nullptr);
 }
 
+// The user has taken a mate's concert home, which names one of his recordings, and later saves it for the mate.
+TEST_F(ProjectFolders, askBeforeTheyShareAClosedFileThatWasCopiedWhereNobodyElseCanRead)
+{
+    static int questions = 0;
+    PnApplicationSetAlertHandler([](const PnAlert&) { return ++questions < 0; });
+    addClosedSong();
+    const auto expectQuestion = [&] {
+        questions = 0;
+        stage.document->filesNotCopied.clear();
+        ASSERT_TRUE(save(concert));
+        EXPECT_EQ(questions, 1);
+        EXPECT_FALSE(fs::exists(show / "Audio Files/Song.wav"));
+    };
+    const auto closed = stage.folder.path() / "home/Show", aside = stage.folder.path() / "aside";
+    ASSERT_TRUE(save(closed / "Show.concert"));
+    EXPECT_TRUE(fs::exists(closed / "Audio Files/Song.wav"));
+    expectQuestion();
+
+    // The mate can put a closed folder in the project's place for a moment.
+    fs::rename(show, aside);
+    fs::create_directory(show);
+    fs::permissions(show, fs::perms(0700));
+    ASSERT_TRUE(save(concert));
+    EXPECT_TRUE(fs::exists(show / "Audio Files/Song.wav"));
+    fs::remove_all(show);
+    fs::rename(aside, show);
+    expectQuestion();
+    PnApplicationSetAlertHandler(nullptr);
+}
+
 // In a shared folder, somebody else can rename the user's closed project and make an open folder of that name.
 TEST_F(ProjectFolders, askBeforeTheyShareAClosedFileWhereMorePeopleCanReadThanBefore)
 {
