@@ -20,7 +20,7 @@
 #include "corvina/tests/Engine/Allocations.h"
 #include "corvina/tests/Engine/CountedMapping.h"
 #include "corvina/tests/Engine/MappedConcert.h"
-#include "frameworks/KxDSP/Loops/LoopPlugIn.h"
+#include "frameworks/KxDSP/Loops/Loopback.h"
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/PnCallbacks.h"
 #include "pelionpro/core/tests/Catalogue.h"
@@ -1486,6 +1486,35 @@ TEST_F(MappedPlugIn, aLoopOfTheVerseGoesOnInTheChorusThoughBothHaveAButtonForIt)
     EXPECT_GT(inVerse->longValue(), 0);
     changeTo(patch);
     EXPECT_EQ(inVerse->longValue(), 0);
+}
+
+// A pedal can bring the next patch and clear a loop, or jump to the next marker of a song.
+TEST_F(MappedPlugIn, aPressThatBringsTheNextPatchDoesNotCountThereAgain)
+{
+    constexpr int slot = 1;
+    const auto pedal = addControl(20, WsController::ButtonMomentary);
+    const auto next = addPatch("Next");
+    const auto organ = add(WsChannelType::Instrument, next);
+    organ->setCurrentPlugInForSlot(organ->sortedPlugInsFromSlot(0).first(), 0);
+    for (const auto& [node, channel] : {std::pair {patch, piano}, {next, organ}}) {
+        ASSERT_TRUE(channel->setCurrentPlugInIndexForSlot(plugInWithID(kPnLoopback), slot));
+        addMapping(*node, pedal,
+            WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(channel, slot, Loopback::Clear));
+    }
+    PnDocumentSetActiveDocument(document.pelionDocument());
+    const auto isPlayingAfter = [&](double seconds) {
+        PnApplicationIdle(document.pelionDocument());
+        pass(seconds);
+        return organ->currentPlugInForSlot(slot)->longValueOfParam(Loopback::Play) > 0;
+    };
+    for (const bool records : {true, false}) {
+        PnStripSetParam(document.pelionDocument(), organ->instID(), slot, Loopback::Record, records);
+        ASSERT_EQ(isPlayingAfter(0.5), !records);
+    }
+    changeTo(patch);
+    turn(20, 127);
+    changeTo(next);
+    EXPECT_TRUE(isPlayingAfter(0.1)) << "cleared";
 }
 
 TEST_F(MappedControllers, aSavedMuteSurvivesTheMainThreadsTurn)

@@ -132,8 +132,8 @@ Nodes existing(const std::vector<std::weak_ptr<WsNodeEngine>>& nodes)
 bool isStillHeld(const Table& former, const Control& control, const Record& record)
 {
     const auto isSwitch = [&](const Record& one) {
-        return one.isMomentary && one.target.kind == Target::Kind::Parameter && one.target.slot == record.target.slot
-            && one.target.index == record.target.index;
+        return one.isMomentary && !one.isTrigger && one.target.kind == Target::Kind::Parameter
+            && one.target.slot == record.target.slot && one.target.index == record.target.index;
     };
     const auto* before = control.tellsRelease() && control.state->held > 0 && isSwitch(record)
         ? former.controlWithIdentity(control.identity)
