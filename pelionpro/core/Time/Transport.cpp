@@ -312,16 +312,19 @@ void Transport::stopAfterLoops()
 }
 
 // In a patch with another tempo or meter, the loops play on in their own. When that returns, so does their beat.
-void Transport::returnToLoops(int32_t frames)
+void Transport::returnToLoops(int32_t frames, int32_t position)
 {
     constexpr double sameTempo = 0.005;  // as in Loopback
-    const double ofLoops = m_tempoOfLoops;
-    if (!m_isOfLoops || !m_loopsPlay || ofLoops == 0)
+    const double part = m_tempoOfBeat / tempo;
+    if (!loopsAreHeard(position) || !isPlaying() || hasSong() || m_followsOutside) {
+        m_tempoOfBeat = tempo;
+        m_meterOfBeat = meter;
         m_aheadOfLoops = 0;
-    else if (std::abs(ofLoops / tempo - 1) >= sameTempo || meter.load() != m_meterOfLoops)
-        m_aheadOfLoops += (1 - ofLoops / tempo) * frames * ticksPerFrame();
-    else if (m_aheadOfLoops != 0)
+    } else if (std::abs(part - 1) >= sameTempo || meter.load() != m_meterOfBeat) {
+        m_aheadOfLoops += (1 - part) * frames * ticksPerFrame();
+    } else if (m_aheadOfLoops != 0) {
         moveTo(m_ticks - std::exchange(m_aheadOfLoops, 0), 0, 0, kInaudible * m_rate * ticksPerFrame());
+    }
 }
 
 // Does what is due at the next frame that is played. `late`: how many frames ago it was due.
@@ -340,8 +343,6 @@ void Transport::obey(const Request& request, int32_t frame, int32_t late)
                 overtake(before);
             takeTimeOfSong(request.tempo, request.meter);
         }
-        if (!request.leader)
-            m_meterOfLoops = meter;
         moveTo(request.beats * double(ticksPerBeat(meter)), late, frame, kInaudible * m_rate * ticksPerFrame());
         break;
     case Request::LeadNext:
@@ -565,7 +566,7 @@ std::optional<Transport::Beat> Transport::advance(int32_t frames, double rate, i
         m_followsOutside = false;
     followWish(position);
     stopAfterLoops();
-    returnToLoops(frames);
+    returnToLoops(frames, position);
     collectRequests(position);
     std::optional<Beat> beat;
     int32_t done = 0;

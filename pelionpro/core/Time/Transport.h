@@ -126,7 +126,7 @@ private:
     bool isOvertaken(const void* leader) const;
     bool hasSong() const;
     void stopAfterLoops();
-    void returnToLoops(int32_t frames);
+    void returnToLoops(int32_t frames, int32_t position);
     void follow(double ticks, int32_t frame, bool begins);
     void goOnAt(double ticks, int32_t frame);
     void moveTo(double ticks, int32_t late, int32_t frame, double small);
@@ -201,7 +201,8 @@ private:
     std::optional<int32_t> m_stop;  // position at which it was stopped last
     PnMeter m_meterOfBars {};      // of the bars that were played last
     int64_t m_aheadOfOutside = 0;  // in ticks, since another meter has begun
-    PnMeter m_meterOfLoops {};     // in which the first one was recorded
+    double m_tempoOfBeat = 0;      // since the loops that are heard have begun
+    PnMeter m_meterOfBeat {};
     double m_aheadOfLoops = 0;     // in ticks, since a patch has another tempo or meter
     static constexpr int64_t kNoCountIn = INT64_MIN;
     int64_t m_endOfCountIn = kNoCountIn;  // in ticks

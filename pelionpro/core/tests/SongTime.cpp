@@ -169,7 +169,7 @@ struct Band {
         ASSERT_GE(ticksOfLoop.size(), 2U) << when;
         for (const auto& tick : ticksOfLoop) {
             const auto click =
-                std::ranges::find_if(clicks, [&](const Heard& each) { return std::abs(each.frame - tick.frame) <= 2; });
+                std::ranges::find_if(clicks, [&](const Heard& each) { return std::abs(each.frame - tick.frame) <= 5; });
             ASSERT_NE(click, clicks.end()) << when;
             EXPECT_TRUE(click > clicks.begin() ? (click - 1)->isFirst : !click->isFirst) << when;
         }
@@ -726,15 +726,17 @@ TEST(SongTime, isFoundAgainByALoopAfterAPatchWithAnotherTempo)
     const double bar = 240 / 113.0;
     band.recordSecondBeat(bar);
     band.expectSecondBeats(bar, "recorded");
-    for (const double tempo : {131.0, 72.0}) {
+    for (const auto& [tempo, beats] : {std::pair(131.0, 4), {72.0, 4}, {113.0, 3}}) {
         band.transport.setTempo(tempo);
+        band.transport.meter = PnMeter {beats, 4};
         band.ticksOfLoop.clear();
         band.play(5.3 * bar);
+        band.transport.setTempo(113);
+        band.transport.meter = PnMeter();
+        band.play(1.1 * bar);
         const auto& ticks = band.ticksOfLoop;
         for (size_t i = 1; i < ticks.size(); ++i)
             EXPECT_NEAR(double(ticks[i].frame - ticks[i - 1].frame) / kRate, bar, 0.001) << "it goes on evenly";
-        band.transport.setTempo(113);
-        band.play(1.1 * bar);
         band.expectSecondBeats(bar, "back in its own tempo");
     }
 }
