@@ -30,9 +30,6 @@ constexpr float kSoftExpression = 0.502201F;
 std::vector<MDSampler*> s_samplers;
 Long s_lastInstrument = -1;
 
-// Suppresses the sine wave while another instrument is being loaded.
-std::atomic<bool> s_isChangingInstrument = false;
-
 MDSamplerInstManager* instruments() { return CMDPelionInterface::GetMDSamplerInstManager(); }
 
 struct Default {
@@ -295,7 +292,7 @@ Long MDSampler::GetControlValue(short control)
     updateVelocityCurve();
     if (!isSamplerControl(control))
         return MDPlug::GetControlValue(control);
-    if (control == kControlInstrument && !s_isChangingInstrument) {
+    if (control == kControlInstrument && !m_isChangingInstrument) {
         auto* manager = instruments();
         const Long index = manager && instrument() ? manager->GetInstrumentIndex(instrument(), 1) : -1;
         if (index != m_values[control]) {
@@ -555,7 +552,7 @@ void MDSampler::changeInstrument(CSamplerInst* next)
 
 void MDSampler::replaceInstrument(CSamplerInst* before, CSamplerInst* next)
 {
-    s_isChangingInstrument = next != nullptr;
+    m_isChangingInstrument = next != nullptr;
     m_instrument = nullptr;
     m_mustReset = true;
     m_firstExpression = 1.0F;
@@ -574,7 +571,7 @@ void MDSampler::replaceInstrument(CSamplerInst* before, CSamplerInst* next)
             m_hasNewInstrument = true;
         }
     }
-    s_isChangingInstrument = false;
+    m_isChangingInstrument = false;
 }
 
 Long MDSampler::Idle()
@@ -681,7 +678,7 @@ void MDSampler::Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusL
     if (m_hasNewInstrument && m_hasNewInstrument.exchange(false))
         m_player->beginInstrument(m_firstExpression);
     const CSamplerInst* played = m_instrument.load();
-    if (!played && !s_isChangingInstrument)
+    if (!played && !m_isChangingInstrument)
         played = s_sineInstrument;
     playExtension(played, position, frames);
 

@@ -169,6 +169,7 @@ private:
     std::unique_ptr<SamplerPlayer> m_player;  // exists from Load to UnLoad
     Reader m_reader;                          // for access to instruments on the real-time thread
     std::atomic<CSamplerInst*> m_instrument = nullptr;
+    std::atomic<bool> m_isChangingInstrument = false;  // suppresses the sine wave meanwhile
     // Requests for the real-time thread, handled at the start of the next block.
     std::atomic<bool> m_mustReset = false;
     std::atomic<bool> m_hasNewInstrument = false;

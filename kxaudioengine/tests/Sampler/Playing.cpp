@@ -858,6 +858,28 @@ TEST(SamplerPlaying, playsEachChannelOfASurroundSampleOnItsSpeaker)
     EXPECT_EQ(hear(60), expected);
 }
 
+// Without an instrument, a sampler plays a sine.
+TEST(SamplerPlaying, goesOnWithoutAnInstrumentWhileAnotherSamplerLoadsOne)
+{
+    struct : MDSamplerPrefs {
+        Long KeepSamplesAsFloat() override  // called while samples are loaded
+        {
+            sampler.play(0.1);
+            softest = std::min(softest, sampler.peak(0.05));
+            return 1;
+        }
+        PlayedSampler sampler;
+        double softest = 1;
+    } other;
+    SineInstrument loaded;
+    other.sampler.press(60);
+    other.sampler.play(0.1);
+    CMDPelionInterface::SetMDSamplerPrefs(&other);
+    loaded.begin();
+    EXPECT_LT(other.softest, 1) << "it has played meanwhile";
+    EXPECT_GT(other.softest, 0.01);
+}
+
 TEST(SamplerPlaying, losesNoNoteEndsInFloodsOfEvents)
 {
     SineInstrument sine;
