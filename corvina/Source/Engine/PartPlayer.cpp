@@ -538,6 +538,19 @@ void PartPlayer::playInParts(const MIDIInput& input, const CEv& event)
     updateHolding();
 }
 
+void PartPlayer::playPastParts(const PartDestination& destination, const CEv& note)
+{
+    const HeldNote held {.input = MIDIInput::pastParts(), .destination = destination, .soundingKey = note.data1};
+    if (note.isNoteOff()) {
+        m_notes.release(
+            [&](const HeldNote& other) { return other.input == held.input && other.pressesSameKeyAs(held); },
+            [&](const HeldNote& former) { endNote(former, note); });
+    } else if (!m_notes.isFull()) {
+        m_notes.add(held, [&](const HeldNote& former) { endNote(former, noteOffAt(note.frame)); });
+        send(destination, note);
+    }
+}
+
 void PartPlayer::press(const MIDIInput& input, const CEv& event)
 {
     if (!m_performance)
@@ -893,6 +906,8 @@ void PartPlayer::forgetPedals(WsMIDIPortReference port, std::optional<int32_t> c
 
 bool PartPlayer::isInPlay(const MIDIInput& input, const PartDestination& destination) const
 {
+    if (input == MIDIInput::pastParts())  // lasts until the mapping ends it
+        return true;
     return m_performance && std::ranges::any_of(m_performance->parts, [&](const Part& part) {
         return part.destination(input.channel) == destination;
     });
@@ -1002,7 +1017,9 @@ void PartPlayer::updateHolding()
     if (const bool isHolding = holdsFormerPatchOutside(); std::exchange(m_isHoldingOutside, isHolding) != isHolding)
         m_outputs.holdOutside(isHolding);
     bool isHolding = std::ranges::any_of(m_controls, [](const HeldControl& held) { return held.isDown; });
-    m_notes.forEachHeld([&](const HeldNote& note) { isHolding = isHolding || sendsNoteOffs(note.input); });
+    m_notes.forEachHeld([&](const HeldNote& note) {
+        isHolding = isHolding || (note.input != MIDIInput::pastParts() && sendsNoteOffs(note.input));
+    });
     if (isHolding == m_isHolding)
         return;
     m_isHolding = isHolding;

@@ -95,6 +95,8 @@ public:
     void play(WsMIDIPortReference port, const CEv& event);
     // Plays a channel message that has already passed the mappings.
     void playInParts(const MIDIInput& input, const CEv& event);
+    // Plays a note of a mapping. Its note-off waits for keyboards that hold the same key there, and theirs for it.
+    void playPastParts(const PartDestination& destination, const CEv& note);
     // For a message that the parts of this patch do not hear. Notes and pedals that were pressed through the parts are
     // released where they sound, and channels that a wheel has moved before take its position in the next patch in
     // which it drives them. isHeardOtherwise: the parts hear the same message from another input.

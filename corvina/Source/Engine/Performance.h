@@ -32,6 +32,8 @@ struct MIDIInput {
     {
         return {{WsMIDIPortReference::Internal, allParts - 1 - std::clamp(index, -1, INT16_MAX)}, channel};
     }
+    // The input of notes that mappings play on a strip or instrument itself, past the parts.
+    static MIDIInput pastParts() { return {{WsMIDIPortReference::Internal, allParts + 1}, 1}; }
     bool isFromMapping() const { return port.type == WsMIDIPortReference::Internal && port.index <= allParts; }
 
     bool includes(const MIDIInput& input) const

@@ -362,11 +362,11 @@ TEST_F(Parts, thePressureOfAKeyReachesItsSoundAfterTheNoteOff)
     EXPECT_EQ(play({0xE0, 0, 70}), "1:e0 0 70, 2:e0 0 70") << "a keyboard that never ends the pressure";
 }
 
-TEST_F(Parts, thePressureOfAPadReachesTheSoundThatItIsMappedToAndEndsThere)
-{
-    const auto send = [this](const auto& destination, const CEv& event, auto...) { write(destination, event); };
-    MappingPlayer mappings(player, {.send = send, .report = [] {}});
-    const auto changeTo = [&](int32_t strip) {
+// A pad that plays key 40 of a strip.
+class MappedPad : public Parts {
+protected:
+    void changeTo(int32_t strip, bool endsOthers = false)
+    {
         const auto pad = std::make_shared<mapping::Control>();
         pad->controller = WsController::controllerWithNote(upper, 10, 49, 0);
         pad->state = std::make_shared<mapping::ControlState>();
@@ -374,12 +374,41 @@ TEST_F(Parts, thePressureOfAPadReachesTheSoundThatItIsMappedToAndEndsThere)
             .target = {.kind = mapping::Target::Kind::Channel,
                 .destination = {.strip = strip, .channel = 1},
                 .status = midi::NoteOn,
-                .index = 40}});
+                .index = 40},
+            .curve = std::make_shared<mapping::Curve>(),
+            .rangeLow = 100,
+            .rangeHigh = 100,
+            .isMomentary = true});
         auto performance = makePerformance(first.get(), concert.get(), setup.get());
         performance->mappings = std::make_shared<mapping::Table>(mapping::Table::Controls {pad});
-        player.perform(std::move(performance));
+        player.perform(std::move(performance), endsOthers);
         player.runRequests();
-    };
+    }
+    MappingPlayer mappings {player,
+        {.send = [this](const auto& destination, const CEv& event, auto...) { write(destination, event); },
+            .report = [] {}}};
+};
+
+TEST_F(MappedPad, sharesAKeyWithAKeyboardUntilBothLetGo)
+{
+    add(*first, 1);
+    changeTo(1);
+    EXPECT_EQ(play({0x99, 49, 100}), "1:90 40 100");
+    EXPECT_FALSE(player.isHolding()) << "a pad defers no patch change";
+    EXPECT_EQ(play({0x90, 40, 90}), "1:90 40 90");
+    EXPECT_EQ(play({0x89, 49, 0}), "");
+    EXPECT_EQ(play({0x80, 40, 1}), "1:80 40 1, 1:80 40 1");
+    play({0x90, 40, 90});
+    play({0x99, 49, 100});
+    take();
+    EXPECT_EQ(play({0x80, 40, 1}), "");
+    changeTo(2, true);
+    EXPECT_EQ(take(), "") << "held by the pad alone";
+    EXPECT_EQ(play({0x89, 49, 0}), "1:90 40 0, 1:90 40 0");
+}
+
+TEST_F(MappedPad, sendsItsPressureToItsSoundWhereThatEnds)
+{
     changeTo(1);
     EXPECT_EQ(play({0xA9, 50, 127}), "") << "another pad";
     EXPECT_EQ(play({0xA9, 49, 127}), "1:a0 40 127");

@@ -464,7 +464,9 @@ void MappingPlayer::send(const Message& message)
         return;
 
     const bool isHeld = message.rest && message.value != *message.rest;
-    if (target.kind == Target::Kind::Parameter || target.kind == Target::Kind::Channel)
+    if (target.kind == Target::Kind::Channel && event.kind() == midi::NoteOn)
+        m_parts.playPastParts(target.destination, event);
+    else if (target.kind == Target::Kind::Parameter || target.kind == Target::Kind::Channel)
         m_outputs.send(target.destination, event, target.slot,
             isHeld ? std::optional(eventWith(*message.rest).value) : std::nullopt);
     else if (!event.isChannelMessage())
