@@ -269,9 +269,15 @@ TEST_F(ChannelSound, aSongEndsOnceAPatchSilencesIt)
     last->setInstantlyKillsPatches(true);
     document.corvinaEngine()->mainThreadDeliverInDocument(&document);
     EXPECT_TRUE(isPlaying()) << "the next patch is prepared during the song";
-    select(document.layoutProxyNode());
+    for (const bool inLayout : {true, false}) {
+        inLayout ? select(document.layoutProxyNode()) : select(document.concert());
+        select(last);
+        EXPECT_TRUE(isPlaying()) << "and gets its buttons in Layout, or for all patches";
+    }
+    select(patch);
+    select(document.concert());
     select(last);
-    EXPECT_TRUE(isPlaying()) << "and gets its buttons in Layout";
+    EXPECT_FALSE(isPlaying());
 }
 
 TEST_F(ChannelSound, aDeletedAliasIsSilentAtOnceUnlessItsChannelRingsOnFromAnotherPatch)

@@ -65,14 +65,17 @@ WsChannels auxesFedBy(const WsAbstractChannel& instrument)
 
 WsMixerModelController::WsMixerModelController(ConcertDocument& document) : m_document(&document)
 {
-    const auto* engine = document.corvinaEngine().get();
-    m_currentNodeObservation =
-        NotificationCenter::defaultCenter().addObserver(WsCorvinaEngine::currentNodeChangedNotification,
-            document.corvinaEngine(), [this, engine, wasLayout = false](const auto&) mutable {
-                // Coming back from the layout is not a patch change.
-                const bool isLayout = engine->currentNode() == engine->defaultsNode();
-                updateActiveChannels(!std::exchange(wasLayout, isLayout));
-            });
+    m_currentNodeObservation = NotificationCenter::defaultCenter().addObserver(
+        WsCorvinaEngine::currentNodeChangedNotification, document.corvinaEngine(),
+        [this, patch = std::weak_ptr<WsAbstractNode>(), isAway = false](const auto&) mutable {
+            // Coming back to the same patch from the layout or the concert is not a patch change.
+            const auto node = m_document ? m_document->currentNode() : nullptr;
+            const bool isPatch = node && node->isPatch();
+            const bool isBack = std::exchange(isAway, !isPatch) && patch.lock() == node;
+            if (isPatch)
+                patch = node;
+            updateActiveChannels(!isBack);
+        });
     m_treeObservation = NotificationCenter::defaultCenter().addObserver(
         WsCorvinaEngine::nodesUpdatedNotification, document.corvinaEngine(), [this] { updateActiveChannels(); });
     m_channelsObservation = NotificationCenter::defaultCenter().addObserver(
