@@ -476,7 +476,7 @@ void WsPatchListController::processQuickSearchWithStringRestrictToPatches(const 
     if (!found) {
         // On stage nobody types the number of a song's file, the emoji or the invisible sign that a name begins with.
         const QRegularExpression beginning(
-            R"(^(\d+\b)?[^\p{L}\p{N}]*)" + QRegularExpression::escape(withoutAccents(text)),
+            R"(^(\d+\b|[^\p{L}\p{N}])*)" + QRegularExpression::escape(withoutAccents(text)),
             QRegularExpression::CaseInsensitiveOption);
         found = find([&](const auto& node) { return withoutAccents(titleOf(node)).contains(beginning); });
     }

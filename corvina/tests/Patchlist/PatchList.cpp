@@ -378,12 +378,12 @@ TEST_F(PatchList, aPerformerFindsSongsWithoutTypingTheirAccentsEmojisAndFileNumb
     addPatch("Don´t Stop", *concert);
     addPatch("❤️‍🔥 Élodie", *concert);
     addPatch(u"\u200Fשיר"_qs, *concert);
-    addPatch("17 - My Way", *concert);
+    addPatch("1-17 My Way", *concert);
     turn();
     const std::pair<QString, QString> cases[] {{"uber", "Über Nacht"}, {"can't", "Can’t Wait"}, {"SENO", "Señorita"},
         {"ö", "Öland"}, {"o", "Oh Well"}, {"'ro", "‘Round Midnight"}, {"don't", "Don´t Stop"},
         {"elo", "❤️‍🔥 Élodie"}, {"round", "‘Round Midnight"}, {"❤", "❤️‍🔥 Élodie"},
-        {"שי", u"\u200Fשיר"_qs}, {"?", u"\u200Fשיר"_qs}, {"my", "17 - My Way"}};
+        {"שי", u"\u200Fשיר"_qs}, {"?", u"\u200Fשיר"_qs}, {"my", "1-17 My Way"}};
     for (const auto& [text, found] : cases) {
         pane.controller().processQuickSearchWithStringRestrictToPatches(text, true);
         EXPECT_EQ(playing(), found) << text.toStdString();
