@@ -128,7 +128,7 @@ int32_t FileCollector::run(const UsedFiles& files)
     if (m_held.isOpen())
         m_folder.removeEmptyFolders(m_held);
     if (m_isNew)
-        HeldFolder(m_folder.path.parent_path()).removeEmpty(m_folder.path.filename());
+        m_around.removeEmpty(m_folder.path.filename());
     return status;
 }
 
@@ -166,10 +166,13 @@ bool FileCollector::isInside(const fs::path& file)
     return isFolderInside && !file.filename().native().starts_with('.');
 }
 
-HeldFolder FileCollector::folderToFill() const
+const HeldFolder& FileCollector::folderToFill()
 {
-    HeldFolder project(m_folder.path);
-    return project.isOpen() ? std::move(project) : HeldFolder(m_folder.path.parent_path());
+    if (!m_held.isOpen())
+        m_held = HeldFolder(m_folder.path);
+    if (!m_held.isOpen() && !m_around.isOpen())
+        m_around = HeldFolder(m_folder.path.parent_path());
+    return m_held.isOpen() ? m_held : m_around;
 }
 
 bool FileCollector::isOpenToMore()
@@ -362,9 +365,9 @@ HeldFolder FileCollector::openFolder(const fs::path& folder, int32_t& status)
     };
     if (m_lastTarget.path == folder && !m_lastTarget.place.empty() && m_lastTarget.folder.place() == m_lastTarget.place)
         return m_lastTarget.folder.folder({});
-    if (!m_held.isOpen()) {
-        m_isNew = HeldFolder(m_folder.path.parent_path()).make(m_folder.path.filename()).isOpen();
-        m_held = HeldFolder(m_folder.path);
+    if (const auto& around = folderToFill(); !m_held.isOpen()) {
+        m_isNew = around.make(m_folder.path.filename()).isOpen();
+        m_held = around.folder(m_folder.path.filename());
     }
     auto held = m_held.folder({});
     auto path = m_folder.path;

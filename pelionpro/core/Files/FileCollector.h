@@ -123,8 +123,9 @@ private:
     bool isInside(const std::filesystem::path& file);
     // Whether others can give a file in that folder the name of another one: see HeldFolder::limitsIfShared().
     bool canOthersExchangeIn(const std::filesystem::path& folder);
-    // The project's folder. If that does not exist yet, the one in which it will be.
-    HeldFolder folderToFill() const;
+    // The project's folder. If that does not exist yet, the one in which it will be. Held from the first question on,
+    // as somebody could put a more open one in its place.
+    const HeldFolder& folderToFill();
     bool isOpenToMore();  // than `limits` allow
     // Whether a copy would give the file to somebody who cannot read it, and the user may not know that.
     bool isClosed(const std::filesystem::path& source, bool isChosen);
@@ -150,6 +151,7 @@ private:
     std::set<std::filesystem::path, IgnoringCase> m_named;
     std::atomic<bool> m_isLeft = false;
     HeldFolder m_held;                 // the project's folder, once it is needed
+    HeldFolder m_around;               // the one around it, if it did not exist then
     // For copies that are not complete. Exists as long as the collector: see WorkFolder::isUsedByOthers().
     std::optional<WorkFolder> m_work;
     // The folders that were opened last, as most samples are in a few.

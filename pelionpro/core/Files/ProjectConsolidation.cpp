@@ -76,16 +76,15 @@ bool isOfConcert(const fs::path& file, const fs::path& extension)
     return false;
 }
 
-// Deletes an original if its copy in the project is complete. `real` has no links.
-bool removeOriginal(const fs::path& real, FileCopy copy, const ProjectFolder& project)
+// Deletes an original if its copy is complete. `real` has no links.
+bool removeOriginal(const fs::path& real, FileCopy copy, const HeldFolder& folderOfCopy)
 {
     const auto original = placeWithoutLinks(real);
     const auto state = original.folder.fileAt(original.name);
-    const fs::path place = copy.path;
-    const auto folder = HeldFolder(project.path).folder(place.parent_path().lexically_relative(project.path));
-    copy.path = folder.path() / place.filename();
+    const auto name = fs::path(copy.path).filename();
+    copy.path = folderOfCopy.path() / name;
     // Somebody may have changed one of them since the save: a mate, or a program that synchronises folders.
-    if (!state || !folder.fileAt(place.filename()) || !hasContentsOf(original.path(), copy)
+    if (!state || !folderOfCopy.fileAt(name) || !hasContentsOf(original.path(), copy)
         || original.folder.fileAt(original.name) != state) {
         logMessage("%s stays, as its copy is another one.", real.c_str());
         return false;
@@ -176,7 +175,8 @@ int32_t PnDocumentConsolidateProject(
             || isOfInstallation(original) || isOfConcert(real, fs::path(document->path).extension()))
             continue;
         // Somebody else may have named a private file of the user in the concert, or in an instrument.
-        const HeldFolder folderOfCopy(fs::path(copy->second.path).parent_path());
+        const auto folderOfCopy =
+            HeldFolder(folder.path).folder(fs::path(copy->second.path).parent_path().lexically_relative(folder.path));
         const HeldPlace held {place.folder({}), name};
         if (!chosen.contains(original)
             && (!canAllRead(readersIn(folderOfCopy), held) || canMoreDelete(held, folderOfCopy))) {
@@ -185,7 +185,7 @@ int32_t PnDocumentConsolidateProject(
         }
         // On another thread, as comparing large files takes a while.
         bool isRemoved = false;
-        const auto remove = [&] { isRemoved = removeOriginal(real, copy->second, folder); };
+        const auto remove = [&] { isRemoved = removeOriginal(real, copy->second, folderOfCopy); };
         runToTheEnd({remove, [] { PnApplicationIdle(nullptr); }});
         if (!isRemoved)
             continue;

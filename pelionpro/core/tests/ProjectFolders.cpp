@@ -29,6 +29,7 @@
 #include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/FileSizeLimit.h"
+#include "platform/testing/ItemExchange.h"
 #include "platform/testing/LargestMemory.h"
 
 namespace fs = std::filesystem;
@@ -1103,6 +1104,42 @@ TEST_F(ProjectFolders, askBeforeTheyShareAClosedFileThatWasCopiedWhereNobodyElse
     fs::remove_all(show);
     fs::rename(aside, show);
     expectQuestion();
+    PnApplicationSetAlertHandler(nullptr);
+}
+
+// The mate can put a closed folder in its place just while the program looks who can read there.
+TEST_F(ProjectFolders, askBeforeTheyShareAClosedFileAlsoWhileTheyAreExchanged)
+{
+    PnApplicationSetAlertHandler([](const PnAlert&) { return false; });
+    addClosedSong();
+    const auto closed = stage.folder.path() / "gigs/closed";
+    fs::create_directory(closed);
+    fs::permissions(closed, fs::perms(0700));
+    {
+        const ItemExchange exchange(show, closed);
+        for (int i = 0; i < 300; ++i) {
+            stage.document->copies.clear();
+            save(concert);
+        }
+    }
+    const auto& open = fs::status(show).permissions() == fs::perms(0700) ? closed : show;
+    EXPECT_FALSE(fs::exists(open / "Audio Files/Song.wav"));
+    PnApplicationSetAlertHandler(nullptr);
+}
+
+TEST_F(ProjectFolders, areFilledWithoutMovingAClosedFileWhileTheirFoldersAreExchanged)
+{
+    PnApplicationSetAlertHandler([](const PnAlert&) { return true; });
+    addClosedSong();
+    fs::permissions(show, fs::perms(0777));
+    ASSERT_TRUE(save(concert));
+    const auto closed = show / "closed", song = stage.folder.path() / "home/Song.wav";
+    fs::create_directory(closed);
+    fs::permissions(closed, fs::perms(0700));
+    const ItemExchange exchange(show / "Audio Files", closed);
+    for (int i = 0; i < 500 && fs::exists(song); ++i)
+        PnDocumentConsolidateProject(stage.document, {.loops = kPnMoveFiles}, [] { return true; });
+    EXPECT_TRUE(fs::exists(song));
     PnApplicationSetAlertHandler(nullptr);
 }
 
