@@ -362,6 +362,34 @@ TEST_F(CoreAudioDriver, returnsToALostOutputWhilePlayingOnlyIfTheSystemDoesSoAtO
     EXPECT_TRUE(isOn(box));
 }
 
+// The cable of an interface comes loose, and the laptop's microphone, which hears the room, takes its place.
+TEST_F(CoreAudioDriver, returnsToALostInputWhilePlaying)
+{
+    names = {"System Default", "System Default"};
+    const auto laptop = std::make_shared<TestDevice>("Laptop", 2, 2);
+    host.devices.add(laptop);
+    box->isMovable = laptop->isMovable = true;
+    ASSERT_EQ(init(), 0);
+    const auto hears = [&](const std::shared_ptr<TestDevice>& device) {
+        return eventually([&] { return AudioDeviceId(engine->DrvGetInfo(kDrvInputDevice)) == device->id(); }, idle);
+    };
+    const auto prefer = [&](const std::shared_ptr<TestDevice>& device) {
+        for (const auto& other : {box, laptop})
+            other->isPassedOver = other != device;
+        for (const auto property : {AudioProperty::DefaultOutput, AudioProperty::DefaultInput})
+            host.devices.post({.property = property});
+    };
+    host.devices.remove(box->id());
+    ASSERT_TRUE(hears(laptop));
+    host.preferences[kPrefIsPlaying] = 1;
+    host.devices.add(box);
+    prefer(box);
+    EXPECT_TRUE(hears(box));
+    prefer(laptop);
+    EXPECT_TRUE(staysTrue([&] { return idle(), box->output == box->id(); }, std::chrono::milliseconds(300)));
+    EXPECT_TRUE(hears(box)) << "another microphone could howl";
+}
+
 TEST_F(CoreAudioDriver, offersANewDeviceAndStillNoticesALostOne)
 {
     ASSERT_EQ(init(), 0);

@@ -23,7 +23,7 @@ public:
     std::string deviceName;
     std::string hardware;              // see hardwareId()
     std::array<uint32_t, 2> channels;  // by AudioSide
-    bool isPassedOver = false;         // the system prefers other outputs
+    bool isPassedOver = false;         // the system prefers others
     uint32_t transportCode;
     std::vector<double> supportedRates { 44100, 48000 };
     std::vector<AudioRange<double>> rateRanges;
@@ -81,7 +81,7 @@ public:
     }
     std::optional<AudioFormat> format(AudioSide side) const override
     {
-        if (countOf(side) == 0 || (side == AudioSide::Output && isPassedOver))
+        if (countOf(side) == 0 || isPassedOver)
             return std::nullopt;
         return AudioFormat {currentRate, countOf(side)};
     }

@@ -81,7 +81,7 @@ Long MDCoreAudioDriver::Idle()
         if (m_outputStream && m_outputStream->takeOverload())
             CMDPelionInterface::MDalmmess(kAlmOverload);
         error = actOnDeviceEvents();
-        forgetReturnedOutputs();
+        forgetReturnedDevices();
         if (followSystem() || followDeviceList())
             return 0;
     }
@@ -169,15 +169,19 @@ bool MDCoreAudioDriver::isOutputLost() const
     return m_output.device.get() == &devices->nullDevice() || !devices->has(m_output.id, AudioSide::Output);
 }
 
-// The system takes a moment to prefer an output again. One that it then leaves out is like any other from then on.
-void MDCoreAudioDriver::forgetReturnedOutputs()
+// The system takes a moment to prefer a device again. One that it then leaves out is like any other from then on.
+void MDCoreAudioDriver::forgetReturnedDevices()
 {
     const uint32_t now = ticksNow();
-    for (auto& [output, lastMissing] : m_lostOutputs) {
-        if (!AudioDevices::current()->has(output, AudioSide::Output))
-            lastMissing = now;
-    }
-    std::erase_if(m_lostOutputs, [now](const auto& lost) { return now - lost.second >= kReturnTicks; });
+    const auto forget = [now](auto& lost, AudioSide side) {
+        for (auto& [device, lastMissing] : lost) {
+            if (!AudioDevices::current()->has(device, side))
+                lastMissing = now;
+        }
+        std::erase_if(lost, [now](const auto& entry) { return now - entry.second >= kReturnTicks; });
+    };
+    forget(m_lostOutputs, AudioSide::Output);
+    forget(m_lostInputs, AudioSide::Input);
 }
 
 bool MDCoreAudioDriver::followSystem()
@@ -191,13 +195,14 @@ bool MDCoreAudioDriver::followSystem()
     const AudioDeviceId output = other(m_output, AudioSide::Output);
     const AudioDeviceId input = other(m_input, AudioSide::Input);
     const bool isUrgent = output != 0 && (isOutputLost() || m_lostOutputs.contains(output));
+    const bool isInputBack = input != 0 && (output == 0 || isUrgent) && m_lostInputs.contains(input);
     const bool isPlaying = isHostPlaying();
     // While something plays, the rest has to wait for a later call.
-    m_systemPrefersOthers = isPlaying && (isUrgent ? input != 0 : output != 0 || input != 0);
-    if ((output == 0 && input == 0) || (isPlaying && !isUrgent))
+    m_systemPrefersOthers = isPlaying && ((output != 0 && !isUrgent) || (input != 0 && !isInputBack));
+    if ((output == 0 && input == 0) || (isPlaying && !isUrgent && !isInputBack))
         return false;
     RescanCoreAudioDrivers();
-    changeDevices();
+    changeDevices(isInputBack);
     return true;
 }
 
@@ -285,10 +290,10 @@ void MDCoreAudioDriver::choose(int index, AudioSide side)
 
 // Moves to the chosen devices. If that is not possible, requests a new engine from the host, and stays silent until
 // then. If the host refuses, this engine continues.
-void MDCoreAudioDriver::changeDevices()
+void MDCoreAudioDriver::changeDevices(bool isInputBack)
 {
-    // A microphone that opens by itself while others sing could howl.
-    if (m_canMove && moveToChosenDevices(isHostPlaying() ? Move::Output : Move::Both))
+    // Another microphone that opens by itself while others sing could howl.
+    if (m_canMove && moveToChosenDevices(isHostPlaying() && !isInputBack ? Move::Output : Move::Both))
         return CMDPelionInterface::MDalmmess(kAlmDevices);
     m_isSuspended = true;
     if (CMDPelionInterface::LaunchAudioDevice(m_parts.deviceNumber) != 0)

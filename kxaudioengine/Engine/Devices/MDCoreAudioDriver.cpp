@@ -181,12 +181,16 @@ bool MDCoreAudioDriver::moveToChosenDevices(Move sides)
         m_input = input;
         return false;
     }
-    if (m_output.id != output.id && output.id != devices->nullDevice().id()) {
-        if (!devices->has(output.id, AudioSide::Output))
-            m_lostOutputs[output.id] = ticksNow();
-        else if (m_lostOutputs.erase(m_output.id) == 0)
-            m_lostOutputs.clear();  // the user has chosen another one
-    }
+    const auto noteLost = [devices](auto& lost, AudioDeviceId former, AudioDeviceId current, AudioSide side) {
+        if (current == former || former == devices->nullDevice().id())
+            return;
+        if (!devices->has(former, side))
+            lost[former] = ticksNow();
+        else if (lost.erase(current) == 0)
+            lost.clear();  // the user has chosen another one
+    };
+    noteLost(m_lostOutputs, output.id, m_output.id, AudioSide::Output);
+    noteLost(m_lostInputs, input.id, m_input.id, AudioSide::Input);
     m_numInputChannels = channelsOf(m_input.device.get(), AudioSide::Input);
     m_blockWanted = preferredBlock();
     readLatencies();

@@ -105,13 +105,13 @@ private:
     Long actOnDeviceEvents();
     void takeBackRate(const AudioEvent& event);
     bool isOutputLost() const;
-    void forgetReturnedOutputs();
+    void forgetReturnedDevices();
     bool followSystem();
     bool followDeviceList();
     bool offerDevice(const CoreAudioDriverInfo& entry);
     bool replaceLostDevices();
     void choose(int index, AudioSide side);
-    void changeDevices();
+    void changeDevices(bool isInputBack = false);
 
     InputGain gainOf(Long channel) const;
 
@@ -121,7 +121,7 @@ private:
     bool m_canMove = false;                // one stream serves all devices of a sound server
     // Disappeared while they were in use, with the tick at which each was last missing. When one is back and the system
     // prefers it, it is used again at once.
-    std::map<AudioDeviceId, uint32_t> m_lostOutputs;
+    std::map<AudioDeviceId, uint32_t> m_lostOutputs, m_lostInputs;
     Long m_blockWanted = 0;
 
     // State of the device procedures.
