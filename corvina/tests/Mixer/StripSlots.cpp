@@ -10,10 +10,12 @@
 #include "corvina/Source/Models/DocumentError.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/tests/Mixer/ShownMixer.h"
+#include "kxaudioengine/tests/TestDevice.h"
 #include "pelionpro/core/Engine/PnAudio.h"
 #include "pelionpro/core/PlugIns/PnPlugIn.h"
 #include "pelionpro/core/tests/Catalogue.h"
 #include "pelionpro/ui/CPnPluginManager.h"
+#include "platform/audio/AudioDevices.h"
 #include "platform/jack/JackClient.h"
 #include "platform/midi/MidiPorts.h"
 
@@ -223,6 +225,9 @@ TEST_F(StripSlots, whatIsMissingIsNamedWithItsPatches)
     PnStripSetParam(document.pelionDocument(), piano->instID(), 1, input, effect->valueLimitOfParam(input) + 1);
     const auto route = "Input " + effect->stringValueOfParamWithValue(input, effect->valueLimitOfParam(input) + 1);
 
+    EXPECT_FALSE(missingThings::connectionsOf(document).join('\n').contains("exist here")) << "no interface is there";
+    const auto interface = std::make_shared<TestDevice>("Box", 2, 2);
+    AudioDevices::current()->add(interface);
     const auto sentences = missingThings::connectionsOf(document).join('\n');
     EXPECT_THAT(sentences.toStdString(), HasSubstr((output + " does not exist here: Intro.").toStdString()));
     EXPECT_THAT(sentences.toStdString(), HasSubstr("The MIDI output \"Synth\" is not connected: Intro."));
@@ -234,6 +239,7 @@ TEST_F(StripSlots, whatIsMissingIsNamedWithItsPatches)
     click("Output");
     EXPECT_TRUE(item({"Change All", "Change all \"" + output + "\" to:"}));
     openMenu()->close();
+    AudioDevices::current()->remove(interface->id());
     outside->setMIDIOutputPort(Port::none());
     WsMIDISetPorts(nullptr);
 }

@@ -221,7 +221,7 @@ QStringList missingThings::metronomeOf(const WsDocument& document, int savedOutp
     const auto nameOf = [](int pair) { return QStringLiteral("%1-%2").arg(2 * pair + 1).arg(2 * pair + 2); };
     const int output = deviceRoutes::chosenOutput("metronomeOutputIndex");
     auto& mixer = *document.mixerModel();
-    if (mixer.numOutputs() > 0 && output >= mixer.numOutputs())
+    if (deviceRoutes::isInterfaceThere() && output >= mixer.numOutputs())
         return {
             tr("The metronome's output %1 does not exist here. To hear the click, choose another one in Preferences > "
                "Global.")

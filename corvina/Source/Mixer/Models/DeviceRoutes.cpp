@@ -7,6 +7,8 @@
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "pelionpro/core/Engine/PnAudio.h"
 #include "pelionpro/core/Strips/PnStrip.h"
+#include "platform/audio/AudioDevices.h"
+#include "platform/audio/NullDevice.h"
 #include "platform/model/application/UserSettings.h"
 
 namespace {
@@ -16,20 +18,25 @@ QString keyForLargerDevice(const QString& preference) { return preference + "OnL
 
 }  // namespace
 
+bool deviceRoutes::isInterfaceThere()
+{
+    const auto* devices = AudioDevices::current();
+    return devices && devices->defaultDevice(AudioSide::Output).get() != &devices->nullDevice();
+}
+
 bool deviceRoutes::hasInput(const WsAbstractChannel& channel)
 {
     if (!channel.sourceName().isEmpty())
         return channel.isSourceValid();
     const auto input = channel.getInputIndex();
-    const bool hasSoundServer = PnAudioGetNumOutputs() > 0;
-    return !input || input->isBus || !hasSoundServer || input->index * channel.numChannels() < PnAudioGetNumInputs();
+    return !input || input->isBus || !isInterfaceThere()
+        || input->index * channel.numChannels() < PnAudioGetNumInputs();
 }
 
 bool deviceRoutes::hasOutput(const WsAbstractChannel& channel)
 {
     const auto output = channel.getOutputIndex();
-    const int available = channel.document()->mixerModel()->numOutputs();  // 0 without a sound server
-    return !output || output->isBus || available == 0 || output->index < available;
+    return !output || output->isBus || !isInterfaceThere() || output->index < PnAudioGetNumOutputPairs();
 }
 
 bool deviceRoutes::haveSameSource(const WsAbstractChannel& one, const WsAbstractChannel& other)
@@ -65,7 +72,7 @@ QString deviceRoutes::outputName(const WsAbstractChannel& channel)
 QStringList deviceRoutes::missingOutsideEffects(const WsAbstractChannel& channel)
 {
     QStringList result;
-    for (int slot = 0; slot < plugInSlotCount && PnAudioGetNumOutputs() > 0; ++slot) {
+    for (int slot = 0; slot < plugInSlotCount && isInterfaceThere(); ++slot) {
         const auto plugIn = channel.currentPlugInForSlot(slot);
         const bool isUsed = plugIn && plugIn->isOutsideEffect() && !plugIn->isBypass();
         for (int i = 0; isUsed && i < plugIn->numberOfParams(); ++i) {

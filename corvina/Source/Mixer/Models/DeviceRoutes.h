@@ -10,7 +10,10 @@ class WsAbstractChannel;
 
 namespace deviceRoutes {
 
-// True if the channel uses none. Also true without a sound server, when nothing is known.
+// False without a sound server, and while the only interface is unplugged.
+bool isInterfaceThere();
+
+// True if the channel uses none. Also true without an audio interface, when nothing is known.
 bool hasInput(const WsAbstractChannel& channel);
 bool hasOutput(const WsAbstractChannel& channel);
 
