@@ -56,6 +56,7 @@ public:
     Hint()
     {
         setMargin(4);
+        setWordWrap(true);
         tell();
     }
 
@@ -63,7 +64,8 @@ private:
     void tell()
     {
         constexpr int middleC = 60;
-        setText(WsSplitPointView::tr("To give a sound its part of the keys, drag the ends of its bar. Middle C is %1.")
+        setText(WsSplitPointView::tr("To give a sound its part of the keys, drag the ends of its bar. A sound of the "
+                                     "concert or set changes in all its patches. Middle C is %1.")
                     .arg(NoteFormatter::noteName(middleC)));
     }
 
