@@ -351,6 +351,10 @@ TEST(TempoOfTwoConcerts, isThatOfTheOneWhereTheUserPressesPlay)
             EXPECT_NEAR(beats, tempo / 10, 0.1) << "turn " << turn;
             EXPECT_NEAR(PnTransportGetTempo(other->project), tempo, 0.1) << "turn " << turn;
         }
+        if (turn % 2 == 0) {
+            PnTransportStop(other->project);
+            play(1);
+        }
         PnTransportStop(project);
         play(0.2);
         EXPECT_FALSE(PnTransportIsPlaying(other->project));

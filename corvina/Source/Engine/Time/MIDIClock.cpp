@@ -26,14 +26,14 @@ bool ClockFollower::hasLeader(uint64_t time) const { return m_lastClock != 0 && 
 bool ClockFollower::isEcho(
     PNDOCUMENT project, WsMIDIPortReference port, uint8_t status, Moment moment, const SentClock& sent)
 {
-    const bool isPlaying = sent.clock != 0 && moment.time <= sent.clock + clockIsGone;
+    const bool isSending = sent.clock != 0 && moment.time <= sent.clock + clockIsGone;
     if (status == midi::Clock)
-        return isPlaying && isEchoOfClock(project, port, moment);
+        return isSending && isEchoOfClock(project, port, moment);
     const bool isOfStart = sent.start != 0 && moment.time <= sent.start + longestEcho;
     if (isOfStart)
-        m_follower = PnTransportIsPlaying(project) ? port : WsMIDIPortReference::none();
+        m_follower = port;
     // A computer that follows this one also stops and continues to correct its position.
-    return isOfStart || (isPlaying && port == m_follower);
+    return isOfStart || (isSending && PnTransportIsPlaying(project) && port == m_follower);
 }
 
 // An echo has this program's own tempo, soon after that has changed. The longer a clock is heard, the smaller a
