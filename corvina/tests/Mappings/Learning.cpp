@@ -84,6 +84,7 @@ TEST_F(Learning, findsTheTypeOfEachKindOfControl)
         {"fader around its middle", {{65}, {64}, {63}, {64}, {65}}, WsController::Absolute},
         {"coarse knob", {{0}, {0}, {16}, {16}, {32}, {32}, {64}, {64}}, WsController::Absolute},
         {"knob that repeats its values", {{1}, {1}, {2}, {2}, {30}, {30}, {40}, {40}}, WsController::Absolute},
+        {"the same, turned down from its middle", {{62}, {62}, {48}, {48}, {30}, {30}}, WsController::Absolute},
         {"fast fader", {{40}, {90}, {127}}, WsController::Absolute},
         {"two's complement", {{1}, {1}, {2}, {127}, {126}, {64}}, WsController::Relative2C},
         {"two's complement, turned to the left", {{127}, {127}, {127}}, WsController::Relative2C},

@@ -129,7 +129,7 @@ LearnedType typeAfterMessage(LearnedType known, const ControllerValue& message)
         return value > 0 && before > 0 && isPress(value) != isPress(before) ? certain(Relative2C) : known;
     case RelativeSM:
         if (isBetween(value, 1, 31))
-            return certain(DirectionAndSpeed);
+            return certain(isBetween(before, 32, 63) ? Absolute : DirectionAndSpeed);
         if (value == 0 || value == 64 || value > 95)
             return certain(Absolute);
         return before > 0 && isPress(value) != isPress(before) ? certain(RelativeSM) : known;
