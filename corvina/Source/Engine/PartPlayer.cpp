@@ -689,9 +689,26 @@ void PartPlayer::shapeNotesOfFormerPatches(const MIDIInput& input, const CEv& ev
     const bool isBreath = event.isController(Breath);
     if (!isPressure && event.kind() != ControlChange)
         return;
-    m_notes.forEachHeld([&](const HeldNote& note) {
-        if (!note.isOfFormerPatch || note.input != input)
+    // A pedal with a cable of its own goes on moving the strips that it has moved. One of a second keyboard does not.
+    const bool hasOwnCable = event.isController(Expression)
+        && (input.isFromMapping() || std::ranges::none_of(m_lastSounds, [&](const LastSound& sound) {
+               return sound.input.port == input.port;
+           }));
+    m_notes.forEachHeld([&](const HeldNote& held) {
+        if (!held.isOfFormerPatch || (held.input != input && !hasOwnCable))
             return;
+        auto note = held;
+        if (note.input != input) {
+            const int32_t controller = event.isController(note.transform.in) ? note.transform.out : event.data1;
+            const auto moved = std::ranges::find_if(m_movedChannels, [&](const MovedChannel& each) {
+                return each.channelNumber == note.channelNumber && each.controller == controller
+                    && each.isBy(event, input, each.destination);
+            });
+            if (moved == m_movedChannels.end())
+                return;
+            note.input = input;
+            note.destination = moved->destination;
+        }
         if (event.isController(note.transform.in)) {
             auto output = event;
             output.data1 = note.transform.out;

@@ -208,6 +208,23 @@ TEST_F(Parts, aHeldChordIsStillShapedByItsKeyboardAfterAPatchChange)
     EXPECT_EQ(take(), "1:b0 11 70, 3:b0 11 70, 1:b0 11 60, 3:b0 11 60") << "in the order of their moves";
 }
 
+TEST_F(Parts, aHeldChordFollowsAPedalWithACableOfItsOwnAfterAPatchChange)
+{
+    constexpr auto pedal = lower;
+    add(*first, 1);
+    add(*second, 2);
+    perform(*first);
+    play({0xB1, 11, 127}, pedal);
+    play({0x90, 60, 100}, upper);
+    perform(*second);
+    take();
+    EXPECT_EQ(play({0xB1, 11, 50}, pedal), "2:b1 11 50, 1:b1 11 50");
+    play({0x90, 72, 100}, pedal);
+    EXPECT_EQ(play({0xB1, 11, 40}, pedal), "2:b1 11 40") << "it is one of a second keyboard";
+    perform(*first);
+    EXPECT_EQ(take(), "1:b1 11 40");
+}
+
 // Several note-ons of one key retrigger it. Its note-offs wait for the last player, and none is missing.
 TEST_F(Parts, aKeyAndAPedalThatTwoKeyboardsHoldLastUntilBothLetGo)
 {
