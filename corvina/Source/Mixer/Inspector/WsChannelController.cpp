@@ -407,9 +407,13 @@ void WsChannelController::openMultitimbralPanel()
 bool WsChannelController::isOfKeyboard(const MIDIActivity& activity, const WsKeyboardLayer& layer) const
 {
     const auto keyboards = keyboardInputs(m_document ? m_document->hardwareSetup().get() : nullptr);
-    const auto index = layer.keyboardIndex();
-    return index >= 0 && size_t(index) < keyboards.size()
-        && keyboards[size_t(index)].includes({activity.port, midi::channelIndexOf(activity.mb0) + 1});
+    const auto sends = [&](int index) {
+        return index >= 0 && size_t(index) < keyboards.size()
+            && keyboards[size_t(index)].includes({activity.port, midi::channelIndexOf(activity.mb0) + 1});
+    };
+    return layer.multitimbralEnabled()
+        ? std::ranges::any_of(layer.multitimbralSettings(), sends, &WsMultitimbralSetting::keyboardIndex)
+        : sends(layer.keyboardIndex());
 }
 
 void WsChannelController::setLearnedKey(LearnedKey key)

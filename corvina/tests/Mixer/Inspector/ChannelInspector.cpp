@@ -192,6 +192,12 @@ TEST_F(ChannelInspector, learningEndsWithTheFirstKeyOfItsKeyboardThatIsReleased)
         EXPECT_EQ(layer->lowNote(), 40) << "it is only played";
         EXPECT_EQ(controller->learnedKey(), Controller::LearnedKey::None);
     }
+    layer->setMultitimbralEnabled(true);
+    layer->setMultitimbralSettings({{0, 1}});
+    controller->setLearnedKey(Controller::LearnedKey::Low);
+    play(0x93, 50, 100);
+    play(0x92, 72, 100);
+    EXPECT_EQ(layer->lowNote(), 72) << "a keyboard of the multitimbral instrument";
 }
 
 TEST_F(ChannelInspector, aLearnedKeyBeyondTheRangeMovesItsOtherEndOnlyUntilTheNextKey)
