@@ -475,6 +475,17 @@ TEST_F(Tempo, isFoundAgainByADrumMachineThatHasMissedClocks)
     for (int clock = 0; clock < 400; ++clock)
         play();
     expectInTime(400, "the sound server was away");
+    for (const int missed : {0, 57}) {
+        project()->transport.stop();
+        isSent(connected);
+        project()->transport.start(false);
+        for (int clock = 0; clock < missed; ++clock)
+            isSent(other);
+        project()->transport.stop();
+        isSent(other);
+        project()->transport.start(false);
+        expectInTime(missed, "the clock was started in another patch meanwhile");
+    }
 }
 
 TEST_F(Tempo, theTransportFollowsMIDIAndRestsWhileTheLayoutIsEdited)

@@ -153,7 +153,7 @@ void ClockSender::send(const Performance* performance, PNDOCUMENT project, const
     const int clocksPerBar = std::max(4 * clocksPerBeat * meter.numerator / meter.denominator, 1);
     if (std::exchange(m_project, project) != project) {
         stopStarted(cycle.timeOf(0));
-        m_numClocks = clocksPerBeat;
+        m_startClock = m_numClocks - clocksPerBeat;
     }
     while (const auto pulse = PnTransportTakePulse(project)) {
         const auto time =
@@ -164,12 +164,14 @@ void ClockSender::send(const Performance* performance, PNDOCUMENT project, const
             if (pulse->framesAgo > cycle.rate / 4)
                 continue;
         } else if (pulse->status == midi::Stop) {
-            m_numClocks = clocksPerBeat;
+            m_startClock = m_numClocks - clocksPerBeat;
         } else {
             m_lastStart = *pulse;
-            m_numClocks = 0;
-            for (auto& started : m_started)
-                started.nextClock = 1;
+            if (pulse->status == midi::Start)
+                m_numClocks = 0;
+            else if (pulse->sixteenth != PnClockPulse::kNoJump)
+                m_numClocks = int64_t(pulse->sixteenth) * clocksPerBeat / 4;
+            m_startClock = m_numClocks;
         }
         for (size_t i = 0; performance && i < performance->clockedChannels.size(); ++i) {
             const auto before = std::span(performance->clockedChannels).first(i);
@@ -185,24 +187,27 @@ void ClockSender::send(const Performance* performance, PNDOCUMENT project, const
 
 void ClockSender::sendPulse(WsMIDIPortReference port, uint8_t status, uint64_t time, int clocksPerBar)
 {
-    auto started = std::ranges::find(m_started, port, &Started::port);
-    if (started == m_started.end() && status != midi::Stop && m_numClocks < clocksPerBeat
-        && m_started.size() < mostPorts) {
-        started = m_started.insert(started, {port, 1});
-        if (status == midi::Clock)
-            sendStart(port, time);
+    auto instrument = std::ranges::find(m_instruments, port, &Instrument::port);
+    if (instrument == m_instruments.end()) {
+        if (m_instruments.size() == mostPorts)
+            return;
+        instrument = m_instruments.insert(instrument, {port});
     }
     if (status == midi::Stop) {
-        std::erase_if(m_started, [port](const Started& each) { return each.port == port; });
-    } else if (started != m_started.end() && status == midi::Clock) {
-        if ((m_numClocks - started->nextClock) % clocksPerBar != 0)
-            return;
-        started->nextClock = m_numClocks + 1;
+        instrument->isPlaying = false;
+        return sendStatus(port, status, time);
     }
-    if (status == midi::Start || status == midi::Continue)
-        sendStart(port, time);
-    else
-        sendStatus(port, status, time);
+    const bool joins = !instrument->isPlaying && m_numClocks < m_startClock + clocksPerBeat;
+    if (status != midi::Clock || joins)
+        sendStart(*instrument, time);
+    if (status != midi::Clock)
+        return;
+    if (instrument->isPlaying) {
+        if ((m_numClocks - instrument->nextClock) % clocksPerBar != 0)
+            return;
+        instrument->nextClock = m_numClocks + 1;
+    }
+    sendStatus(port, status, time);
 }
 
 void ClockSender::sendStatus(WsMIDIPortReference port, uint8_t status, uint64_t time)
@@ -212,20 +217,29 @@ void ClockSender::sendStatus(WsMIDIPortReference port, uint8_t status, uint64_t 
         ports->send(port.index - 1, {&status, 1}, time);
 }
 
-void ClockSender::sendStart(WsMIDIPortReference port, uint64_t time)
+void ClockSender::sendStart(Instrument& instrument, uint64_t time)
 {
     constexpr int32_t lastPosition = 0x3FFF;
     const int32_t position = m_lastStart.sixteenth;
-    if (auto* ports = WsMIDIPorts(); ports && position != PnClockPulse::kNoJump && position <= lastPosition) {
+    const bool jumps = position != PnClockPulse::kNoJump;
+    if (auto* ports = WsMIDIPorts(); ports && jumps && position <= lastPosition) {
         const uint8_t message[] {midi::SongPosition, uint8_t(position & 0x7F), uint8_t(position >> 7)};
-        ports->send(port.index - 1, message, time);
+        ports->send(instrument.port.index - 1, message, time);
     }
-    sendStatus(port, m_lastStart.status, time);
+    // One that was never started can stand anywhere in its pattern.
+    const uint8_t status = instrument.nextClock == 0 && !jumps ? uint8_t(midi::Start) : m_lastStart.status;
+    if (jumps)
+        instrument.nextClock = m_startClock + 1;
+    else if (status == midi::Start)
+        instrument.nextClock = 1;
+    instrument.isPlaying = true;
+    sendStatus(instrument.port, status, time);
 }
 
 void ClockSender::stopStarted(uint64_t time)
 {
-    for (const auto& [port, nextClock] : m_started)
-        sendStatus(port, midi::Stop, time);
-    m_started.clear();
+    for (auto& instrument : m_instruments) {
+        if (std::exchange(instrument.isPlaying, false))
+            sendStatus(instrument.port, midi::Stop, time);
+    }
 }

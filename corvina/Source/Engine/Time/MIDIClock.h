@@ -71,10 +71,10 @@ private:
 //
 // Nodes change independently of the transport. So an instrument that was started is stopped with the transport,
 // whichever node is current by then; and an instrument that joins within a beat of the start is started, too. One that
-// comes back goes on once the clocks that it has missed are whole bars, so that it is in time again.
+// has missed clocks, also before it was stopped or started, goes on once these are whole bars, so that it is in time.
 class ClockSender {
 public:
-    ClockSender() { m_started.reserve(mostPorts); }
+    ClockSender() { m_instruments.reserve(mostPorts); }
     // Call once per cycle. Both pointers may be null. When the project changes, the instruments that the previous one
     // has started are stopped.
     void send(const Performance* performance, PNDOCUMENT project, const JackCycle& cycle);
@@ -84,18 +84,20 @@ private:
     static constexpr size_t mostPorts = 256;
     static constexpr int clocksPerBeat = 24;
 
-    struct Started {
+    struct Instrument {
         WsMIDIPortReference port;
-        int64_t nextClock = 0;  // the number of the clock that it expects
+        int64_t nextClock = 0;  // the number of the clock that it expects; 0: unknown
+        bool isPlaying = false;
     };
     void sendPulse(WsMIDIPortReference port, uint8_t status, uint64_t time, int clocksPerBar);
     void sendStatus(WsMIDIPortReference port, uint8_t status, uint64_t time);
-    void sendStart(WsMIDIPortReference port, uint64_t time);
+    void sendStart(Instrument& instrument, uint64_t time);
     void stopStarted(uint64_t time);
 
     SentClock m_sent;
     PNDOCUMENT m_project = nullptr;              // only compared, never dereferenced
-    std::vector<Started> m_started;              // never grows
+    std::vector<Instrument> m_instruments;       // that were started once; never grows
     PnClockPulse m_lastStart;                    // start or continue
-    int64_t m_numClocks = clocksPerBeat;         // since then
+    int64_t m_numClocks = 0;                     // since the beginning of the song
+    int64_t m_startClock = -clocksPerBeat;       // their number at the last start
 };
