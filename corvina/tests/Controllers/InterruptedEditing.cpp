@@ -238,6 +238,29 @@ TEST_F(InterruptedEditing, whatIsTypedIntoTheTableOfMappingsIsTakenBeforeThePatc
     EXPECT_EQ(playing, patch);
 }
 
+TEST_F(InterruptedEditing, theFirstKeyThatOpensAFieldIsTakenBeforeAPedalChangesThePatch)
+{
+    QStandardItemModel ranges(1, 1);
+    ranges.setItem(0, 0, new QStandardItem("0"));
+    WsMappingTableView table;
+    table.setModel(&ranges);
+    showOnScreen(table);
+    ManualMainThread mainThread;
+    const uint64_t usualWait = WsCorvinaEngine::longestWaitForTyping.exchange(60'000'000);  // for busy machines
+    const auto engine = document.corvinaEngine();
+    engine->beginProcessing();
+    std::shared_ptr<WsAbstractNode> playing;
+    QObject::connect(&ranges, &QStandardItemModel::itemChanged, [&] { playing = document.currentNode(); });
+    table.setFocus();
+    table.setCurrentIndex(ranges.index(0, 0));
+    QTest::keyClick(table.windowHandle(), Qt::Key_3);
+    ASSERT_TRUE(takesTyping(QApplication::focusWidget()));
+    engine->executeActionTypeValueFlipped(int(WsAction::NextPatch), 127, true);
+    EXPECT_TRUE(eventually([&] { return playing && document.currentNode() == next; }, [&] { mainThread.run(); }));
+    EXPECT_EQ(playing, patch);
+    WsCorvinaEngine::longestWaitForTyping = usualWait;
+}
+
 TEST_F(InterruptedEditing, aBusyMainThreadHoldsUpNoPatchWhileTheUserTypes)
 {
     const ManualMainThread busy;

@@ -187,6 +187,10 @@ bool InterruptedEditing::eventFilter(QObject* receiver, QEvent* event)
     case QEvent::MouseButtonRelease: m_pressed = nullptr; return receiver->isWindowType() && closeDisabledPopup(*event);
     case QEvent::KeyPress:
         return receiver->isWindowType() && (closeDisabledPopup(*event) || followKey(*static_cast<QKeyEvent*>(event)));
+    case QEvent::KeyRelease:  // the first key may have opened the field
+        if (receiver->isWindowType())
+            followTyping(*static_cast<QKeyEvent*>(event));
+        return false;
     case QEvent::Hide:
         if (isPopup(receiver))
             static_cast<QWidget*>(receiver)->setEnabled(true);
@@ -195,11 +199,16 @@ bool InterruptedEditing::eventFilter(QObject* receiver, QEvent* event)
     }
 }
 
+void InterruptedEditing::followTyping(const QKeyEvent& key)
+{
+    if (const auto engine = m_engine.lock())
+        engine->setIsTyping(takesTyping(QApplication::focusWidget()) && !endsTyping(key));
+}
+
 bool InterruptedEditing::followKey(const QKeyEvent& key)
 {
     const auto* field = QApplication::focusWidget();
-    if (const auto engine = m_engine.lock())
-        engine->setIsTyping(takesTyping(field) && !endsTyping(key));
+    followTyping(key);
     m_dropsHeldDelete &= key.isAutoRepeat();
     if (m_dropsHeldDelete && deletes(key) && !takesTyping(field))
         return true;

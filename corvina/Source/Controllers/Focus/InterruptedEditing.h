@@ -32,6 +32,7 @@ private:
     void endMousePress();
     void disablePopups();
     void dropKeys(std::chrono::milliseconds longestPause);
+    void followTyping(const QKeyEvent& key);
     // Call for each key press. True if it was still meant for the old patch, and must be dropped.
     bool followKey(const QKeyEvent& key);
 
