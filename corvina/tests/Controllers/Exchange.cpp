@@ -127,6 +127,8 @@ TEST_F(Exchange, takesASetFromOneConcertToTheNext)
     list.selectItemsByExtendingSelection({set}, false);
     EXPECT_EQ(commands().exportPatchSetString(), "Save as Set...");
     ASSERT_TRUE(commands().saveNodesToURL({set}, pathOf("Ballads.patch")));
+    ASSERT_TRUE(commands().saveNodesToURL({set}, pathOf("Encores.patch")));
+    EXPECT_EQ(set->name(), "Ballads");
 
     concert->close();
     concert = documents.openUntitledDocumentAndDisplay(true);
@@ -147,8 +149,8 @@ TEST_F(Exchange, takesASetFromOneConcertToTheNext)
     EXPECT_EQ(names(), before);
 
     concert->mainWindowController()->setWindowMode(WsWindowMode::Layout);
-    commands().addPatchSetWithURL(pathOf("Ballads.patch"));
-    EXPECT_EQ(concert->concert()->childAtIndex(1)->name(), "Ballads");
+    commands().addPatchSetWithURL(pathOf("Encores.patch"));
+    EXPECT_EQ(concert->concert()->childAtIndex(1)->name(), "Encores");
 }
 
 TEST_F(Exchange, tellsTwoOpenVersionsOfAConcertApart)
@@ -262,7 +264,7 @@ TEST_F(Exchange, importsNextToThePatchForWhichTheDialogWasOpened)
     });
     const auto playing = patches.getPatchAtIndex(1);
     auto expected = names();
-    expected.insert(2, expected[1]);
+    expected.insert(2, "New");
     commands().addPatchSet();
     EXPECT_EQ(names(), expected);
     EXPECT_EQ(concert->currentNode(), playing);

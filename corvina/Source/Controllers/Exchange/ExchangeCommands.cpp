@@ -147,7 +147,15 @@ QString ExchangeCommands::exportPatchSetString() const
 
 bool ExchangeCommands::saveNodesToURL(const WsNodes& nodes, const QString& path, DocumentError* error)
 {
-    return save(path, error, [&] { return patchFile::packageOf(nodes, document()); });
+    return save(path, error, [&] {
+        auto& node = *nodes.first()->engineNode();
+        const auto restore = qScopeGuard([&, former = node.name()] { node.setName(former); });
+        // Other concerts show the name that the user has chosen for the file.
+        const auto name = QFileInfo(path).completeBaseName();
+        if (nodes.size() == 1 && name != WsPatchListController::fileNameOf(*nodes.first()))
+            node.setName(name);
+        return patchFile::packageOf(nodes, document());
+    });
 }
 
 void ExchangeCommands::savePatchSet(QObject*)
