@@ -91,6 +91,8 @@ bool PlugInSlot::load(CDriver& engine, int32_t channels, bool mayWiden)
         showAlertOnce(
             "There is not enough memory for all plug-ins. The concert plays without the others, and keeps their "
             "settings. Close other programs, and open it again.");
+    else if (error != 0 && !m_data.settings.empty())  // the user is told of a new one when it is chosen
+        showAlertAbout(m_data.name, "The plug-in \"%@\" cannot be loaded.", {m_data.name});
     if (error != 0)
         return false;
     m_engine = &engine;

@@ -1,5 +1,6 @@
 // Installed plug-ins in strips: found, played, stored, and missed.
 #include "frameworks/KxAudioUnitSupport/tests/TestBundles.h"
+#include "pelionpro/core/Engine/PnAudio.h"
 #include "pelionpro/core/Files/ProjectFile.h"
 #include "pelionpro/core/PlugIns/PnLv2PlugIns.h"
 #include "pelionpro/core/PlugIns/PnPlugInEditor.h"
@@ -145,6 +146,36 @@ TEST_F(Lv2PlugIns, keepNameAndSettingsOfOneThatIsGoneAndLoadItWhenItIsBack)
     EXPECT_TRUE(PnInsertGet(stage.document, piano, 0)->isLoaded);
     EXPECT_EQ(PnStripGetParam(stage.document, piano, 0, 1), 1234);
     EXPECT_EQ(numReloads, 1);
+}
+
+// This reverb needs at least 64 frames.
+TEST_F(Lv2PlugIns, areNamedWhenTheBufferIsTooSmallForThemAndComeBackWithALargerOne)
+{
+    bundles.addInstalled("convo.lv2");
+    scan();
+    ASSERT_TRUE(PnInsertSet(stage.document, piano, 1, plugInNamed("LV2 Convolution Stereo")));
+    std::vector<std::string> alerts;
+    PnApplicationSetAlertHandler([&](const PnAlert& shown) {
+        alerts.push_back(shown.text);
+        return false;
+    });
+    const auto changeBuffer = [&](int32_t latencyStep, bool isLoaded) {
+        PnAudioSetLatency(latencyStep, false);
+        PnAudioSetActiveDrivers(kPnDriverAsBefore, kPnDriverAsBefore);
+        EXPECT_TRUE(eventually(
+            [&] { return PnInsertGet(stage.document, piano, 1)->isLoaded == isLoaded; }, [&] { stage.play(0.1); }));
+        stage.play(0.1);
+    };
+    const std::vector<std::string> expected {"The plug-in \"LV2 Convolution Stereo\" cannot be loaded."};
+    changeBuffer(-4, false);
+    EXPECT_EQ(std::exchange(alerts, {}), expected);
+    const auto data = PnDocumentGetData(stage.document);
+    PnDocumentClose(stage.document);
+    ASSERT_EQ(PnDocumentOpen(data, "", stage.document), 0);
+    EXPECT_EQ(std::exchange(alerts, {}), expected);
+    changeBuffer(-3, true);
+    EXPECT_EQ(alerts, std::vector<std::string>());
+    PnApplicationSetAlertHandler(nullptr);
 }
 
 TEST_F(Lv2PlugIns, waitForThePlugInsOfAConcertOnly)
