@@ -334,7 +334,7 @@ private:
                     configuration.setTempo(float(looper->tempoOfLoop()));
             }
             const auto click = transport().advance(frames, rate, int32_t(m_now));
-            const std::pair now(transport().now().change, transport().tempo.load());
+            const std::pair now(transport().songPosition(int32_t(m_now)).jumps, transport().tempo.load());
             if (std::exchange(m_jumpsAndTempo, now) != now)
                 m_click = {};
             else if (click)

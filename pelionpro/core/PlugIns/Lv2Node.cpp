@@ -464,28 +464,33 @@ void Lv2Node::MidiEvent(const MidiRegion* event, bool)
         m_events.push_back(*event);
 }
 
-lv2::SongPosition Lv2Node::songPosition()
+lv2::SongPosition Lv2Node::songPosition(Long position)
 {
     if (!transport)
         return {.tempo = m_tempo};
-    const auto now = transport->now();
-    const PnMeter meter = transport->meter;
-    if (std::exchange(m_sentChange, now.change) != now.change)
+    const auto now = transport->songPosition(position);
+    if (std::exchange(m_sentJumps, now.jumps) != now.jumps)
         m_mustSendPosition = true;
-    return {now.isPlaying, transport->tempo, now.ticks / double(ticksPerBeat(meter)), meter.numerator,
-        meter.denominator};
+    return {now.isPlaying, now.tempo, now.beats, now.beatsPerBar, now.beatUnit};
 }
 
-// Sends the song position at the start, and after each discontinuity.
-void Lv2Node::sendPosition()
+// Sends the song position at the start, after each discontinuity, and when the plug-in, which counts on in the tempo,
+// is noticeably off the beat of an outside clock.
+void Lv2Node::sendPosition(Long begin, Long frames)
 {
-    auto position = songPosition();
+    constexpr double noticeable = 0.002;  // in seconds
+    auto position = songPosition(begin);
     const double beats = std::exchange(position.beats, 0);
+    const double beatsPerSecond = position.tempo * position.beatUnit / 240;
+    const bool isOff = position.isPlaying && std::abs(beats - m_countedBeats) > noticeable * beatsPerSecond;
     const bool hasChanged = std::exchange(m_sentPosition, position) != position;
-    if (!m_mustSendPosition.exchange(false) && !hasChanged)
+    const bool hasJumped = m_mustSendPosition.exchange(false);
+    const bool mustSend = isOff || hasChanged || hasJumped;
+    m_countedBeats = (mustSend ? beats : m_countedBeats) + double(frames) / m_rate * beatsPerSecond;
+    if (!mustSend)
         return;
     position.beats = beats;
-    if (position.isPlaying)
+    if (hasJumped && position.isPlaying)
         m_keylessSound.startSong();
     for (size_t port = 0; port < m_controls.size(); ++port) {
         if (about().ports[port].has(Port::Tempo))
@@ -687,7 +692,7 @@ void Lv2Node::Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusLis
         for (const auto& instance : m_instances)
             instance->begin();
         if (done == 0)
-            sendPosition();
+            sendPosition(position, frames);
         sendEvents(advanced(position, done), part);
         fillInputs(inputs, done, part);
         const auto run = [&] {

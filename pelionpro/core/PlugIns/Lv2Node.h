@@ -113,8 +113,8 @@ private:
 
     // Real-time thread.
     void dropOldEvents();
-    lv2::SongPosition songPosition();
-    void sendPosition();
+    lv2::SongPosition songPosition(Long position);
+    void sendPosition(Long begin, Long frames);
     void sendEvents(Long begin, Long frames);
     void sendMidi(int32_t frame, const MidiRegion& event);
     void fillInputs(const MDPlugInputBusList* inputs, Long done, Long frames);
@@ -155,7 +155,8 @@ private:
     // Real-time thread.
     std::vector<MidiRegion> m_events;
     lv2::SongPosition m_sentPosition;
-    uint32_t m_sentChange = 0;
+    uint32_t m_sentJumps = 0;
+    double m_countedBeats = 0;    // by the plug-in, at the end of the block
     KeylessSound m_keylessSound;  // of an instrument
     Long m_playedTo = 0;  // on the engine's timeline
 };

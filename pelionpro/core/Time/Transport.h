@@ -51,13 +51,6 @@ public:
     // True if the transport is stopped and advance() has nothing to do.
     bool isAtRest() const { return !isPlaying() && m_followedWish == m_wish && m_numRequests == m_numDone; }
     int64_t position() const;
-    // The current position in the audio. The count of starts, stops and jumps shows when it has jumped.
-    struct Moment {
-        bool isPlaying = false;
-        double ticks = 0;
-        uint32_t change = 0;
-    };
-    Moment now() const { return {(m_followedWish & kPlays) != 0, m_ticks, m_jumps}; }
 
     // ---- For plug-ins, which may process ahead of or behind the clock
 

@@ -182,34 +182,46 @@ TEST_F(Lv2Nodes, letAReverbFadeOutWhenItsInputEnds)
     }
 }
 
-TEST_F(Lv2Nodes, tellTheMetronomeTheTempo)
+TEST_F(Lv2Nodes, keepTheMetronomeOnTheBeat)
 {
+    constexpr int frames = 256;
+    constexpr double tempo = 150;
     bundles.addInstalled("eg-metro.lv2");
-    const auto node = make("http://lv2plug.in/plugins/eg-metro", 1, 1);
-    Transport transport;
-    transport.tempo = 150;
-    node->transport = &transport;
-    load();
-    std::vector<size_t> clicks;
-    Samples played;
-    transport.start(true);
-    for (int block = 0; block < 600; ++block) {
-        transport.advance(256, kRate);
-        const bool isResting = block > 200 && block < 240;
-        const Samples nothing(256);
-        const auto heard = isResting ? nothing : play(*node, nothing, 256, size_t(block) * 256)[0];
-        std::ranges::copy(heard, std::back_inserter(played));
+    // An outside clock is followed in nearly its tempo, and its beat is corrected.
+    for (const double tempoOutside : {tempo, 149.91}) {
+        SCOPED_TRACE(tempoOutside);
+        const bool isLed = tempoOutside != tempo;
+        const auto node = make("http://lv2plug.in/plugins/eg-metro", 1, 1);
+        Transport transport;
+        transport.tempo = tempo;
+        node->transport = &transport;
+        load();
+        const double beat = 60 * kRate / tempoOutside;
+        std::vector<size_t> clicks;
+        Samples played;
+        transport.start(true);
+        for (int block = 0; block < 4000; ++block) {
+            const int position = block * frames;
+            const bool isResting = block > 200 && block < 250;
+            const Samples nothing(frames);
+            const auto heard = isResting ? nothing : play(*node, nothing, frames, size_t(position))[0];
+            std::ranges::copy(heard, std::back_inserter(played));
+            if (isLed)
+                transport.followOutside(0, position / beat, false);
+            transport.advance(frames, kRate, position);
+        }
+        // A click rises out of silence.
+        size_t quiet = 0;
+        for (size_t i = 0; i < played.size(); ++i) {
+            if (std::abs(played[i]) > 1e-4 && quiet > 5000)
+                clicks.push_back(i);
+            quiet = std::abs(played[i]) > 1e-4 ? 0 : quiet + 1;
+        }
+        ASSERT_GE(clicks.size(), 40U);
+        const int mostOff = isLed ? kRate / 250 : 4;
+        for (const size_t click : clicks)
+            EXPECT_NEAR(std::remainder(double(click) - double(clicks[0]), beat), 0, mostOff) << click;
     }
-    // A click rises out of silence.
-    size_t quiet = 0;
-    for (size_t i = 0; i < played.size(); ++i) {
-        if (std::abs(played[i]) > 1e-4 && quiet > 5000)
-            clicks.push_back(i);
-        quiet = std::abs(played[i]) > 1e-4 ? 0 : quiet + 1;
-    }
-    ASSERT_GE(clicks.size(), 6U);
-    for (const size_t click : clicks)
-        EXPECT_NEAR(std::remainder(double(click) - double(clicks[0]), 19200), 0, 1) << click;
 }
 
 TEST_F(Lv2Nodes, findTheirFilesAgainAlsoInAConcertThatHasMoved)
