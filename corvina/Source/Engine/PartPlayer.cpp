@@ -32,6 +32,9 @@ bool canBeHeld(const CEv& event)
     return kind == PitchBend || kind == ChannelPressure || (kind == ControlChange && midi::isPedal(event.data1));
 }
 
+// Wind controllers send it as channel pressure, too.
+bool isBreathOrPressure(const CEv& event) { return event.isController(Breath) || event.kind() == ChannelPressure; }
+
 // Identifies a control within its channel, or the key. For pitch bend, the first data byte belongs to the value.
 int32_t controllerOf(const CEv& event)
 {
@@ -326,7 +329,7 @@ void PartPlayer::handOverPedals()
     for (const auto& pedal : m_pedals)
         handOver(pedal.input, pedal.event);
     for (const auto& position : m_positions) {
-        if (position.event.isController(Breath) && position.event.value != 0)
+        if (isBreathOrPressure(position.event) && position.event.value != 0)
             handOver(position.input, position.event);
     }
     sendMissedMoves();
@@ -341,7 +344,7 @@ void PartPlayer::handOver(const MIDIInput& input, const CEv& event)
         return;
     for (const auto& part : m_performance->parts) {
         const auto hasIt = [&](const HeldControl& held) {
-            return held.input == input && held.message == ControlChange && event.isController(held.controller)
+            return held.input == input && held.message == event.kind() && held.controller == controllerOf(event)
                 && held.destination == part.destination(input.channel);
         };
         const bool isMissedMove = !canBeHeld(event) && takesPosition(event, outputOf(*part.channel, event).data1);
@@ -809,13 +812,15 @@ void PartPlayer::rememberMissedMove(const MIDIInput& input, const CEv& event, bo
 // Also of knobs that no strip follows here, as another patch may turn them into an expression pedal.
 void PartPlayer::rememberPosition(const MIDIInput& input, const CEv& event)
 {
-    if (event.kind() != ControlChange || canBeHeld(event) || midi::isModeMessage(event.data1))
+    if (!isBreathOrPressure(event)
+        && (event.kind() != ControlChange || canBeHeld(event) || midi::isModeMessage(event.data1)))
         return;
     const auto isHere = [&](const MIDIInput& keyboard) { return keyboard.includes(input); };
     if (!input.isFromMapping() && (!m_performance || std::ranges::none_of(m_performance->keyboards, isHere)))
         return;
-    const auto known = std::ranges::find_if(m_positions,
-        [&](const Position& position) { return position.input == input && event.isController(position.event.data1); });
+    const auto known = std::ranges::find_if(m_positions, [&](const Position& position) {
+        return position.input == input && controllerOf(position.event) == controllerOf(event);
+    });
     if (known != m_positions.end())
         *known = {input, withoutFrame(event), m_moves};
     else if (m_positions.size() < mostControls)
@@ -898,7 +903,7 @@ void PartPlayer::endPort(WsMIDIPortReference port)
     endControlsWhere(isHere);
     std::erase_if(m_pedals, isHere);
     std::erase_if(
-        m_positions, [&](const Position& position) { return isHere(position) && position.event.isController(Breath); });
+        m_positions, [&](const Position& position) { return isHere(position) && isBreathOrPressure(position.event); });
     std::erase_if(m_repeats, isHere);
     m_waiting.forget(port);
     updateHolding();

@@ -5,9 +5,9 @@
 // keys are held. What several keyboards hold on one instrument lasts until the last of them lets go. Polyphonic
 // pressure goes where its key was played last, also after the note-off.
 //
-// New parts first receive the state of the pedals: a sustain or soft pedal that is down, breath, and the position of an
-// expression or foot pedal that has moved since the concert was opened. Events that follow a program change on its port
-// wait for the new parts.
+// New parts first receive the state of the pedals: a sustain or soft pedal that is down, breath, pressure, and the
+// position of an expression or foot pedal that has moved since the concert was opened. Events that follow a program
+// change on its port wait for the new parts.
 #pragma once
 
 #include <array>

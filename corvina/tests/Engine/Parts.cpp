@@ -205,7 +205,7 @@ TEST_F(Parts, aHeldChordIsStillShapedByItsKeyboardAfterAPatchChange)
     EXPECT_EQ(play({0xB0, 2, 0}, upper), "2:b0 2 0, 1:b0 2 0, 3:b0 2 0");
     EXPECT_EQ(play({0xD0, 9, 0}, upper), "2:d0 9 0");
     perform(*first);
-    EXPECT_EQ(take(), "1:b0 11 70, 3:b0 11 70, 1:b0 11 60, 3:b0 11 60") << "in the order of their moves";
+    EXPECT_EQ(take(), "1:d0 9 0, 1:b0 11 70, 3:b0 11 70, 1:b0 11 60, 3:b0 11 60") << "in the order of their moves";
 }
 
 TEST_F(Parts, aHeldChordFollowsAPedalWithACableOfItsOwnAfterAPatchChange)
@@ -900,22 +900,30 @@ TEST_F(Parts, aSoftPedalThatIsDownReachesTheNewPatchButNoSostenutoPedal)
     EXPECT_EQ(take(), "");
 }
 
-TEST_F(Parts, aSustainPedalThatIsDownHoldsNoNotesWhereItDoesSomethingElse)
+TEST_F(Parts, aPedalThatIsDownAndPressureDoNothingInAPatchWhereTheyHaveAnotherTask)
 {
     MappingPlayer mappings(player, {.send = [](const auto&...) {}, .report = [] {}});
     const auto pedal = std::make_shared<mapping::Control>();
-    pedal->controller = WsController(upper, 0, midi::Sustain, WsController::Absolute);
     pedal->state = std::make_shared<mapping::ControlState>();
     add(*first, 1);
     add(*second, 2);
-    perform(*first);
-    EXPECT_EQ(play({0xB0, 64, 127}), "1:b0 64 127");
-    auto performance = makePerformance(second.get(), concert.get(), setup.get());
-    performance->mappings = std::make_shared<mapping::Table>(mapping::Table::Controls {pedal});
-    player.perform(std::move(performance));
-    player.runRequests();
-    EXPECT_EQ(take(), "");
-    EXPECT_EQ(play({0xB0, 64, 0}), "1:b0 64 0");
+    const struct {
+        int32_t controller;
+        Message down, up;
+        std::string sentDown, sentUp;
+    } cases[] = {{midi::Sustain, {0xB0, 64, 127}, {0xB0, 64, 0}, "1:b0 64 127", "1:b0 64 0"},
+        {WsController::ChannelPressure, {0xD0, 127, 0}, {0xD0, 0, 0}, "1:d0 127 0", "1:d0 0 0"}};
+    for (const auto& [controller, down, up, sentDown, sentUp] : cases) {
+        pedal->controller = WsController(upper, 0, controller, WsController::Absolute);
+        perform(*first);
+        EXPECT_EQ(play(down), sentDown);
+        auto performance = makePerformance(second.get(), concert.get(), setup.get());
+        performance->mappings = std::make_shared<mapping::Table>(mapping::Table::Controls {pedal});
+        player.perform(std::move(performance));
+        player.runRequests();
+        EXPECT_EQ(take(), "");
+        EXPECT_EQ(play(up), sentUp);
+    }
 }
 
 TEST_F(Parts, aSustainPedalMadeByTheTransformComesUpInItsOwnPatch)
@@ -976,9 +984,12 @@ TEST_F(Parts, breathThatStandsStillReachesTheNewPatch)
     EXPECT_EQ(take(), "") << "a wind controller that rests silences no keyboard";
     perform(*second);
     play({0xB0, 2, 80});
+    EXPECT_EQ(play({0xD0, 70, 0}), "2:d0 70 0, 3:d0 70 0") << "the same breath as pressure";
+    perform(*first);
+    EXPECT_EQ(take(), "1:b0 2 80, 4:b0 2 80, 1:d0 70 0, 4:d0 70 0");
     player.endPort(upper);
     take();
-    perform(*first);
+    perform(*second);
     EXPECT_EQ(take(), "") << "it was unplugged";
 }
 

@@ -181,9 +181,11 @@ bool MappingPlayer::drivesParts(const Performance& performance, const MIDIInput&
         return true;
     if (!input.isFromMapping()) {
         const auto message = WsController::controllerWithPortMidiEvent(input.port, event);
+        if (!message)
+            return true;
         bool isHeard = false;
-        for (const auto& control : performance.mappings->controlsForControllerID(event.data1)) {
-            if (!message || !hears(*control->controller, *message))
+        for (const auto& control : performance.mappings->controlsForControllerID(message->controllerID())) {
+            if (!hears(*control->controller, *message))
                 continue;
             if (control->passesToParts())
                 return true;
