@@ -1138,6 +1138,20 @@ TEST_F(MappedPlugIn, aSongOfTheConcertThatAPatchHasStoppedWithANewButtonDoesNotS
     EXPECT_EQ(button->longValue(), 0);
 }
 
+TEST_F(MappedPlugIn, aSongOfTheConcertPlaysOnInAPatchWhoseButtonHoldsIt)
+{
+    const auto rain = add(WsChannelType::Instrument, document.concert());
+    ASSERT_TRUE(rain->setCurrentPlugInIndexForSlot(plugInWithID(kPnPlayback), 0));
+    const auto alias = WsChannelAlias::aliasOfChannel(rain);
+    patch->addChannelInteractively(alias, false);
+    const auto button = addMapping(*document.concert(), addControl(20), playOf(rain));
+    addMapping(*patch, addControl(21, WsController::ButtonMomentary), playOf(alias))->setMomentaryType(true);
+    changeTo(addPatch("Other"));
+    turn(20, 127);
+    changeTo(patch);
+    EXPECT_GT(button->longValue(), 0);
+}
+
 // Its button stands otherwise by then, and the screen control matches its hardware.
 TEST_F(MappedPlugIn, aSongOfTheConcertPlaysOnAfterAPatchInWhichItsButtonHasAnotherTask)
 {
@@ -1546,6 +1560,37 @@ TEST_F(MappedControllers, aButtonSwitchesOnAndOffWhatStandsBehindATargetThatItHo
     EXPECT_EQ(switches(0), Values({0, 1}));
     EXPECT_EQ(switches(127), Values({1, 0}));
     EXPECT_EQ(switches(0), Values({0, 0}));
+}
+
+TEST_F(MappedControllers, aButtonSwitchesOnAndOffWhatStandsBehindATargetThatAlwaysGetsTheSameValue)
+{
+    const auto button = addControl(20, WsController::ButtonMomentary);
+    const auto solo = addMapping(*patch, button, valueOf(piano, kPnSolo));
+    solo->setRangeLow(1);
+    addMapping(*patch, button, valueOf(piano, kPnMute));
+    rebuild();
+    for (const bool isMuted : {true, false, true, false}) {
+        turn(20, 127);
+        turn(20, 0);
+        EXPECT_EQ(PnStripGetParam(document.pelionDocument(), piano->instID(), -1, kPnMute), isMuted);
+        PnStripSetParam(document.pelionDocument(), piano->instID(), -1, kPnSolo, 0);  // as a song that has ended
+        engine->parameterValueDidChange(solo);
+    }
+}
+
+TEST_F(MappedControllers, aPedalEndsOnlyWhatItHoldsItself)
+{
+    for (const int number : {20, 21})
+        addMapping(*document.concert(), addControl(number, WsController::ButtonMomentary), valueOf(piano, kPnMute))
+            ->setMomentaryType(true);
+    rebuild();
+    const auto isMuted = [&] { return PnStripGetParam(document.pelionDocument(), piano->instID(), -1, kPnMute) > 0; };
+    for (const auto& [number, value] : {std::pair {20, 127}, {21, 127}, {20, 0}}) {
+        turn(number, value);
+        EXPECT_TRUE(isMuted());
+    }
+    turn(21, 0);
+    EXPECT_FALSE(isMuted());
 }
 
 TEST_F(MappedControllers, aButtonSwitchesOnAndOffWhatStandsBehindAnActionWithoutAState)

@@ -199,6 +199,13 @@ WsPlugInParameterMapping* playOfSong(const Record& record)
     return mapping->isPlayOfSong() ? mapping : nullptr;
 }
 
+// Whether this drives a switch of a plug-in that is on, also if its button only holds it.
+bool isOn(const Record& record)
+{
+    const auto* mapping = dynamic_cast<const WsPlugInParameterMapping*>(record.parameter.get());
+    return mapping && mapping->actualLongValue() > 0;
+}
+
 // A control whose values are set because its node, or the node that has chosen its behavior, is entered.
 struct Restoring {
     const Control* control;
@@ -238,8 +245,7 @@ std::optional<Restoring> restoringOf(
     for (const auto& record : control.records) {
         Source source;
         // A song that plays goes on when its patch comes back. No song or loop begins by itself while a concert opens.
-        if (canBeRestored(record) && !(isOpening && isButtonOfLoop(record))
-            && !(playOfSong(record) && record.parameter->longValue() > 0))
+        if (canBeRestored(record) && !(isOpening && isButtonOfLoop(record)) && !(playOfSong(record) && isOn(record)))
             source = isChosen ? Source {chooser, record.parameter} : sourceOf(control, record, around);
         restoring.savedIn.push_back(contains(entered, source.owner) ? source.mapping : nullptr);
         restoring.savedFor.push_back(source.owner);
@@ -348,8 +354,7 @@ bool isLentByStrip(const Target& target, const Drivers& drivers)
 // Whether the record is a Play or Record button of a loop or song that is on, in one of these strips.
 bool playsIn(const std::set<int32_t>& strips, const Record& record)
 {
-    return isButtonOfLoop(record) && strips.contains(record.target.destination.strip)
-        && record.parameter->longValue() > 0;
+    return isButtonOfLoop(record) && strips.contains(record.target.destination.strip) && isOn(record);
 }
 
 }  // namespace

@@ -236,7 +236,8 @@ void MappingPlayer::run(
             return;
         }
         // If a button was pressed under another mapping, its release has no effect on this one.
-        const bool wasPressedElsewhere = !move.position && target.kind == Target::Kind::Parameter && !isHolding(target);
+        const bool wasPressedElsewhere =
+            !move.position && target.kind == Target::Kind::Parameter && !isHolding(*control, target);
         const bool takesNoStep = target.kind == Target::Kind::Transposition && !move.isStep();
         if (target.kind != Target::Kind::PassThrough && !wasPressedElsewhere && !takesNoStep)
             sendAndHold({target, record.output(position), message, frame,
@@ -410,9 +411,10 @@ void MappingPlayer::report()
         m_outputs.report();
 }
 
-bool MappingPlayer::isHolding(const Target& target) const
+bool MappingPlayer::isHolding(const Control& control, const Target& target) const
 {
-    return std::ranges::find(m_held, target, &Held::target) != m_held.end();
+    const auto held = std::ranges::find(m_held, target, &Held::target);
+    return held != m_held.end() && held->source && hears(*control.controller, *held->source);
 }
 
 template <typename Which>

@@ -109,7 +109,7 @@ private:
     void send(const mapping::Message& message);
     void setInParts(const mapping::Target& target, const CEv& event);
     MIDIInput inputOf(const WsController& source) const { return inputOf(source, m_performance); }
-    bool isHolding(const mapping::Target& target) const;
+    bool isHolding(const mapping::Control& control, const mapping::Target& target) const;
     template <typename Which>
     void endWhere(Which which);
 

@@ -65,16 +65,19 @@ bool keepsValue(const Control& control, const Record& record)
         && record.target.status != midi::NoteOn;
 }
 
-// A command leads only if the control does nothing else. Only buttons tap the tempo: knobs and faders set it.
+// A command leads only if the control does nothing else, and a record that always gets the same value only before that.
+// Only buttons tap the tempo: knobs and faders set it.
 size_t leaderOf(const Control& control)
 {
     const auto& records = control.records;
-    const auto keeps = [&](const Record& record) { return keepsValue(control, record); };
-    const auto leader = std::ranges::find_if(records, [&](const Record& record) {
+    const auto rank = [&](const Record& record) {
         const bool isTempo = WsAction(record.target.index) == WsAction::TapTempo && !control.isButton();
-        return keeps(record) && (!record.isCommand || isTempo);
-    });
-    return size_t((leader == records.end() ? std::ranges::find_if(records, keeps) : leader) - records.begin());
+        if (!keepsValue(control, record))
+            return 0;
+        return record.isCommand && !isTempo ? 1 : record.rangeLow == record.rangeHigh ? 2 : 3;
+    };
+    const auto leader = std::ranges::max_element(records, {}, rank);
+    return leader == records.end() || rank(*leader) == 0 ? records.size() : size_t(leader - records.begin());
 }
 
 // How many parts the mappings of one controller may ask, all together, whether they take a message: the MIDI thread
