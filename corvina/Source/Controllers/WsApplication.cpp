@@ -291,6 +291,11 @@ bool WsApplication::typeFindText(const QKeyEvent& event)
         performEndFindPatch(nullptr);
         return !isElsewhere;
     }
+    // Space works like Play and Stop unless a name is being typed.
+    if (key == Qt::Key_Space && (m_findText->isEmpty() || !m_delayed.cancel("findPatch"))) {
+        performEndFindPatch(nullptr);
+        return false;
+    }
     if (key == Qt::Key_Backspace) {
         setFindText(m_findText->chopped(std::min<qsizetype>(m_findText->size(), 1)));
         return true;

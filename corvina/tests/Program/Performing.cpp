@@ -37,9 +37,13 @@ TEST(Performing, clickMuteAndFindingAPatchWorkFromToolBarAndKeys)
 
     program.press("ctrl+f");
     program.type("ele");
-    program.press("Return");
-    program.keyboard.play({0x90, 60, 100});
-    EXPECT_TRUE(program.sounds()) << "Electric Piano is played";
+    EXPECT_TRUE(eventually([&] {
+        program.keyboard.play({0x90, 60, 100});
+        return program.sound.left() > 0.01;
+    })) << "Electric Piano is played";
+    program.press("space");
+    EXPECT_TRUE(program.shows("Stop")) << "a space after the search is no part of the name";
+    program.press("space");
     program.click("Panic");
     EXPECT_TRUE(program.isSilent());
 

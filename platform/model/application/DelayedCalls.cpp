@@ -18,9 +18,11 @@ void DelayedCalls::perform(const QString& operation, double seconds, std::functi
     timer->start(int(std::ceil(seconds * 1000)));
 }
 
-void DelayedCalls::cancel(const QString& operation)
+bool DelayedCalls::cancel(const QString& operation)
 {
-    qDeleteAll(m_timers.findChildren<QTimer*>(operation, Qt::FindDirectChildrenOnly));
+    const auto timers = m_timers.findChildren<QTimer*>(operation, Qt::FindDirectChildrenOnly);
+    qDeleteAll(timers);
+    return !timers.isEmpty();
 }
 
 void DelayedCalls::cancelAll()

@@ -16,8 +16,8 @@ public:
     // open. A call does not replace a pending one of the same name.
     void perform(const QString& operation, double seconds, std::function<void()> call);
 
-    // Drops the pending calls of that name, or all.
-    void cancel(const QString& operation);
+    // Drops the pending calls of that name, or all. Returns false if there were none.
+    bool cancel(const QString& operation);
     void cancelAll();
 
 private:
