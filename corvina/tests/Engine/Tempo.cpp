@@ -246,6 +246,22 @@ TEST_F(Tempo, followsASteadyClockAndNothingElse)
     EXPECT_EQ(clock(100, 60, stranger), 0);
 }
 
+TEST_F(Tempo, isThatOfTheMachineThatStartsASong)
+{
+    const auto start = [&](WsMIDIPortReference port) {
+        follower.follow(performance, project(), port, midi::Start, momentAfter(0));
+        for (int i = 0; i < 100; ++i) {
+            clock(1, 100, stranger);
+            if (i % 2 == 0)
+                follower.follow(performance, project(), drummer, midi::Clock, momentAfter(3000));
+        }
+        return PnTransportGetTempo(project());
+    };
+    clock(48, 50);
+    EXPECT_NEAR(start(stranger), 100, 0.1) << "a keyboard always sends clock";
+    EXPECT_NEAR(start(drummer), 100, 0.1) << "it plays already";
+}
+
 // Instruments outside may pass on the clock that they get.
 TEST_F(Tempo, isNeverThatOfItsOwnEcho)
 {

@@ -74,13 +74,15 @@ bool ClockFollower::follow(const Performance& performance, PNDOCUMENT project, W
 
     const uint64_t time = moment.time;
     const bool hasLeader = this->hasLeader(time);
-    const bool isOfSong = status == midi::Clock || (status >= midi::Start && status <= midi::Stop);
+    const bool startsSong = status == midi::Start || status == midi::Continue;
+    const bool isOfSong = startsSong || status == midi::Clock || status == midi::Stop;
     if (!isOfSong || !MIDIInput {performance.clockPort}.includes({port}))
         return false;
     // A former leader that has stopped may itself follow by now, and send this program's clock back.
     const bool hasStartedSince = PnTransportIsPlaying(project) && m_lastClock < sent.start;
     const bool leads = port == m_leader && (m_song != Song::Stopped || (hasLeader && !hasStartedSince));
-    if (!leads && ((hasLeader && port != m_leader) || isEcho(project, port, status, moment, sent)))
+    const bool canTakeOver = !hasLeader || (startsSong && (m_nextClock == unknown || m_song == Song::Stopped));
+    if (!leads && ((port != m_leader && !canTakeOver) || isEcho(project, port, status, moment, sent)))
         return false;
     m_follower = WsMIDIPortReference::none();
     if (status != midi::Stop && std::exchange(m_leader, port) != port) {

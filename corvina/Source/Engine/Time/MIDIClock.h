@@ -17,8 +17,9 @@ struct SentClock {
 };
 
 // Makes the transport follow the clock, start, continue and stop messages from the concert's clock port, in tempo and
-// beat. If that is "All", the first port that sends clock counts until it stops. Instruments may pass on the clock that
-// this program sends them: such an echo never counts.
+// beat. If that is "All", the first port that sends clock counts until it stops, or until another one starts a song and
+// this one plays none, as a keyboard that always sends clock. Instruments may pass on the clock that this program sends
+// them: such an echo never counts.
 class ClockFollower {
 public:
     // When a message arrived, in microseconds: by the system's clock, and by the amount of audio played until then. The
