@@ -1138,18 +1138,23 @@ TEST_F(MappedPlugIn, aSongOfTheConcertThatAPatchHasStoppedWithANewButtonDoesNotS
     EXPECT_EQ(button->longValue(), 0);
 }
 
-TEST_F(MappedPlugIn, aSongOfTheConcertPlaysOnInAPatchWhoseButtonHoldsIt)
+TEST_F(MappedPlugIn, aSongOrLoopOfTheConcertPlaysOnInAPatchWithAButtonOfItsOwn)
 {
-    const auto rain = add(WsChannelType::Instrument, document.concert());
-    ASSERT_TRUE(rain->setCurrentPlugInIndexForSlot(plugInWithID(kPnPlayback), 0));
-    const auto alias = WsChannelAlias::aliasOfChannel(rain);
+    const auto strip = add(WsChannelType::Instrument, document.concert());
+    const auto alias = WsChannelAlias::aliasOfChannel(strip);
     patch->addChannelInteractively(alias, false);
-    const auto button = addMapping(*document.concert(), addControl(20), playOf(rain));
-    addMapping(*patch, addControl(21, WsController::ButtonMomentary), playOf(alias))->setMomentaryType(true);
-    changeTo(addPatch("Other"));
-    turn(20, 127);
-    changeTo(patch);
-    EXPECT_GT(button->longValue(), 0);
+    const auto other = addPatch("Other");
+    for (const bool isSong : {true, false}) {
+        const int slot = isSong ? 0 : 1, controller = 20 + 2 * slot;
+        ASSERT_TRUE(strip->setCurrentPlugInIndexForSlot(plugInWithID(isSong ? kPnPlayback : kPnLoopback), slot));
+        const auto button = addMapping(*document.concert(), addControl(controller), playOf(strip, slot));
+        addMapping(*patch, addControl(controller + 1, WsController::ButtonMomentary), playOf(alias, slot))
+            ->setMomentaryType(isSong);
+        changeTo(other);
+        turn(controller, 127);
+        changeTo(patch);
+        EXPECT_GT(button->longValue(), 0) << (isSong ? "song" : "loop");
+    }
 }
 
 // Its button stands otherwise by then, and the screen control matches its hardware.

@@ -5,7 +5,6 @@
 // class.
 #pragma once
 
-#include <set>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -131,7 +130,6 @@ private:
     // Lends also for a patch that gets such a control while it is played. `isReopened`: the patch goes on after a crash
     // as it was heard last, so the other patches get the set's saved value.
     void lendToNewMappings(const mapping::Table& table, const mapping::Table& former, bool isReopened);
-    std::set<int32_t> changingStripsOf(const WsNodeEngine& node) const;
     // Where an expression pedal gets another mapping while its patch is played, the strip that it has moved returns to
     // its saved expression, as nothing else could open it again.
     void returnExpressions(const mapping::Table& table, const mapping::Table& former);

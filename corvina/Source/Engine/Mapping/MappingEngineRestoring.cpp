@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <map>
 #include <ranges>
+#include <set>
 
 #include "corvina/Source/Engine/Mapping/Drivers.h"
 #include "corvina/Source/Engine/Mapping/MappingEngine.h"
@@ -375,9 +376,9 @@ void MappingEngine::restoreValues(const Table& table, const Table& former, const
     const auto entered = without(now, before), staying = without(now, entered);
     std::set<int32_t> formerStrips;
     for (const auto& left : without(before, now)) {
-        auto strips = changingStripsOf(*left);
+        for (const auto& channel : left->effectiveChannelEngines())
+            formerStrips.insert(channel->instID);
         leaveMovedValues(*left);
-        formerStrips.merge(strips);
     }
     const Drivers drivers(now);
     endLoansOfStrips(drivers);
@@ -614,19 +615,6 @@ void MappingEngine::returnLentValues(const Drivers& drivers, const Nodes& stayin
         lendFromStrip(record.target, drivers);
         giveBack(record.target, [&] { send(record, value, std::nullopt); });
     }
-}
-
-// The strips of the node and the folders around it. The concert's own are never left: a volume of the whole hall must
-// not jump.
-std::set<int32_t> MappingEngine::changingStripsOf(const WsNodeEngine& node) const
-{
-    std::set<int32_t> strips;
-    for (const auto& channel : node.effectiveChannelEngines())
-        strips.insert(channel->instID);
-    if (const auto concert = m_engine.concertNode())
-        for (const auto& channel : concert->effectiveChannelEngines())
-            strips.erase(channel->instID);
-    return strips;
 }
 
 void MappingEngine::leaveMovedValues(WsNodeEngine& left) const
