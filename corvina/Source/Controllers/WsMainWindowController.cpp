@@ -516,13 +516,9 @@ void WsMainWindowController::moveAgain(QObject* sender) { m_patchListPane->contr
 
 void WsMainWindowController::allFindPatch(QObject* sender)
 {
-    if (m_windowMode != Edit) {
-        Commands::send("performBeginFindPatch", sender);
-        return;
-    }
-    m_patchListPane->controller().takeFocus();
-    // Keystrum would play what the user types into the list.
-    if (auto* application = qobject_cast<WsApplication*>(qApp); application && application->isKeyboardWindowOpen())
+    if (m_windowMode == Edit)
+        m_patchListPane->controller().takeFocus();
+    if (auto* application = qobject_cast<WsApplication*>(qApp))
         application->performBeginFindPatch(sender);
 }
 

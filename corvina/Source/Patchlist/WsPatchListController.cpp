@@ -480,6 +480,7 @@ void WsPatchListController::processQuickSearchWithStringRestrictToPatches(const 
             QRegularExpression::CaseInsensitiveOption);
         found = find([&](const auto& node) { return withoutAccents(titleOf(node)).contains(beginning); });
     }
+    m_quickSearchEnd.setRemainingTime(2000);  // a second Return must not rename the patch
     if (found) {
         selectItemsByExtendingSelection({found}, false);
         return;

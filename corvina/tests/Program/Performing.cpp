@@ -52,7 +52,7 @@ TEST(Performing, clickMuteAndFindingAPatchWorkFromToolBarAndKeys)
     EXPECT_TRUE(program.sounds()) << "the menu bar has not taken the keys that a pedal sends";
 }
 
-TEST(Performing, aPatchIsAlsoFoundWhileLetterKeysPlay)
+TEST(Performing, aPatchIsAlsoFoundWhileLetterKeysPlayAndInAClosedSet)
 {
     RunningProgram program;
     program.openConcert();
@@ -70,6 +70,20 @@ TEST(Performing, aPatchIsAlsoFoundWhileLetterKeysPlay)
     program.type("moon");
     program.press("Return");
     EXPECT_TRUE(program.shows({"Patch List", "moon"})) << "a name is no search";
+    program.press("ctrl+shift+k");
+    ASSERT_TRUE(program.showsNo("Keystrum"));
+
+    program.click("Patch list actions");
+    program.click("New Set from Selection");
+    program.click({"Patch List", "Untitled Set"});
+    program.press("Left");
+    ASSERT_TRUE(program.showsNo({"Patch List", "moon"})) << "the set is closed";
+    program.press("ctrl+f");
+    program.type("moo");
+    program.press("Return Return");
+    program.type("sun");
+    program.press("Return");
+    EXPECT_TRUE(program.shows({"Patch List", "moon"})) << "found, and not renamed";
 }
 
 TEST(Performing, noSlipOfTheFingerEndsWhatIsHeard)
