@@ -467,7 +467,7 @@ void WsPatchListController::processQuickSearchWithStringRestrictToPatches(const 
         found = find(isCalledSo);
     if (number > 0 && !found) {
         found = find(hasNumber);
-        if (!found || numberInName(*found) > 0)
+        if (!found || titleOf(*found).front().isDigit())
             if (const auto cue = find([&](const auto& node) { return numberInName(node) == number; }))
                 found = cue;
     }

@@ -357,6 +357,10 @@ TEST_F(PatchList, aPerformerFindsTheBarOfTheScoreWherePatchesAreCalledAfterBars)
     EXPECT_EQ(find("3"), "3 Recitative") << "not the third patch";
     EXPECT_EQ(find("43"), "43 Storm");
     EXPECT_EQ(find("4"), "43 Storm") << "the fourth patch, as none begins with this number";
+    for (const QString name : {"2a Aria", "00 Silence"}) {
+        strings->setName(name);
+        EXPECT_EQ(find("3"), "3 Recitative") << "these are numbers of the score, too";
+    }
     strings->setName("Aria");
     EXPECT_EQ(find("3"), "Aria") << "its name has no number, so the list's counts";
     EXPECT_EQ(find("0"), "1 Overture") << "not found";
