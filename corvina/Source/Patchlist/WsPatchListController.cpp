@@ -26,18 +26,7 @@
 #include "corvina/Source/Patchlist/WsPatchListOutlineView.h"
 #include "corvina/Source/UI/Views/WsOutlineViewAdditions.h"
 #include "platform/model/files/FileWrapper.h"
-
-namespace {
-
-// Foreign keyboards lack the letters of "Señorita", and the apostrophes of "Can’t" and "‘Round Midnight".
-QString withoutAccents(QString text)
-{
-    static const QRegularExpression apostrophe("[’‘´`]");
-    auto plain = text.replace(apostrophe, "'").normalized(QString::NormalizationForm_KD);
-    return plain.removeIf([](QChar letter) { return letter.category() == QChar::Mark_NonSpacing; });
-}
-
-}  // namespace
+#include "platform/model/values/WithoutAccents.h"
 
 QString WsPatchListController::titleOf(const WsAbstractNode& node) { return ::titleOf(*node.engineNode()); }
 

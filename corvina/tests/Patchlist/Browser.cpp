@@ -265,7 +265,8 @@ TEST_F(BrowserTest, keepsTheRowWhileItsActionRebuildsTheColumns)
 
 TEST_F(BrowserTest, findsTheNextRowAndWrapsOnce)
 {
-    write({"factory/Strings/Pad.cst", "factory/Strings/Solo.cst", "user/Pad 2.cst", "user/Strings/Silk Pad.cst"});
+    write({"factory/Strings/Pad.cst", "factory/Strings/Solo.cst", "user/Pad 2.cst", "user/Strings/Silk Pad.cst",
+        "user/Csárdás.cst"});
     link("factory", "user/circle");
     link("user", "factory/back");
     controller->reload("all");
@@ -278,6 +279,7 @@ TEST_F(BrowserTest, findsTheNextRowAndWrapsOnce)
     } while (found().section('/', -1) != matches.first());
     matches.sort();
     EXPECT_EQ(matches, QStringList({"Pad", "Pad 2", "Silk Pad"}));
+    EXPECT_TRUE(controller->findInBrowser("csardas"));
     EXPECT_FALSE(controller->findInBrowser("Str")) << "a folder is no match";
     EXPECT_EQ(found(), "");
     EXPECT_FALSE(controller->findInBrowser(""));

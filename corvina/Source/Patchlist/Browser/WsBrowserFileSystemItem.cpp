@@ -8,6 +8,7 @@
 #include "platform/base/LargestSizes.h"
 #include "platform/model/files/DiskWork.h"
 #include "platform/model/files/LinkedFolders.h"
+#include "platform/model/values/WithoutAccents.h"
 
 namespace {
 
@@ -87,7 +88,9 @@ void WsBrowserFileSystemItem::updateCellAtIndex(WsBrowserCell& cell, int index)
 
 bool WsBrowserFileSystemItem::findInItemAtIndex(const QString& text, int index)
 {
-    return displayNameAt(index).contains(text, Qt::CaseInsensitive) || title().contains(text, Qt::CaseInsensitive);
+    const auto plain = withoutAccents(text);
+    return withoutAccents(displayNameAt(index)).contains(plain, Qt::CaseInsensitive)
+        || withoutAccents(title()).contains(plain, Qt::CaseInsensitive);
 }
 
 std::shared_ptr<WsBrowserItem> WsBrowserFileSystemItem::setSelectionWithTagAndReferenceAndReturnPath(
