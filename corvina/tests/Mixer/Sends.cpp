@@ -158,6 +158,11 @@ TEST_F(Sends, anAliasFlowsThroughTheAuxesOfItsOwnNode)
     hall->setName("Hall");
     room->setName("Room");
     EXPECT_EQ(names, QStringList {"Room"});
+
+    const auto delay = addAux(document.concert(), 2);
+    delay->setName("Delay");
+    other->addChannelInteractively(WsChannelAlias::aliasOfChannel(delay), false);
+    EXPECT_EQ(alias->nameForOutputBusAtIndex(2), "Delay") << "it listens there once, not twice";
 }
 
 TEST_F(Sends, areAudibleWhileNothingOnTheWayIsShut)

@@ -227,7 +227,9 @@ QString WsAbstractChannel::nameForOutputBusAtIndex(qint32 index) const
     if (!bus)
         return mixer->nameForBusWithIndex(index);
     const auto auxes = parent() ? parent()->effectiveAuxesForBus(*bus) : WsChannels();
-    return auxes.size() == 1 ? auxes.first()->name() : bus->name();
+    // An aux of the concert, and its alias in a patch, are the same.
+    const auto isFirst = [&](const auto& aux) { return aux->originalChannel() == auxes.first()->originalChannel(); };
+    return !auxes.isEmpty() && std::ranges::all_of(auxes, isFirst) ? auxes.first()->name() : bus->name();
 }
 
 // ---- Sends ----
