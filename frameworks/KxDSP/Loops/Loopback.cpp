@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "frameworks/KxDSP/Loops/Press.h"
 #include "platform/base/SpareMemory.h"
 #include "platform/base/WrappedPosition.h"
 
@@ -51,6 +52,13 @@ TAudioBusFormat Loopback::GetInputBusFormat(int32_t configuration, int32_t bus) 
 TAudioBusFormat Loopback::GetOutputBusFormat(int32_t configuration, int32_t) const
 {
     return configuration == 0 ? kBusMono : kBusStereo;
+}
+
+void Loopback::SetControlValue(int32_t control, int32_t value)
+{
+    if (control == Record)
+        m_frameOfRecord = FrameOfValues::current();
+    LoopPlugIn::SetControlValue(control, value);
 }
 
 // ---- The main thread -----------------------------------------------------------------------------------------------
@@ -328,8 +336,10 @@ void Loopback::obeyControls(int32_t position)
     const bool shouldPlay = isOn(Play);
     if (!isPressWhole())
         return;
-    if (std::exchange(m_recordWasOn, records) != records)
-        return records ? wantTake(position) : wantEndOfTake(position);
+    if (std::exchange(m_recordWasOn, records) != records) {
+        const uint32_t frame = m_frameOfRecord.exchange(0);
+        return records ? wantTake(position, frame) : wantEndOfTake(position, frame);
+    }
 
     const bool isPlaying = m_heads[Main].tape;
     if (m_take == Take::First) {
@@ -439,7 +449,7 @@ void Loopback::clear()
 
 // ---- Takes
 
-void Loopback::wantTake(int32_t position)
+void Loopback::wantTake(int32_t position, uint32_t frame)
 {
     if (!tape())
         return;
@@ -460,7 +470,11 @@ void Loopback::wantTake(int32_t position)
     m_lateness = 0;
     if (isEmpty() && isOn(CountIn))
         return beginCountIn(position, false, 0);
-    m_wait = isOn(Sync) && now.isPlaying ? framesToBar(now, sampleRate()) : 0;
+    if (!isOn(Sync) || !now.isPlaying) {
+        m_wait = frame;
+        return;
+    }
+    m_wait = framesToBar(now, sampleRate());
     const int64_t sinceBar = std::llround(framesPerBar(now, sampleRate())) - *m_wait;
     if (*m_wait > 0 && !now.isCountIn && sinceBar <= std::min(m_numLatest, int64_t(m_latest[0].size()))) {
         m_wait = 0;
@@ -478,7 +492,7 @@ void Loopback::beginWithSong(int32_t position)
     if (hasStarted && isOn(Sync) && !isOn(CountIn) && frame < framesPerBar(now, sampleRate()) / 2) {
         m_take = Take::None;
         m_heads[Main] = {};
-        wantTake(position);
+        wantTake(position, 0);
     }
 }
 
@@ -562,7 +576,7 @@ void Loopback::beginTake(int32_t position)
 }
 
 // Quantises the end of a take to the nearest bar, which may already have passed.
-void Loopback::wantEndOfTake(int32_t position)
+void Loopback::wantEndOfTake(int32_t position, uint32_t frame)
 {
     const auto now = song(position);
     const bool followsSong = isOn(Sync) && now.isPlaying;
@@ -583,21 +597,17 @@ void Loopback::wantEndOfTake(int32_t position)
         break;
     }
     case Take::First:
-        const int64_t length = m_heads[Main].frame;
+        const int64_t length = m_heads[Main].frame + frame;
+        if (!followsSong && double(length) < kShortestLoop * sampleRate())
+            return clear();
+        storeTempo(now.tempo);
+        m_endOfFirst = length;
         if (followsSong) {
-            storeTempo(now.tempo);
-            m_endOfFirst = std::llround(std::max(std::round(double(length) / bar), 1.0) * bar);
-            if (*m_endOfFirst > tape()->capacity())
-                m_endOfFirst = length;
-            if (*m_endOfFirst <= length)
-                endFirstTake(*m_endOfFirst);
-        } else if (double(length) < kShortestLoop * sampleRate()) {
-            clear();
-        } else {
-            storeTempo(now.tempo);
-            if (isOn(Sync))
-                takeTempo(position, length);
-            endFirstTake(length);
+            const int64_t bars = std::llround(std::max(std::round(double(length) / bar), 1.0) * bar);
+            if (bars <= tape()->capacity())
+                m_endOfFirst = bars;
+        } else if (isOn(Sync)) {
+            takeTempo(advanced(position, int32_t(frame)), length);
         }
     }
 }

@@ -28,6 +28,7 @@ public:
     TAudioBusFormat GetInputBusFormat(int32_t configuration, int32_t) const override;
     TAudioBusFormat GetOutputBusFormat(int32_t configuration, int32_t) const override;
     void SelectConfiguration(int32_t configuration) override { m_channels = configuration == 0 ? 1 : 2; }
+    void SetControlValue(int32_t control, int32_t value) override;
     void SetSampleRate(float rate) override;
     int32_t Start() override;
     void Stop() override;
@@ -85,14 +86,15 @@ private:
     void forgetTake();
     void clear();
     void playFrom(int64_t frame);
-    void wantTake(int32_t position);
+    // `frame`: where in the block Record was pressed. Without a song to follow, takes begin and end there.
+    void wantTake(int32_t position, uint32_t frame);
     void beginWithSong(int32_t position);
     void waitForMovedBar(int32_t position);
     void keepSongPlaying(int32_t position);
     void remember(const Sound& input, int32_t frames);
     void beginTake(int32_t position);
     void recordLatest(int64_t frames);
-    void wantEndOfTake(int32_t position);
+    void wantEndOfTake(int32_t position, uint32_t frame);
     void endFirstTake(int64_t length);
     void endFullTape(int32_t position);
     void endLaterTake();
@@ -113,8 +115,9 @@ private:
     mutable std::unique_ptr<KxDSPSoundFile> m_file;
     mutable uint32_t m_storedTakes = 0;
     Replaceable<Tape> m_tape;
-    std::atomic<uint32_t> m_takes = 0;     // number of changes of the tape
-    std::atomic<bool> m_isMissed = false;  // Play was pressed without a loop; its file may be available again
+    std::atomic<uint32_t> m_takes = 0;          // number of changes of the tape
+    std::atomic<bool> m_isMissed = false;       // Play was pressed without a loop; its file may be available again
+    std::atomic<uint32_t> m_frameOfRecord = 0;  // where in the next block Record was pressed
     std::mutex m_mutex;
     std::shared_ptr<Tape> m_tapeToGrow;  // guarded by m_mutex
     Semaphore m_needsRoom;

@@ -9,6 +9,8 @@ std::atomic<uint32_t> s_numEnded = 0;
 // The position of the latest block, and in the lower half the last press that is obeyed in it.
 std::atomic<uint64_t> s_block = 0;
 
+thread_local uint32_t s_frameOfValues = 0;
+
 }  // namespace
 
 Press::Press() { ++s_numBegun; }
@@ -29,3 +31,9 @@ uint32_t Press::lastWholeOne(int32_t position)
     }
     return uint32_t(block);
 }
+
+FrameOfValues::FrameOfValues(uint32_t frame) { s_frameOfValues = frame; }
+
+FrameOfValues::~FrameOfValues() { s_frameOfValues = 0; }
+
+uint32_t FrameOfValues::current() { return s_frameOfValues; }

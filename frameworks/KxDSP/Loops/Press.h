@@ -23,3 +23,15 @@ public:
     // for all.
     static uint32_t lastWholeOne(int32_t position);
 };
+
+// While it exists, the values that this thread sets count from this frame of the engine's block on.
+class FrameOfValues {
+public:
+    explicit FrameOfValues(uint32_t frame);
+    ~FrameOfValues();
+    FrameOfValues(const FrameOfValues&) = delete;
+    FrameOfValues& operator=(const FrameOfValues&) = delete;
+
+    // 0 if there is none.
+    static uint32_t current();
+};

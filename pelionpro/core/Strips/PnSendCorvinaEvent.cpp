@@ -1,5 +1,6 @@
 #include <array>
 
+#include "frameworks/KxDSP/Loops/Press.h"
 #include "kxaudioengine/Engine/PlugIns/MDPlug.h"
 #include "pelionpro/core/Engine/EngineAccess.h"
 #include "pelionpro/core/PlugIns/Lv2Node.h"
@@ -68,6 +69,7 @@ void PnSendCorvinaEvent(
     if (!strip || !strip->exists)
         return;
     if (event.status == midi::SetParameter) {
+        const FrameOfValues frame(event.frame);
         setParam(*document, *strip, pass.engine(), {instance, slot, event.data1}, event.value, returnsTo);
         return;
     }

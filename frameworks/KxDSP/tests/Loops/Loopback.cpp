@@ -1,5 +1,6 @@
 #include "frameworks/KxDSP/Loops/Loopback.h"
 
+#include "frameworks/KxDSP/Loops/Press.h"
 #include "frameworks/KxDSP/tests/Loops/LoopHost.h"
 #include "platform/base/SpareMemory.h"
 
@@ -48,6 +49,27 @@ TEST_F(LoopbackPlugIn, repeatsAPhraseAndTakesASecondOneOnTop)
     set(Loopback::Clear);
     EXPECT_EQ(peak(play(1), 0.1), 0);
     EXPECT_TRUE(waveform()->isEmpty());
+}
+
+// Large buffers must not make a loop shorter or longer than it was played.
+TEST_F(LoopbackPlugIn, aTakeBeginsAndEndsAtTheFrameAtWhichAControllerWasPressed)
+{
+    const auto press = [&](uint32_t frame, int32_t value) {
+        const FrameOfValues pressed(frame);
+        set(Loopback::Record, value);
+    };
+    const auto phrase = sine(1.2, 100.7, 0.2);
+    constexpr size_t start = 100, end = 48037;
+    press(start, 1);
+    play(Samples(phrase.begin(), phrase.begin() + 48000));
+    press(end - 48000, 0);
+    play(Samples(phrase.begin() + 48000, phrase.end()));
+    const auto repeated = play(2);
+    for (size_t i = 0; i < repeated.size(); ++i) {
+        const size_t place = (phrase.size() - start + i) % (end - start);
+        if (place > 500)
+            ASSERT_NEAR(repeated[i], phrase[start + place], 1e-6) << i;
+    }
 }
 
 TEST_F(LoopbackPlugIn, aPressThatEndsTheLoopAndReturnsToItsStartIsNotHeard)
