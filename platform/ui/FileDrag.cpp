@@ -9,6 +9,7 @@
 #include <ctime>
 #include <string_view>
 
+#include "platform/model/files/DiskWork.h"
 #include "platform/ui/XDisplay.h"
 
 namespace {
@@ -89,5 +90,5 @@ QStringList droppedPaths(const QMimeData& data)
     QStringList paths;
     for (const auto& url : data.urls())
         paths.append(QDir::cleanPath(url.toLocalFile()));
-    return paths;
+    return foldersThatAnswer(paths);
 }

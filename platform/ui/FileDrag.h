@@ -11,5 +11,5 @@ class QMimeData;
 // dragging fail until the program exits. This function works around it.
 Qt::DropAction dragFiles(QDrag& drag, Qt::DropActions supported);
 
-// A URL that is not a local file gives an empty path.
+// Leaves out what lies on a disk that does not answer. A URL that is not a local file gives an empty path.
 QStringList droppedPaths(const QMimeData& data);

@@ -7,7 +7,9 @@
 #include <QDir>
 #include <QFileInfo>
 #include <QMessageBox>
+#include <QMimeData>
 #include <QTimer>
+#include <QUrl>
 #include <array>
 #include <atomic>
 #include <cstdio>
@@ -27,6 +29,7 @@
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "corvina/Source/Patchlist/Templates/ConcertThumbnails.h"
 #include "corvina/Source/Patchlist/Templates/WsFanshowConcertItem.h"
+#include "corvina/Source/Workspace/Controls/Decoration/PictureFiles.h"
 #include "corvina/Source/Workspace/Standard/Render/Texture/WsGLTextureChain.h"
 #include "corvina/Source/registerClasses.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
@@ -42,6 +45,7 @@
 #include "platform/testing/Eventually.h"
 #include "platform/testing/HangingServer.h"
 #include "platform/testing/TemporaryFolder.h"
+#include "platform/ui/FileDrag.h"
 
 namespace {
 
@@ -309,6 +313,11 @@ TEST_F(HangingServers, doNotHoldUpWhatLooksForAFile)
     EXPECT_FALSE(WsGLTextureChain::textureChainForPath(path));
     concert->concert()->setImagePath(path);
     EXPECT_NE(concert->concert()->imagePath(), path);
+    const AlertAnswer answer("OK");
+    EXPECT_FALSE(PictureFiles::read(path));
+    QMimeData dragged;
+    dragged.setUrls({QUrl::fromLocalFile(path)});
+    EXPECT_EQ(droppedPaths(dragged), QStringList());
     server.answer();
 }
 

@@ -328,9 +328,8 @@ void WsMixerView::keyPressEvent(QKeyEvent* event)
 
 // ---- Files ----
 
-WsMixerView::DropTarget WsMixerView::dropTargetFor(const QMimeData& files, QPoint point) const
+WsMixerView::DropTarget WsMixerView::dropTargetFor(const QStringList& paths, QPoint point) const
 {
-    const auto paths = droppedPaths(files);
     if (paths.isEmpty())
         return {};
     int index = indexOfTileAt(point);
@@ -419,7 +418,7 @@ void WsMixerView::dragMoveEvent(QDragMoveEvent* event)
 {
     if (const auto* plugIn = qobject_cast<const PlugInDragData*>(event->mimeData()))
         return dragPlugIn(*plugIn, *event);
-    showDropTarget(dropTargetFor(*event->mimeData(), event->position().toPoint()));
+    showDropTarget(dropTargetFor(droppedPaths(*event->mimeData()), event->position().toPoint()));
     event->setDropAction(Qt::CopyAction);
     event->setAccepted(m_dropTarget.index >= 0);
 }
@@ -460,9 +459,9 @@ void WsMixerView::dropEvent(QDropEvent* event)
         return event->setAccepted(
             strip && strip->performPlugInDrop(*plugIn, strip->mapFrom(this, event->position()), event->modifiers()));
     }
-    const auto target = dropTargetFor(*event->mimeData(), event->position().toPoint());
-    showDropTarget({});
     const auto paths = droppedPaths(*event->mimeData());
+    const auto target = dropTargetFor(paths, event->position().toPoint());
+    showDropTarget({});
     bool isDone = false;
     if (target.index >= 0 && target.isIntoStrip) {
         auto& editor = static_cast<WsChannelStripView*>(tiles()[target.index])->dataSource()->currentEditor();

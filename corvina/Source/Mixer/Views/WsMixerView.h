@@ -11,7 +11,6 @@
 #include "frameworks/Tessel/TileView.h"
 
 class PlugInDragData;
-class QMimeData;
 class WsMixerDataSource;
 
 class WsMixerView : public TileView {
@@ -82,7 +81,7 @@ private:
     void updateLibraryIndicators();
     void tellScreenReadersOfSelection();
     void selectBeside(int direction, bool extends);
-    DropTarget dropTargetFor(const QMimeData& files, QPoint point) const;
+    DropTarget dropTargetFor(const QStringList& paths, QPoint point) const;
     void showDropTarget(const DropTarget& target);
     void dragPlugIn(const PlugInDragData& plugIn, QDragMoveEvent& event);
     // Null if there is no strip at this point.

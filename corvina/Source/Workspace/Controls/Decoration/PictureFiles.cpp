@@ -6,6 +6,7 @@
 #include "corvina/Source/Workspace/Controls/Decoration/PatchWatch.h"
 #include "corvina/Source/Workspace/Standard/Render/Texture/DecodePicture.h"
 #include "corvina/Source/Workspace/Standard/Render/Texture/WsGLTextureStore.h"
+#include "platform/model/files/DiskWork.h"
 #include "platform/model/files/FileContents.h"
 #include "platform/model/values/InOneLine.h"
 #include "platform/ui/Alert.h"
@@ -58,8 +59,8 @@ QString PictureFiles::ask(const QString& folder, bool orPlate)
 
 std::optional<QByteArray> PictureFiles::read(const QString& path)
 {
-    std::error_code error;
-    const auto data = contentsOfFile(path, WsGLTextureStore::largestFile, &error);
+    auto error = std::make_error_code(std::errc::timed_out);
+    const auto data = doesDiskAnswer(path) ? contentsOfFile(path, WsGLTextureStore::largestFile, &error) : std::nullopt;
     constexpr int enoughToSeeThatItIsWhole = 64;
     if (data && !decodePicture(*data, enoughToSeeThatItIsWhole).isNull())
         return data;
