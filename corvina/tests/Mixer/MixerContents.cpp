@@ -9,6 +9,8 @@
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/UI/Menus/WsRadioMenu.h"
 #include "corvina/tests/Mixer/ShownMixer.h"
+#include "kxaudioengine/tests/TestDevice.h"
+#include "platform/audio/AudioDevices.h"
 #include "platform/base/Log.h"
 #include "platform/testing/Benchmark.h"
 
@@ -231,6 +233,8 @@ TEST_F(MixerContents, aDoubleClickOnAnOutputLeadsThere)
 
 TEST_F(MixerContents, marksInputsAndOutputsThatTheAudioInterfaceLacks)
 {
+    const auto interface = std::make_shared<TestDevice>("Box", 2, 2);
+    AudioDevices::current()->add(interface);
     const auto voice = add(WsChannelType::Audio, patch);
     settle();
     const int lacking = mixer()->numOutputs();
@@ -248,6 +252,7 @@ TEST_F(MixerContents, marksInputsAndOutputsThatTheAudioInterfaceLacks)
     settle();
     EXPECT_TRUE(isMissing("Input"));
     EXPECT_TRUE(isUpToDate(pane));
+    AudioDevices::current()->remove(interface->id());
 }
 
 TEST_F(MixerContents, aDoubleClickBesideTheStripsOffersNewOnes)
