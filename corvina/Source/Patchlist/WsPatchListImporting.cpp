@@ -31,6 +31,7 @@
 #include "corvina/Source/Patchlist/PatchFile.h"
 #include "corvina/Source/Patchlist/PatchListDragData.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
+#include "pelionpro/core/Project/PnDocument.h"
 #include "pelionpro/ui/PnAlertCollector.h"
 #include "platform/model/values/InOneLine.h"
 #include "platform/ui/Alert.h"
@@ -393,9 +394,16 @@ WsNodes WsPatchListController::readPatchFile(
     return importNodes(
         tr("\"%1\" could not be added to the concert.").arg(fileNameInText(path)),
         [&] {
-            return patchFile::read(path, *m_document, questions, [&](Coder& coder) {
+            const auto nodes = patchFile::read(path, *m_document, questions, [&](Coder& coder) {
                 return decodePatchSetWithDecoder(coder, place, tr("Add Patches"), warnsIfMultiplePatches, questions);
             });
+            std::vector<qint32> strips;
+            for (const auto& top : nodes)
+                for (const auto& node : top->allNodes())
+                    for (const auto& channel : node->channels())
+                        strips.push_back(channel->instID());
+            PnDocumentTellOfMissingPlugIns(m_document->pelionDocument(), strips);
+            return nodes;
         },
         questions.failures);
 }

@@ -34,9 +34,12 @@
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/registerClasses.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
+#include "frameworks/KxAudioUnitSupport/tests/TestBundles.h"
 #include "pelionpro/core/Files/PnProjectFiles.h"
+#include "pelionpro/core/PlugIns/PnLv2PlugIns.h"
 #include "pelionpro/core/Strips/PnEvent.h"
 #include "pelionpro/core/Strips/PnStrip.h"
+#include "pelionpro/core/tests/Stage.h"
 #include "platform/midi/MidiMessage.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/archives/PropertyList.h"
@@ -268,6 +271,35 @@ TEST_F(Exchange, importsNextToThePatchForWhichTheDialogWasOpened)
     commands().addPatchSet();
     EXPECT_EQ(names(), expected);
     EXPECT_EQ(concert->currentNode(), playing);
+}
+
+struct ExchangeWithSound : Stage, Exchange {};
+
+// From a friend who has other plug-ins.
+TEST_F(ExchangeWithSound, namesThePlugInsOfAPatchThatAreMissingHere)
+{
+    const TestBundles bundles;
+    bundles.addInstalled("mda.lv2");
+    const auto scanFor = [&](bool isThere) {
+        PnLv2PlugInsScan();
+        return eventually([&] {
+            pass(0.05);
+            return !PnLv2PlugInsAreScanning() && PnPlugInIsOffered(plugInNamed("MDA Piano")) == isThere;
+        });
+    };
+    ASSERT_TRUE(scanFor(true));
+    const auto patch = concert->concert()->getPatchAtIndex(0);
+    ASSERT_TRUE(patch->channels().first()->setCurrentPlugInIndexForSlot(plugInNamed("MDA Piano"), 0));
+    ASSERT_TRUE(commands().saveNodesToURL({patch}, pathOf("Idea.patch")));
+    for (const bool isMissing : {false, true}) {
+        if (isMissing)
+            remove(bundles.path("mda.lv2"));
+        ASSERT_TRUE(scanFor(!isMissing));
+        const AlertAnswer answer("OK");
+        commands().addPatchSetWithURL(pathOf("Idea.patch"));
+        const auto message = answer.messages().join(' ');
+        EXPECT_EQ(message.contains("The concert plays without missing plug-ins"), isMissing) << qPrintable(message);
+    }
 }
 
 TEST_F(Exchange, refusesDamagedAndForeignFilesByName)

@@ -169,6 +169,16 @@ int32_t PnDocumentOpen(std::span<const uint8_t> data, const std::string& path, P
     return 0;
 }
 
+void PnDocumentTellOfMissingPlugIns(PNDOCUMENT document, std::span<const int32_t> instances)
+{
+    ProjectData project;
+    for (const int32_t instance : instances)
+        if (const auto* strip = document ? document->find(instance) : nullptr)
+            project.strips.push_back(document->dataOf(*strip));
+    findPlugInsOf(project);
+    tellOfMissingPlugInsOf(project);
+}
+
 PnLoopsOfSave::PnLoopsOfSave() : m_outer(std::exchange(PnRuntime::shared().loopsOfSave, this)) {}
 PnLoopsOfSave::~PnLoopsOfSave() { PnRuntime::shared().loopsOfSave = m_outer; }
 

@@ -33,6 +33,8 @@ std::vector<uint8_t> PnDocumentGetData(PNDOCUMENT document, bool isBackup = fals
 // empty, and the result is kFileUserCancelled.
 int32_t PnDocumentOpen(std::span<const uint8_t> data, const std::string& path, PNDOCUMENT document,
     const std::function<bool()>& isCancelled = {});
+// Shows an alert about the plug-ins of these strips that are not installed here, as PnDocumentOpen does for all strips.
+void PnDocumentTellOfMissingPlugIns(PNDOCUMENT document, std::span<const int32_t> instances);
 
 // How a concert is saved: Save, Save As, saving a copy elsewhere, or autosave.
 enum PnSaveKind { kPnSave = 0, kPnSaveAs = 1, kPnSaveTo = 2, kPnAutosave = 3 };
