@@ -58,12 +58,15 @@ TEST_F(LoopbackPlugIn, aTakeBeginsAndEndsAtTheFrameAtWhichAControllerWasPressed)
         const FrameOfValues pressed(frame);
         set(Loopback::Record, value);
     };
-    const auto phrase = sine(1.2, 100.7, 0.2);
-    constexpr size_t start = 100, end = 48037;
+    const auto phrase = sine(1.4, 100.7, 0.2);
+    constexpr size_t start = 100, end = 57637;
+    const auto before = int32_t(position);
+    set(Loopback::Sync);
     press(start, 1);
-    play(Samples(phrase.begin(), phrase.begin() + 48000));
-    press(end - 48000, 0);
-    play(Samples(phrase.begin() + 48000, phrase.end()));
+    play(Samples(phrase.begin(), phrase.begin() + 57600));
+    press(end - 57600, 0);
+    play(Samples(phrase.begin() + 57600, phrase.end()));
+    EXPECT_EQ(host.leads, std::vector<LoopHost::Lead>({{before + int32_t(end), 0}})) << "the song begins with the loop";
     const auto repeated = play(2);
     for (size_t i = 0; i < repeated.size(); ++i) {
         const size_t place = (phrase.size() - start + i) % (end - start);
