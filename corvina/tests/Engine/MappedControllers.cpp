@@ -2805,6 +2805,13 @@ TEST_F(MappedControllers, eachPressRunsAnActionOnce)
     EXPECT_EQ(engine->chosenNode(), second->engineNode());
     EXPECT_EQ(step->values, Values({127}));
     EXPECT_EQ(mute->values, Values({127, 0})) << "it is on while the button is held";
+    turn(20, 127);
+    {
+        const Pass pass(reader);
+        engine->partPlayer().endPort({WsMIDIPortReference::Hardware, 1});
+    }
+    engine->mappingEngine().handleReports();
+    EXPECT_EQ(mute->values, Values({127, 0, 127, 0})) << "unplugged";
 
     const uint8_t machineControl[] = {0xF0, 0x7F, 0x7F, 0x06, 2, 0xF7};
     for (int i = 0; i < 3000; ++i)
@@ -2813,8 +2820,8 @@ TEST_F(MappedControllers, eachPressRunsAnActionOnce)
     EXPECT_EQ(play->values.size(), 3000U) << "more than the queue holds";
 
     engine->setWindowMode(WsWindowMode::Layout);
-    turn(20, 127);
-    EXPECT_EQ(mute->values.size(), 2U);
+    pressAgain(20);
+    EXPECT_EQ(mute->values.size(), 4U);
     EXPECT_EQ(mute->inputController()->value(), 127);
 }
 

@@ -379,25 +379,29 @@ TEST_F(Parts, thePressureOfAKeyReachesItsSoundAfterTheNoteOff)
     EXPECT_EQ(play({0xE0, 0, 70}), "1:e0 0 70, 2:e0 0 70") << "a keyboard that never ends the pressure";
 }
 
-// A pad that plays key 40 of a strip.
+// Two pads that play key 40 of a strip.
 class MappedPad : public Parts {
 protected:
     void changeTo(int32_t strip, bool endsOthers = false)
     {
-        const auto pad = std::make_shared<mapping::Control>();
-        pad->controller = WsController::controllerWithNote(upper, 10, 49, 0);
-        pad->state = std::make_shared<mapping::ControlState>();
-        pad->records.push_back({.link = {{}, {}, {}, 0, 0},
-            .target = {.kind = mapping::Target::Kind::Channel,
-                .destination = {.strip = strip, .channel = 1},
-                .status = midi::NoteOn,
-                .index = 40},
-            .curve = std::make_shared<mapping::Curve>(),
-            .rangeLow = 100,
-            .rangeHigh = 100,
-            .isMomentary = true});
+        mapping::Table::Controls pads;
+        for (const int key : {49, 51}) {
+            const auto pad = std::make_shared<mapping::Control>();
+            pad->controller = WsController::controllerWithNote(upper, 10, key, 0);
+            pad->state = std::make_shared<mapping::ControlState>();
+            pad->records.push_back({.link = {{}, {}, {}, 0, 0},
+                .target = {.kind = mapping::Target::Kind::Channel,
+                    .destination = {.strip = strip, .channel = 1},
+                    .status = midi::NoteOn,
+                    .index = 40},
+                .curve = std::make_shared<mapping::Curve>(),
+                .rangeLow = 100,
+                .rangeHigh = 100,
+                .isMomentary = true});
+            pads.push_back(pad);
+        }
         auto performance = makePerformance(first.get(), concert.get(), setup.get());
-        performance->mappings = std::make_shared<mapping::Table>(mapping::Table::Controls {pad});
+        performance->mappings = std::make_shared<mapping::Table>(std::move(pads));
         player.perform(std::move(performance), endsOthers);
         player.runRequests();
     }
@@ -422,6 +426,15 @@ TEST_F(MappedPad, sharesAKeyWithAKeyboardUntilBothLetGo)
     changeTo(2, true);
     EXPECT_EQ(take(), "") << "held by the pad alone";
     EXPECT_EQ(play({0x89, 49, 0}), "1:90 40 0, 1:90 40 0");
+}
+
+TEST_F(MappedPad, endsNoNoteThatAnotherPadHasPlayedSince)
+{
+    changeTo(1);
+    play({0x99, 49, 100});
+    play({0x99, 51, 100});
+    EXPECT_EQ(play({0x89, 49, 0}), "");
+    EXPECT_EQ(play({0x89, 51, 0}), "1:90 40 0");
 }
 
 TEST_F(MappedPad, sendsItsPressureToItsSoundWhereThatEnds)

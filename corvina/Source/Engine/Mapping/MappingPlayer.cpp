@@ -235,11 +235,9 @@ void MappingPlayer::run(
             concernsProcessThread = true;
             return;
         }
-        // If a button was pressed under another mapping, its release has no effect on this one.
-        const bool wasPressedElsewhere =
-            !move.position && target.kind == Target::Kind::Parameter && !isHolding(*control, target);
+        const bool endsNothing = !move.position && isPressedOtherwise(*control, target);
         const bool takesNoStep = target.kind == Target::Kind::Transposition && !move.isStep();
-        if (target.kind != Target::Kind::PassThrough && !wasPressedElsewhere && !takesNoStep)
+        if (target.kind != Target::Kind::PassThrough && !endsNothing && !takesNoStep)
             sendAndHold({target, record.output(position), message, frame,
                 record.isMomentary && move.held ? std::optional(record.output(0)) : std::nullopt});
     });
@@ -341,6 +339,8 @@ void MappingPlayer::end(std::optional<WsMIDIPortReference> port, bool resetsStri
         const bool isMovedPedal = resetsStrips && m_parts.expressionPedals().positionOf(*control->controller);
         if (port || isMovedPedal)
             control->state->forgetHardware();
+        if (port && control->state->holdsActions.exchange(false) && m_flips.tryAdd({control, release}))
+            report();
         for (const auto& record : control->records) {
             if (isMovedPedal && record.target.isExpressionOfStrip())
                 send({record.target, record.rangeHigh, control->controller});
@@ -411,10 +411,12 @@ void MappingPlayer::report()
         m_outputs.report();
 }
 
-bool MappingPlayer::isHolding(const Control& control, const Target& target) const
+bool MappingPlayer::isPressedOtherwise(const Control& control, const Target& target) const
 {
     const auto held = std::ranges::find(m_held, target, &Held::target);
-    return held != m_held.end() && held->source && hears(*control.controller, *held->source);
+    if (held == m_held.end())
+        return target.kind == Target::Kind::Parameter;
+    return !held->source || !hears(*control.controller, *held->source);
 }
 
 template <typename Which>

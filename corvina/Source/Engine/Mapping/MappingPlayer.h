@@ -109,7 +109,9 @@ private:
     void send(const mapping::Message& message);
     void setInParts(const mapping::Target& target, const CEv& event);
     MIDIInput inputOf(const WsController& source) const { return inputOf(source, m_performance); }
-    bool isHolding(const mapping::Control& control, const mapping::Target& target) const;
+    // Whether the control's release leaves the target alone: its button was pressed under another mapping, or another
+    // button has pressed the target since.
+    bool isPressedOtherwise(const mapping::Control& control, const mapping::Target& target) const;
     template <typename Which>
     void endWhere(Which which);
 
