@@ -199,6 +199,26 @@ TEST_F(Recording, beginsAtHomeWhenTheDiskOfItsFolderIsAway)
     EXPECT_FALSE(QFileInfo::exists(folder)) << "the place for its disk stays free";
 }
 
+TEST_F(Recording, beginsAtHomeWhenItsFolderTakesNoFile)
+{
+    const EnvironmentVariable otherHome("HOME", Stage::folder.path() / "home");
+    if (!mountSmallDisk())
+        GTEST_SKIP();
+    for (const bool isReadOnly : {false, true}) {
+        SCOPED_TRACE(isReadOnly ? "read-only" : "full");
+        if (isReadOnly)
+            ASSERT_EQ(::mount("", folder.toUtf8(), "", MS_REMOUNT | MS_RDONLY, nullptr), 0);
+        else
+            std::ofstream((folder + "/others").toStdString()) << std::string(48 << 20, 'x');
+        DocumentError error;
+        ASSERT_TRUE(controller.startRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
+        EXPECT_TRUE(eventually([&] { return std::exchange(problems, {}).size() == 1; }));
+        EXPECT_TRUE(controller.stopRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
+        EXPECT_EQ(files(), QStringList("others"));
+    }
+    EXPECT_EQ(QDir(QDir::homePath() + "/Music/Corvina").entryList(QDir::Files).size(), 2);
+}
+
 // Others can write into the folder above it.
 TEST_F(Recording, staysClosedWhenAMoreOpenFolderHasTakenThePlaceOfTheChosenOne)
 {

@@ -63,7 +63,7 @@ private:
     PnRecordError beginFileInFolder();
     bool openFolder(const QString& path);
     bool openFolderAtHome();
-    bool continuesOnOtherDisk(PnRecordError reason);
+    bool continuesOnOtherDisk();
     void recordingHasEnded(PnRecordError reason);
     void continueWhenThereIsRoom();
 

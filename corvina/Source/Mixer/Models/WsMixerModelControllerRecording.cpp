@@ -64,6 +64,14 @@ DocumentError describeEnd(PnRecordError error, const QString& folder)
     }
 }
 
+// Whether the recording can go on in another folder. The kernel makes some disks read-only when they come loose, which
+// is NoFolder.
+bool isOfDisk(PnRecordError reason)
+{
+    return reason == PnRecordError::DiskFull || reason == PnRecordError::NotWritten || reason == PnRecordError::TooSlow
+        || reason == PnRecordError::NoFolder;
+}
+
 constexpr const char* nextAttempt = "continueRecording";
 constexpr uintmax_t leastRoom = 32 << 20;  // for a minute or two
 
@@ -139,7 +147,7 @@ bool WsMixerModelController::startRecordingOutErrorFromMapping(
     const auto result = beginFile();
     if (result != PnRecordError::None) {
         m_recordingsFolder = {};
-        return fail(error, describeStart(result, m_recordingsPath));
+        return fail(error, describeStart(result, WsPreferences::audioRecordingsFolder()));
     }
     setRecording(true, mapping);
     warnOfSilentRecording();
@@ -160,18 +168,18 @@ PnRecordError WsMixerModelController::beginFile()
 {
     const auto chosen = WsPreferences::audioRecordingsFolder();
     const bool isThere = openFolder(chosen);
-    if (!isThere || !WsPreferences::isChosenForRecordings(m_recordingsFolder)) {
-        if (!openFolderAtHome())
-            return PnRecordError::NoFolder;
-        const DocumentError problem {tr("The recording goes to the folder \"%1\".").arg(m_recordingsPath),
-            (isThere ? tr("Another folder has taken the place of \"%1\", and more people can use what is in it. To "
+    const bool isExchanged = isThere && !WsPreferences::isChosenForRecordings(m_recordingsFolder);
+    const auto result = isThere && !isExchanged ? beginFileInFolder() : PnRecordError::NoFolder;
+    if (!isOfDisk(result) || !openFolderAtHome())
+        return result;
+    const DocumentError problem {tr("The recording goes to the folder \"%1\".").arg(m_recordingsPath),
+        (isExchanged ? tr("Another folder has taken the place of \"%1\", and more people can use what is in it. To "
                           "record there, choose it again in the audio preferences.")
-                     : tr("The folder \"%1\" is not there, or cannot be written. You can choose another one in the "
-                          "audio preferences."))
-                .arg(chosen)};
-        // Not now, as the recording would wait for the user's answer.
-        m_delayed.perform("otherFolder", 0, [this, problem] { showProblem(problem); });
-    }
+                     : tr("The folder \"%1\" is not there, is full, or cannot be written. You can choose another one "
+                          "in the audio preferences."))
+            .arg(chosen)};
+    // Not now, as the recording would wait for the user's answer.
+    m_delayed.perform("otherFolder", 0, [this, problem] { showProblem(problem); });
     return beginFileInFolder();
 }
 
@@ -204,9 +212,8 @@ PnRecordError WsMixerModelController::beginFileInFolder()
         [this](PnRecordError reason) { recordingHasEnded(reason); }, newPath);
 }
 
-// A disk that is full, has come loose or does not answer ends no recording, and neither does somebody who deletes its
-// folder.
-bool WsMixerModelController::continuesOnOtherDisk(PnRecordError reason)
+// A disk that is full, has come loose or does not answer ends no recording.
+bool WsMixerModelController::continuesOnOtherDisk()
 {
     const QString lost = m_recordingsPath;
     if (!openFolderAtHome() || beginFileInFolder() != PnRecordError::None) {
@@ -214,19 +221,14 @@ bool WsMixerModelController::continuesOnOtherDisk(PnRecordError reason)
         m_recordingsFolder = {};
         return false;
     }
-    const auto rest = reason == PnRecordError::Deleted ? tr("What was recorded until then is lost.")
-                                                       : tr("It has what was recorded until then.");
     showProblem({tr("The recording goes on in the folder \"%1\".").arg(m_recordingsPath),
-        tr("The folder \"%1\" cannot be written any more.").arg(lost) + ' ' + rest});
+        tr("The folder \"%1\" cannot be written any more. It has what was recorded until then.").arg(lost)});
     return true;
 }
 
 void WsMixerModelController::recordingHasEnded(PnRecordError reason)
 {
-    // The kernel makes some disks read-only when they come loose, which is NoFolder.
-    const bool mustMove = reason == PnRecordError::DiskFull || reason == PnRecordError::NotWritten
-        || reason == PnRecordError::TooSlow || reason == PnRecordError::NoFolder;
-    if (mustMove && continuesOnOtherDisk(reason))
+    if (isOfDisk(reason) && continuesOnOtherDisk())
         return;
     if (reason == PnRecordError::DiskFull) {
         continueWhenThereIsRoom();
@@ -244,12 +246,6 @@ void WsMixerModelController::recordingHasEnded(PnRecordError reason)
     const bool continues = reason == PnRecordError::TooLong || reason == PnRecordError::None || isDeleted;
     DocumentError error = continues ? DocumentError() : describeEnd(reason, m_recordingsPath);
     const bool hasNewFile = continues && startRecordingOutErrorFromMapping(&error, nullptr);
-    if (continues && !hasNewFile) {
-        setRecording(true, nullptr);  // before the message, which may wait for the user
-        if (continuesOnOtherDisk(reason))
-            return;
-        setRecording(false, nullptr);
-    }
     if (hasNewFile && isDeleted)
         error = {tr("The file of the recording has been deleted."), tr("The recording goes on in a new one.")};
     if (error)
@@ -272,7 +268,7 @@ void WsMixerModelController::continueWhenThereIsRoom()
             return;
         setRecording(false, nullptr);
         m_recordingsFolder = {};
-        showProblem(describeStart(result, m_recordingsPath));
+        showProblem(describeStart(result, WsPreferences::audioRecordingsFolder()));
     });
 }
 
