@@ -88,6 +88,11 @@ std::optional<CFileRef> SampleSearch::find(const CSamplerFile& sample)
         if ((folder == moved->second.front() || mayLook(stepsToCompare(sample))) && hasSizeOf(sample, file))
             return CFileRef(file.c_str());
     }
+    if (!moved->second.empty()) {
+        const auto file = m_places.likeNamed(moved->second.front() / sample.fileName()).path;
+        if (hasSizeOf(sample, file))
+            return CFileRef(file.c_str());
+    }
     return findByName(sample, isDiskAway);
 }
 

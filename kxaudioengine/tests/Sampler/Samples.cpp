@@ -61,17 +61,19 @@ std::string loadedSamples(const CSamplerInst& instrument)
 TEST(Samples, areFoundWhenTheyMoveWithTheirInstrument)
 {
     const std::string longName = "Piano, close microphones, sustained, velocity 100 to 127, key C sharp 3 left.wav";
-    MovedInstrument moved({ "Set/Soft/C3.wav", "Set/Loud/C3.wav", "Other/ü.wav", "Set/" + longName,
-                            "Set/" + longName.substr(0, 70) + "right.wav" });
-    // A Mac's disk has changed the form of its accent.
+    const fs::path distant = "Other/of/all/the/many/folders/of/sounds";
+    MovedInstrument moved({"Set/Soft/C3.wav", "Set/Loud/C3.wav", "Other/ü.wav", "Set/" + longName,
+        "Set/" + longName.substr(0, 70) + "right.wav", (distant / "ä.wav").string()});
+    // A Mac's disk has changed the form of their accents.
     fs::rename(moved.folder() / "Other/ü.wav", moved.folder() / "Other/u\u0308.wav");
+    fs::rename(moved.folder() / distant / "ä.wav", moved.folder() / distant / "a\u0308.wav");
     // A file of the same name and size that was never meant.
     writeSound(moved.folder() / "Set/C3.wav", samplesOf(100, 1));
     CSamplerInst instrument(true);
     ASSERT_EQ(instrument.Load(moved.file()), 0);
     ASSERT_TRUE(instrument.IncRefCount(true));
     EXPECT_EQ(moved.host.messages, std::vector<std::string>());
-    EXPECT_EQ(loadedSamples(instrument), "1 2 3 4 5 ");
+    EXPECT_EQ(loadedSamples(instrument), "1 2 3 4 5 6 ");
     instrument.DecRefCount();
 
     // The new places were saved: nobody needs to search again.
@@ -79,7 +81,7 @@ TEST(Samples, areFoundWhenTheyMoveWithTheirInstrument)
     CSamplerInst again(false);
     ASSERT_EQ(again.Load(moved.file()), 0);
     again.IncRefCount(false);
-    EXPECT_EQ(loadedSamples(again), "1 2 3 4 5 ");
+    EXPECT_EQ(loadedSamples(again), "1 2 3 4 5 6 ");
     again.DecRefCount();
 }
 
