@@ -122,6 +122,27 @@ TEST_F(PlugInWindowsOfAConcert, followTheSelectionAndHideInLayoutMode)
     }
 }
 
+// Or a Clear in a loop's window would meet the former song.
+TEST_F(PlugInWindowsOfAConcert, nameTheirPatchWhileACopyOfItIsPlayed)
+{
+    const auto strip = add(WsChannelType::Audio, patch);
+    strip->setName("Voice");
+    addGainer(strip, 0);
+    const auto copy = addPatch("Copy");
+    add(WsChannelType::Audio, copy)->setName("Voice");
+    const auto sharing = addPatch("Sharing");
+    sharing->addChannelInteractively(WsChannelAlias::aliasOfChannel(strip), false);
+    document.showWindows();
+    document.setCurrentNode(patch);
+    ASSERT_TRUE(openPlugIn(*strip, 0));
+    const auto* window = document.pluginManager()->pluginControllers().first();
+    for (const auto& [node, title] :
+        {std::pair {copy, patch->name() + ": Audio [Voice]: Gainer"}, {sharing, QString("Audio [Voice]: Gainer")}}) {
+        document.setCurrentNode(node);
+        EXPECT_TRUE(eventually([&] { return window->windowTitle() == title; })) << qPrintable(window->windowTitle());
+    }
+}
+
 TEST_F(PlugInWindowsOfAConcert, selectTheStripWhenLinkedInAPatchThatOnlySharesIt)
 {
     const auto original = add(WsChannelType::Audio, addPatch("Organ"));
