@@ -2873,6 +2873,13 @@ TEST_F(MappedControllers, aSoftPedalWithHalfPositionsRunsAnActionOncePerPressAnd
     for (const int onTheWay : way)
         turn(midi::SoftPedal, onTheWay);
     EXPECT_EQ(tuning->values, Values(std::begin(way), std::end(way)));
+    tuning->values.clear();
+    tuning->setRangeLow(64);
+    tuning->setRangeHigh(64);
+    rebuild();
+    for (const int onTheWay : way)
+        turn(midi::SoftPedal, onTheWay);
+    EXPECT_EQ(tuning->values.size(), 1U) << "as it can choose a certain patch";
 }
 
 TEST_F(MappedControllers, aSustainPedalRunsAnActionOncePerPressAlsoBesideWhatItHolds)

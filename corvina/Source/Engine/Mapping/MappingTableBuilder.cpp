@@ -44,13 +44,14 @@ void resolveProxy(WsMapping& mapping, const WsNodeEngine& node)
         proxy.setProxiedMapping(first->parameterMapping());
 }
 
-// A pedal that sets values is a fader. If it runs or switches an action it is a button, as a fader would do so again
-// when it is released.
+// A pedal that sets values is a fader. If it runs or switches an action, or chooses a certain patch, it is a button, as
+// a fader would do so again when it is released.
 bool isPressedPedal(
     const std::optional<WsController>& controller, const std::vector<std::shared_ptr<WsMapping>>& mappings)
 {
     const auto isPressed = [](const auto& mapping) {
-        return mapping->kind() == WsMapping::Kind::Action && mapping->parameterMapping()->needsMomentaryFeedback();
+        const auto action = mapping->kind() == WsMapping::Kind::Action ? mapping->parameterMapping() : nullptr;
+        return action && (action->needsMomentaryFeedback() || action->rangeLow() == action->rangeHigh());
     };
     return controller && midi::isPedal(controller->controllerID()) && controller->type() == WsController::Absolute
         && std::ranges::any_of(mappings, isPressed);
