@@ -171,7 +171,7 @@ struct LongSitting : testing::Test {
         program.exportAs("Save as Patch...", "Encore.patch");
         edit([&] {
             program.importPatches("Encore.patch");
-            EXPECT_TRUE(program.shows(Control(row("Electric Piano")).number(1)));
+            EXPECT_TRUE(program.shows(row("Encore")));
         });
         press("ctrl+n");
         press("ctrl+alt+n");
