@@ -343,6 +343,22 @@ TEST_F(TemplateChooserWindow, keepsTheSelectionInTheOtherViewAndFindsNewTemplate
     EXPECT_TRUE(eventually([&] { return chosen == "C new"; }));
 }
 
+TEST_F(TemplateChooserWindow, staysOpenWhenTheChosenCategoryIsDeleted)
+{
+    constexpr int numFolders = 100;
+    QStringList folders;
+    for (int i = 0; i < numFolders; ++i)
+        folders.append(QString("Tour %1/A.concert").arg(i));
+    auto own = QDir(makeFolders(folders));
+    show();
+    auto& categories = *chooser.findChild<WsFanshowTableView*>();
+    const int before = categories.model()->rowCount();
+    categories.selectNeighbour(before);  // the last one
+    EXPECT_TRUE(own.removeRecursively());
+    EXPECT_TRUE(eventually([&] { return categories.model()->rowCount() == before - numFolders; }));
+    EXPECT_TRUE(isUpToDate(chooser));
+}
+
 TEST_F(TemplateChooser, readsThePictureOfAConcertAgainWhenItHasChanged)
 {
     const auto concert = QString::fromStdString(home.path()) + "/Show.concert";

@@ -55,7 +55,7 @@ WsFanshowTableView::WsFanshowTableView(QWidget* parent) : OneChoiceView(parent)
     m_model.dataFor = [this](const QVariant& row, int, int role) -> QVariant {
         if (!m_catalog)
             return {};
-        const auto& category = m_catalog->categories().at(row.toInt());
+        const auto category = m_catalog->categories().value(row.toInt());  // none if its row is just being removed
         switch (role) {
         case Qt::DisplayRole: return category.name;
         case Qt::ToolTipRole:
