@@ -185,15 +185,21 @@ bool FileCollector::isOpenToMore()
     return *m_isOpenToMore;
 }
 
+// An earlier copy can lie where nobody else can read it, so it must be in the very folder that is filled. One in the
+// concert has no state yet, and comes with that.
+bool FileCollector::isCopied(FileCopy copy)
+{
+    const bool isInProject = isInside(copy.path);
+    copy.path = folderToFill().path() / fs::path(copy.path).lexically_relative(m_folder.path);
+    return isInProject && (copy.time == 0 || isCopyThere(copy));
+}
+
 bool FileCollector::isClosed(const fs::path& source, bool isChosen)
 {
     if (!chosen || isShared(source, source))
         return false;
-    // An earlier copy can lie where nobody else can read it. One in the concert has no time yet, and comes with that.
     const auto copy = copies.find(source);
-    const bool isCopied = copy != copies.end() && isInside(copy->second.path)
-        && (copy->second.copyTime == 0 || isCopyThere(copy->second));
-    const bool isTrusted = (isChosen || isCopied) && !isOpenToMore();
+    const bool isTrusted = (isChosen || (copy != copies.end() && isCopied(copy->second))) && !isOpenToMore();
     // Where others can write, it may be another file by now.
     if (isTrusted
         && (!canOthersExchangeIn(source.parent_path())

@@ -127,6 +127,7 @@ private:
     // as somebody could put a more open one in its place.
     const HeldFolder& folderToFill();
     bool isOpenToMore();  // than `limits` allow
+    bool isCopied(FileCopy copy);
     // Whether a copy would give the file to somebody who cannot read it, and the user may not know that.
     bool isClosed(const std::filesystem::path& source, bool isChosen);
     // Opens one of the project's folders, and creates it if necessary. Not open if it is a link, if it is closed to

@@ -1117,8 +1117,9 @@ TEST_F(ProjectFolders, askBeforeTheyShareAClosedFileAlsoWhileTheyAreExchanged)
     fs::permissions(closed, fs::perms(0700));
     {
         const ItemExchange exchange(show, closed);
-        for (int i = 0; i < 300; ++i) {
-            stage.document->copies.clear();
+        for (int i = 0; i < 600; ++i) {
+            if (i % 2 == 0)
+                stage.document->copies.clear();
             save(concert);
         }
     }
