@@ -56,8 +56,8 @@ TAudioBusFormat Loopback::GetOutputBusFormat(int32_t configuration, int32_t) con
 
 void Loopback::SetControlValue(int32_t control, int32_t value)
 {
-    if (control == Record)
-        m_frameOfRecord = FrameOfValues::current();
+    if (control == Record || control == Play)
+        m_frameOfPress = FrameOfValues::current();
     LoopPlugIn::SetControlValue(control, value);
 }
 
@@ -337,16 +337,18 @@ void Loopback::obeyControls(int32_t position)
     if (!isPressWhole())
         return;
     if (std::exchange(m_recordWasOn, records) != records) {
-        const uint32_t frame = m_frameOfRecord.exchange(0);
+        const uint32_t frame = m_frameOfPress.exchange(0);
         return records ? wantTake(position, frame) : wantEndOfTake(position, frame);
     }
 
     const bool isPlaying = m_heads[Main].tape;
     if (m_take == Take::First) {
-        if (shouldPlay)  // the user wants to hear the loop
-            moveControl(Record, 0);
-        else
+        if (!shouldPlay) {
             beginWithSong(position);
+        } else if (std::exchange(m_recordWasOn, false)) {  // the user wants to hear the loop
+            moveControl(Record, 0);
+            wantEndOfTake(position, m_frameOfPress.exchange(0));
+        }
     } else if (shouldPlay && !isPlaying) {
         if (isEmpty()) {
             moveControl(Play, 0);

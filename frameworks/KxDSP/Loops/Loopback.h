@@ -86,7 +86,7 @@ private:
     void forgetTake();
     void clear();
     void playFrom(int64_t frame);
-    // `frame`: where in the block Record was pressed. Without a song to follow, takes begin and end there.
+    // `frame`: where in the block the button was pressed. Without a song to follow, takes begin and end there.
     void wantTake(int32_t position, uint32_t frame);
     void beginWithSong(int32_t position);
     void waitForMovedBar(int32_t position);
@@ -117,7 +117,7 @@ private:
     Replaceable<Tape> m_tape;
     std::atomic<uint32_t> m_takes = 0;          // number of changes of the tape
     std::atomic<bool> m_isMissed = false;       // Play was pressed without a loop; its file may be available again
-    std::atomic<uint32_t> m_frameOfRecord = 0;  // where in the next block Record was pressed
+    std::atomic<uint32_t> m_frameOfPress = 0;   // where in the next block Record or Play was pressed
     std::mutex m_mutex;
     std::shared_ptr<Tape> m_tapeToGrow;  // guarded by m_mutex
     Semaphore m_needsRoom;

@@ -54,24 +54,31 @@ TEST_F(LoopbackPlugIn, repeatsAPhraseAndTakesASecondOneOnTop)
 // Large buffers must not make a loop shorter or longer than it was played.
 TEST_F(LoopbackPlugIn, aTakeBeginsAndEndsAtTheFrameAtWhichAControllerWasPressed)
 {
-    const auto press = [&](uint32_t frame, int32_t value) {
+    const auto press = [&](uint32_t frame, int32_t control, int32_t value) {
         const FrameOfValues pressed(frame);
-        set(Loopback::Record, value);
+        set(control, value);
     };
     const auto phrase = sine(1.4, 100.7, 0.2);
     constexpr size_t start = 100, end = 57637;
-    const auto before = int32_t(position);
-    set(Loopback::Sync);
-    press(start, 1);
-    play(Samples(phrase.begin(), phrase.begin() + 57600));
-    press(end - 57600, 0);
-    play(Samples(phrase.begin() + 57600, phrase.end()));
-    EXPECT_EQ(host.leads, std::vector<LoopHost::Lead>({{before + int32_t(end), 0}})) << "the song begins with the loop";
-    const auto repeated = play(2);
-    for (size_t i = 0; i < repeated.size(); ++i) {
-        const size_t place = (phrase.size() - start + i) % (end - start);
-        if (place > 500)
-            ASSERT_NEAR(repeated[i], phrase[start + place], 1e-6) << i;
+    for (const auto& [lastControl, value] : {std::pair<int32_t, int32_t> {Loopback::Record, 0}, {Loopback::Play, 1}}) {
+        SCOPED_TRACE(lastControl);
+        host.leads.clear();
+        const auto before = int32_t(position);
+        set(Loopback::Sync);
+        press(start, Loopback::Record, 1);
+        play(Samples(phrase.begin(), phrase.begin() + 57600));
+        press(end - 57600, lastControl, value);
+        play(Samples(phrase.begin() + 57600, phrase.end()));
+        EXPECT_EQ(host.leads, std::vector<LoopHost::Lead>({{before + int32_t(end), 0}}))
+            << "the song begins with the loop";
+        const auto repeated = play(2);
+        for (size_t i = 0; i < repeated.size(); ++i) {
+            const size_t place = (phrase.size() - start + i) % (end - start);
+            if (place > 500)
+                ASSERT_NEAR(repeated[i], phrase[start + place], 1e-6) << i;
+        }
+        set(Loopback::Clear);
+        play(0.1);
     }
 }
 
