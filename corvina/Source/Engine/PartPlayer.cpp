@@ -873,8 +873,7 @@ bool PartPlayer::runsModeMessage(const MIDIInput& input, const CEv& event)
         return false;
     const auto isHere = [&](const auto& held) { return held.input == input; };
     if (event.data1 == ResetAllControllers) {
-        endControlsWhere(isHere);
-        std::erase_if(m_pedals, isHere);
+        forgetControlsWhere(isHere);
         if (m_controls.empty())
             control(input, event);
         std::array<uint64_t, 128> lastMoves {};  // of the sender's own controls
@@ -900,10 +899,7 @@ void PartPlayer::endPort(WsMIDIPortReference port)
     }
     const auto isHere = [&](const auto& held) { return held.input.port == port; };
     endNotesWhere(isHere);
-    endControlsWhere(isHere);
-    std::erase_if(m_pedals, isHere);
-    std::erase_if(
-        m_positions, [&](const Position& position) { return isHere(position) && isBreathOrPressure(position.event); });
+    forgetControlsWhere(isHere);
     std::erase_if(m_repeats, isHere);
     m_waiting.forget(port);
     updateHolding();
@@ -984,6 +980,16 @@ void PartPlayer::endControlsWhere(Which which)
         }
         return true;
     });
+}
+
+// Ends them, so that the next patches do not get them either.
+template <typename Which>
+void PartPlayer::forgetControlsWhere(Which which)
+{
+    endControlsWhere(which);
+    std::erase_if(m_pedals, which);
+    std::erase_if(
+        m_positions, [&](const Position& position) { return which(position) && isBreathOrPressure(position.event); });
 }
 
 // A strip's fader and pan have no position of rest.

@@ -232,6 +232,8 @@ private:
     void endNotesWhere(Which which);
     template <typename Which>
     void endControlsWhere(Which which);
+    template <typename Which>
+    void forgetControlsWhere(Which which);
     void restController(const PartDestination& destination, int32_t controller) const;
     void updateHolding();
     bool holdsFormerPatchOutside() const;

@@ -1000,9 +1000,14 @@ TEST_F(Parts, breathThatStandsStillReachesTheNewPatch)
     EXPECT_EQ(play({0xD0, 70, 0}), "2:d0 70 0, 3:d0 70 0") << "the same breath as pressure";
     perform(*first);
     EXPECT_EQ(take(), "1:b0 2 80, 4:b0 2 80, 1:d0 70 0, 4:d0 70 0");
-    player.endPort(upper);
+    play({0xB0, 121, 0});
     take();
     perform(*second);
+    EXPECT_EQ(take(), "") << "the keyboard has reset it";
+    play({0xD0, 70, 0});
+    player.endPort(upper);
+    take();
+    perform(*first);
     EXPECT_EQ(take(), "") << "it was unplugged";
 }
 
