@@ -1154,6 +1154,9 @@ TEST_F(MappedPlugIn, aSongOrLoopOfTheConcertPlaysOnInAPatchWithAButtonOfItsOwn)
         turn(controller, 127);
         changeTo(patch);
         EXPECT_GT(button->longValue(), 0) << (isSong ? "song" : "loop");
+        changeTo(document.concert());
+        changeTo(patch);
+        EXPECT_GT(button->longValue(), 0) << (isSong ? "song" : "loop") << " after a look at the concert";
     }
 }
 

@@ -375,11 +375,12 @@ void MappingEngine::restoreValues(const Table& table, const Table& former, const
     const auto now = existing(m_enteredNodes);
     const auto entered = without(now, before), staying = without(now, entered);
     std::set<int32_t> formerStrips;
-    for (const auto& left : without(before, now)) {
-        for (const auto& channel : left->effectiveChannelEngines())
+    for (const auto& each : before) {
+        for (const auto& channel : each->effectiveChannelEngines())
             formerStrips.insert(channel->instID);
-        leaveMovedValues(*left);
     }
+    for (const auto& left : without(before, now))
+        leaveMovedValues(*left);
     const Drivers drivers(now);
     endLoansOfStrips(drivers);
     if (node)
