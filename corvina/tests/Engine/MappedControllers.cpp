@@ -1823,6 +1823,16 @@ TEST_F(MappedControllers, aPedalThatMutesTheMicrophoneInAllPatchesLeavesItOpenIf
     EXPECT_FALSE(isMutedIn(other)) << "the pedal was unplugged";
 }
 
+TEST_F(MappedControllers, aPedalThatIsDownSinceAnotherPatchMutesNothingWhenItsPatchIsChosenTwice)
+{
+    addMapping(*patch, addControl(20, WsController::ButtonMomentary), valueOf(piano, kPnMute))->setMomentaryType(true);
+    changeTo(addPatch("Other"));
+    turn(20, 127);
+    changeTo(patch);
+    changeTo(patch);
+    EXPECT_EQ(PnStripGetParam(document.pelionDocument(), piano->instID(), -1, kPnMute), 0);
+}
+
 TEST_F(MappedControllers, aPedalThatComesUpInTheNextPatchLeavesTheMicrophoneMutedThere)
 {
     const auto next = addPatch("Next");

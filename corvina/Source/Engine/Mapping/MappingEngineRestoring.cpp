@@ -130,7 +130,8 @@ Nodes existing(const std::vector<std::weak_ptr<WsNodeEngine>>& nodes)
 
 // Whether the control's button has been held since the former patch, where it switched the same parameter, perhaps of
 // another strip. A microphone stays muted until the pedal comes up.
-bool isStillHeld(const Table& former, const Control& control, const Record& record)
+bool isStillHeld(const Table& former, const Control& control, const Record& record,
+    const std::function<bool(const Target& parameter)>& isHeld)
 {
     const auto isSwitch = [&](const Record& one) {
         return one.isMomentary && !one.isTrigger && one.target.kind == Target::Kind::Parameter
@@ -139,7 +140,8 @@ bool isStillHeld(const Table& former, const Control& control, const Record& reco
     const auto* before = control.tellsRelease() && control.state->held > 0 && isSwitch(record)
         ? former.controlWithIdentity(control.identity)
         : nullptr;
-    return before && before->state == control.state && std::ranges::any_of(before->records, isSwitch);
+    return before && before->state == control.state
+        && std::ranges::any_of(before->records, [&](const Record& one) { return isSwitch(one) && isHeld(one.target); });
 }
 
 // Whether this is an expression pedal that has moved. It stays where the foot has left it, whether it drives an
@@ -370,6 +372,10 @@ void MappingEngine::keepValuesOf(const std::shared_ptr<WsNodeEngine>& node)
 void MappingEngine::restoreValues(const Table& table, const Table& former, const std::shared_ptr<WsNodeEngine>& node)
 {
     m_keptValues = KeptValues();
+    for (const auto& control : table.controls())
+        for (const auto& record : control->records)
+            if (isStillHeld(former, *control, record, m_outputs.isHeld))
+                m_heldSwitches.push_back({control.get(), &record});
     const auto before = existing(m_enteredNodes);
     keepValuesOf(node);
     const auto now = existing(m_enteredNodes);
@@ -393,9 +399,7 @@ void MappingEngine::restoreValues(const Table& table, const Table& former, const
     for (const auto& control : table.controls()) {
         auto restoring = restoringOf(*control, m_parts.expressionPedals(), *node, entered, before.empty());
         for (const auto& record : control->records) {
-            const bool isHeld = isStillHeld(former, *control, record);
-            if (isHeld)
-                m_heldSwitches.push_back({control.get(), &record});
+            const bool isHeld = std::ranges::count(m_heldSwitches, &record, &Place::record) > 0;
             // A loop that was started in the verse goes on in the chorus, though both have a button for it.
             if (restoring && (isHeld || playsIn(formerStrips, record)))
                 restoring->savedIn[control->indexOf(record)] = nullptr;
