@@ -195,6 +195,25 @@ TEST_F(Learning, takesTheRegisterThatIsChosenWhileTheBellowsNeverRest)
     EXPECT_EQ(learned.back().controllerID(), WsController::ProgramChange);
 }
 
+TEST_F(Learning, takesWhatIsMovedWhileWornFadersTremble)
+{
+    const auto tremble = [&] {
+        for (int i = 0; i < 16; ++i)
+            receive(0xB0, 60 + i % 4, 63 + i / 4 % 2, 5 * ms);
+    };
+    tremble();
+    manager->setLearnMode(true);
+    tremble();
+    EXPECT_TRUE(learned.empty());
+    for (int value = 10; value < 15; ++value) {
+        receive(0xB0, 20, value);
+        tremble();
+    }
+    EXPECT_EQ(learned.back().controllerID(), 20);
+    receive(0xB0, 60, 66);
+    EXPECT_EQ(learned.back().controllerID(), 60) << "moved by hand";
+}
+
 TEST_F(Learning, takesTheFootSwitchThatIsPressedWhileASequencerPlays)
 {
     manager->setLearnMode(true);

@@ -1,6 +1,8 @@
 #include "corvina/Source/Mappings/Learning/WsControllerEventManager.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <utility>
 
 #include "corvina/Source/Engine/Scripts/ControllerInfo.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
@@ -95,7 +97,7 @@ void WsControllerEventManager::setLearnMode(bool isLearning)
 
 void WsControllerEventManager::addToLearnQueue(const MIDIActivity& activity)
 {
-    if (!isLearnMode() || !activity.controller)
+    if (!activity.controller || trembles(*activity.controller) || !isLearnMode())
         return;
     // Some keyboards with aftertouch end the pressure after the note, and the key has to stay the one that is learned.
     if (activity.controller->controllerID() == WsController::ChannelPressure && activity.controller->value() == 0)
@@ -119,6 +121,17 @@ void WsControllerEventManager::addToLearnQueue(const MIDIActivity& activity)
     }
     learn(controller);
     announce(controller);
+}
+
+// A worn fader that nobody touches goes back and forth by a step, also before Learn is on.
+bool WsControllerEventManager::trembles(const WsController& controller)
+{
+    auto& [last, before] = m_lastValues[controller.key()];
+    const int32_t value = controller.value();
+    const bool isBack = value == before && std::abs(value - last) == 1;
+    const bool isButton = controller.controllerID() < 0 || std::min(value, last) == 0;
+    before = std::exchange(last, value);
+    return isBack && !isButton;
 }
 
 // Breath, or the bellows of an accordion, which may send on several channels. It must not replace the button that the

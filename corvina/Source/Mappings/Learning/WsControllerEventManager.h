@@ -12,6 +12,7 @@
 // Create it with make<WsControllerEventManager>(). Main thread only, unless noted otherwise.
 #pragma once
 
+#include <QHash>
 #include <atomic>
 #include <memory>
 #include <mutex>
@@ -65,6 +66,7 @@ private:
     };
 
     void addToLearnQueue(const MIDIActivity& activity);
+    bool trembles(const WsController& controller);
     bool neverRests(const MIDIActivity& activity);
     Movement movementBy(const MIDIActivity& activity) const;
     void learn(const WsController& controller);
@@ -78,5 +80,10 @@ private:
     std::optional<Movement> m_last;         // guarded by m_lock
     std::optional<Movement> m_beforePress;  // what moved when a button was pressed; guarded by m_lock
 
+    struct LastValues {
+        int32_t last = 0;
+        int32_t before = 0;
+    };
+    QHash<WsControllerKey, LastValues> m_lastValues;  // main thread
     std::vector<Observation> m_observations;
 };
