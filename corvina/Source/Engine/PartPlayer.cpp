@@ -840,7 +840,8 @@ void PartPlayer::rememberMovedChannel(const MovedChannel& channel)
 }
 
 // Stores a control that is being sent to its destination. Returns false if there is no room. Half of the room is
-// reserved for sustain pedals, as keyboards with one channel per finger (MPE) could fill it with pitch bends.
+// reserved for sustain pedals, as keyboards with one channel per finger (MPE) fill it with pitch bends. Those of
+// former patches make room for new ones.
 bool PartPlayer::hold(const HeldControl& control)
 {
     const auto known = std::ranges::find_if(m_controls, [&](const HeldControl& held) {
@@ -858,8 +859,17 @@ bool PartPlayer::hold(const HeldControl& control)
     if (control.message == KeyPressure
         && std::ranges::count(m_controls, KeyPressure, &HeldControl::message) >= mostPressedKeys)
         m_controls.erase(std::ranges::find(m_controls, KeyPressure, &HeldControl::message));
-    if (m_controls.size() >= (control.isDown ? mostControls : mostControls / 2))
+    if (control.isDown && m_controls.size() >= mostControls)
         return false;
+    if (!control.isDown && m_controls.size() >= mostControls / 2) {
+        const auto oldest = std::ranges::find_if(m_controls,
+            [this](const HeldControl& held) { return !held.isDown && !isInPlay(held.input, held.destination); });
+        if (oldest == m_controls.end())
+            return false;
+        const auto former = *oldest;
+        m_controls.erase(oldest);
+        bringToRest(former);
+    }
     m_controls.push_back(control);
     return true;
 }
@@ -968,16 +978,7 @@ void PartPlayer::endControlsWhere(Which which)
     std::erase_if(m_controls, [&](const HeldControl& held) {
         if (!which(held))
             return false;
-        if (held.message == ControlChange) {
-            if (held.soundingController != Sustain || !isSustainedByOthers(held.input, held.destination))
-                restController(held.destination, held.soundingController);
-        } else {
-            auto rest = eventFromMessage(held.message);
-            if (held.message == KeyPressure)
-                rest.data1 = held.soundingController;
-            rest.value = restOf(held.message);
-            send(held.destination, rest);
-        }
+        bringToRest(held);
         return true;
     });
 }
@@ -990,6 +991,20 @@ void PartPlayer::forgetControlsWhere(Which which)
     std::erase_if(m_pedals, which);
     std::erase_if(
         m_positions, [&](const Position& position) { return which(position) && isBreathOrPressure(position.event); });
+}
+
+void PartPlayer::bringToRest(const HeldControl& held) const
+{
+    if (held.message == ControlChange) {
+        if (held.soundingController != Sustain || !isSustainedByOthers(held.input, held.destination))
+            restController(held.destination, held.soundingController);
+        return;
+    }
+    auto rest = eventFromMessage(held.message);
+    if (held.message == KeyPressure)
+        rest.data1 = held.soundingController;
+    rest.value = restOf(held.message);
+    send(held.destination, rest);
 }
 
 // A strip's fader and pan have no position of rest.

@@ -234,6 +234,7 @@ private:
     void endControlsWhere(Which which);
     template <typename Which>
     void forgetControlsWhere(Which which);
+    void bringToRest(const HeldControl& held) const;
     void restController(const PartDestination& destination, int32_t controller) const;
     void updateHolding();
     bool holdsFormerPatchOutside() const;

@@ -527,6 +527,17 @@ TEST_F(Parts, aPedalThatWentDownComesUpHoweverManyChannelsAreBent)
     EXPECT_FALSE(hands.isHolding());
 }
 
+TEST_F(Parts, fingersThatAreNeverInTuneBendTheHundredthPatchToo)
+{
+    for (int strip = 1; strip <= 100; ++strip) {
+        const auto patch = make<WsNodeEngine>();
+        add(*patch, strip);
+        perform(*patch);
+        for (uint8_t channel = 1; channel < midi::channelCount; ++channel)
+            ASSERT_THAT(play({uint8_t(0xE0 | channel), 20, 64}), testing::HasSubstr(std::to_string(strip) + ":e"));
+    }
+}
+
 TEST_F(Parts, whatIsHeldEndsOnDemand)
 {
     add(*concert, 0);
