@@ -455,6 +455,12 @@ TEST_F(Tempo, theTransportStandsAtTheBeatOfTheClockThatItFollows)
         send(midi::Continue);
         EXPECT_NEAR(play(9), 34 * 6 + 9, 0.3) << "it was set to another place";
     }
+    send(midi::Stop);
+    time += 1e6;
+    clock(48, 100, stranger);
+    follower.locate(performance, drummer, 70, uint64_t(time));
+    send(midi::Continue);
+    EXPECT_NEAR(play(9), 70 * 6 + 9, 0.3) << "a keyboard always sends clock";
 }
 
 // A drum machine plays on from where it has got its last clock.

@@ -22,6 +22,12 @@ constexpr uint64_t longestEcho = 100'000;
 
 bool ClockFollower::hasLeader(uint64_t time) const { return m_lastClock != 0 && time < m_lastClock + clockIsGone; }
 
+// Of another port than the leader.
+bool ClockFollower::canStartSong(uint64_t time) const
+{
+    return !hasLeader(time) || m_nextClock == unknown || m_song == Song::Stopped;
+}
+
 // Of a port that does not lead.
 bool ClockFollower::isEcho(
     PNDOCUMENT project, WsMIDIPortReference port, uint8_t status, Moment moment, const SentClock& sent)
@@ -63,7 +69,7 @@ bool ClockFollower::isEchoOfClock(PNDOCUMENT project, WsMIDIPortReference port, 
 
 void ClockFollower::locate(const Performance& performance, WsMIDIPortReference port, int32_t sixteenth, uint64_t time)
 {
-    if (MIDIInput {performance.clockPort}.includes({port}) && (port == m_leader || !hasLeader(time)))
+    if (MIDIInput {performance.clockPort}.includes({port}) && (port == m_leader || canStartSong(time)))
         m_wantedClock = int64_t(sixteenth) * clocksPerQuarter / 4;
 }
 
@@ -81,7 +87,7 @@ bool ClockFollower::follow(const Performance& performance, PNDOCUMENT project, W
     // A former leader that has stopped may itself follow by now, and send this program's clock back.
     const bool hasStartedSince = PnTransportIsPlaying(project) && m_lastClock < sent.start;
     const bool leads = port == m_leader && (m_song != Song::Stopped || (hasLeader && !hasStartedSince));
-    const bool canTakeOver = !hasLeader || (startsSong && (m_nextClock == unknown || m_song == Song::Stopped));
+    const bool canTakeOver = startsSong ? canStartSong(time) : !hasLeader;
     if (!leads && ((port != m_leader && !canTakeOver) || isEcho(project, port, status, moment, sent)))
         return false;
     m_follower = WsMIDIPortReference::none();

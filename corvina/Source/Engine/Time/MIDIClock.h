@@ -47,6 +47,7 @@ private:
         double ahead = 0;  // of this program's clock, in beats
     };
     bool hasLeader(uint64_t time) const;
+    bool canStartSong(uint64_t time) const;
     bool isEcho(PNDOCUMENT project, WsMIDIPortReference port, uint8_t status, Moment moment, const SentClock& sent);
     bool isEchoOfClock(PNDOCUMENT project, WsMIDIPortReference port, Moment moment);
 
