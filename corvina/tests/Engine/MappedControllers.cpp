@@ -1504,6 +1504,9 @@ TEST_F(MappedPlugIn, aLoopOfTheVerseGoesOnInTheChorusThoughBothHaveAButtonForIt)
     EXPECT_GT(inChorus->longValue(), 0);
     changeTo(patch);
     EXPECT_GT(inVerse->longValue(), 0);
+    changeTo(document.concert());
+    changeTo(patch);
+    EXPECT_GT(inVerse->longValue(), 0) << "the concert was only looked at";
     changeTo(next);
     EXPECT_GT(inVerse->longValue(), 0);
     changeTo(patch);

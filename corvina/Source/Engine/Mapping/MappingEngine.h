@@ -5,6 +5,7 @@
 // class.
 #pragma once
 
+#include <set>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -171,6 +172,7 @@ private:
     std::vector<mapping::Place> m_heldSwitches;                          // the same
     std::shared_ptr<const mapping::Table> m_formerTable;      // the MIDI thread may have used it until now
     std::vector<std::weak_ptr<WsNodeEngine>> m_enteredNodes;  // the current one and the folders around it
+    std::set<int32_t> m_formerStrips;  // of the last patch, and of the concert or set that was looked at since
     std::unordered_set<mapping::Target, mapping::Target::Hash> m_loansOfStrips;
     std::vector<std::shared_ptr<const mapping::Control>> m_pressedControls;  // whose buttons hold actions
 };

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <map>
 #include <ranges>
-#include <set>
 
 #include "corvina/Source/Engine/Mapping/Drivers.h"
 #include "corvina/Source/Engine/Mapping/MappingEngine.h"
@@ -380,10 +379,12 @@ void MappingEngine::restoreValues(const Table& table, const Table& former, const
     keepValuesOf(node);
     const auto now = existing(m_enteredNodes);
     const auto entered = without(now, before), staying = without(now, entered);
-    std::set<int32_t> formerStrips;
+    // A look at the concert ends no loop of the patch.
+    if (!before.empty() && !dynamic_cast<const WsFolderEngine*>(before.front().get()))
+        m_formerStrips.clear();
     for (const auto& each : before) {
         for (const auto& channel : each->effectiveChannelEngines())
-            formerStrips.insert(channel->instID);
+            m_formerStrips.insert(channel->instID);
     }
     for (const auto& left : without(before, now))
         leaveMovedValues(*left);
@@ -401,7 +402,7 @@ void MappingEngine::restoreValues(const Table& table, const Table& former, const
         for (const auto& record : control->records) {
             const bool isHeld = std::ranges::count(m_heldSwitches, &record, &Place::record) > 0;
             // A loop that was started in the verse goes on in the chorus, though both have a button for it.
-            if (restoring && (isHeld || playsIn(formerStrips, record)))
+            if (restoring && (isHeld || playsIn(m_formerStrips, record)))
                 restoring->savedIn[control->indexOf(record)] = nullptr;
         }
         if (restoring)
