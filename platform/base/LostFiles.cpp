@@ -124,25 +124,25 @@ std::optional<std::string> LostFiles::find(
         if (const auto moved = likeNamed((concertFolder / relative).lexically_normal()); moved.isThere)
             return moved.path;
     }
-    if (!path.empty() && isFound(path))
-        return path;
+    if (const auto named = likeNamed(path); named.isThere)
+        return named.path;
     constexpr std::string_view resources = "/share/corvina/";
     if (const auto place = path.rfind(resources); place != std::string::npos) {
-        if (const auto own = resourceFolder() / path.substr(place + resources.size()); isFound(own))
-            return own;
+        if (const auto own = likeNamed(resourceFolder() / path.substr(place + resources.size())); own.isThere)
+            return own.path;
     }
     constexpr std::string_view homes = "/home/";
     if (const auto end = path.find('/', homes.size()); path.starts_with(homes) && end != std::string::npos) {
-        if (const auto own = homeFolder() / path.substr(end + 1); isFound(own))
-            return own;
+        if (const auto own = likeNamed(homeFolder() / path.substr(end + 1)); own.isThere)
+            return own.path;
     }
     for (const auto& disk : isBelowVolumesFolder(path) ? m_disks : std::vector<std::string>()) {
         const auto name = disk.substr(disk.rfind('/')) + '/';
         const auto place = path.find(name);
         if (place == std::string::npos)
             continue;
-        if (const auto present = disk + path.substr(place + name.size() - 1); isFound(present))
-            return present;
+        if (const auto present = likeNamed(disk + path.substr(place + name.size() - 1)); present.isThere)
+            return present.path;
     }
     return std::nullopt;
 }

@@ -75,9 +75,12 @@ TEST(LostFiles, areFoundInTheHomeFolderOfTheSameUserWithAnotherName)
 {
     const TemporaryFolder home;
     const EnvironmentVariable moved {"HOME", home.path()};
+    lookAnew();
     const auto song = home.write("Music/Songs/Last Bus.wav", "la");
     const auto find = [](const char* path) { return LostFiles({}).find(path, "", "").value_or(""); };
     EXPECT_EQ(find("/home/ann/Music/Songs/Last Bus.wav"), song);
+    const auto summer = home.write("Music/E\u0301te\u0301.wav", "la");
+    EXPECT_EQ(find("/home/ann/Music/\u00C9t\u00E9.wav"), summer) << "copied by way of a Mac's disk";
     EXPECT_EQ(find("/home/ann/Songs/Last Bus.wav"), "");
     EXPECT_EQ(find("/home/Last Bus.wav"), "");
 }
