@@ -1996,6 +1996,36 @@ TEST_F(MappedControllers, aStripIsHeardAgainWhenThePedalThatSilencedItIsDeleted)
     EXPECT_TRUE(silencedBy(WsMIDIPortReference::all(), false)) << "the keyboard's own pedal needs no control";
 }
 
+TEST_F(MappedControllers, stripsAreHeardAgainWhenTheControlThatSentThemExpressionIsDeletedOrGetsAnotherTask)
+{
+    const auto setup = document.hardwareSetup();
+    setup->addKeyboardIdentity(std::make_shared<WsPluginIdentity>());
+    const auto organ = add(WsChannelType::Instrument, addPatch("Other Organ"));
+    for (const bool isDeleted : {true, false}) {
+        const auto breath = addControl(midi::Breath);
+        addMapping(*document.concert(), breath,
+            WsTranslatingMIDIParameterMapping::midiMappingWithIndexAndController(
+                0, WsController(WsMIDIPortReference::all(), 1, midi::Expression)));
+        for (const auto& each : {organ, piano}) {
+            changeTo(each->parent());
+            turn(midi::Breath, 1);
+            turn(midi::Breath, 0);
+            deliver();
+            EXPECT_EQ(each->expression(), 0);
+        }
+        if (isDeleted)
+            setup->removePluginIdentity(breath);
+        else
+            document.concert()->removeAllParameterMappingsForPluginIdentity(breath);
+        rebuild();
+        deliver();
+        EXPECT_EQ(piano->expression(), 127) << isDeleted;
+        changeTo(organ->parent());
+        deliver();
+        EXPECT_EQ(organ->expression(), 127) << isDeleted;
+    }
+}
+
 TEST_F(MappedControllers, aStripStaysFadedOutWhenTheScreenControlOfItsPedalRemains)
 {
     const auto setup = document.hardwareSetup();

@@ -202,8 +202,9 @@ TEST_F(Actions, followAChangeOnceEachHoweverManyAreEqual)
     std::vector<std::shared_ptr<CountedAction>> actions;
     for (int i = 0; i < 200; ++i) {
         actions.push_back(make<CountedAction>(work, int32_t(MasterMute), QString(), &document));
-        document.concert()->engineNode()->parameterMappingMap()->addObjectForKey(
-            actions.back(), std::make_shared<WsPluginIdentity>());
+        const Key identity = std::make_shared<WsPluginIdentity>();
+        document.hardwareSetup()->addPluginIdentity(identity);
+        document.concert()->engineNode()->parameterMappingMap()->addObjectForKey(actions.back(), identity);
     }
     rebuild();
     work = 0;

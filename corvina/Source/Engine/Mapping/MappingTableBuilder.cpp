@@ -107,7 +107,9 @@ std::shared_ptr<const Table> TableBuilder::updateMappingsByController()
         controls.push_back(makeControl(identity, isKeyboard ? std::nullopt : std::optional(controller), group));
     }
     for (const auto& identity : m_node.parameterMappingMap()->effectiveMappedKeys()) {
-        if (!assignments.contains(identity))
+        // Mappings outlast their screen control, which undo may bring back.
+        const bool isOnStage = !m_setup || m_setup->pluginIdentityExists(identity);
+        if (isOnStage && !assignments.contains(identity))
             controls.push_back(makeControl(identity, {}, uint32_t(controls.size())));
     }
     return std::make_shared<Table>(std::move(controls));
