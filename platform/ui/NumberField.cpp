@@ -87,6 +87,7 @@ QValidator::State NumberField::validate(QString& text, int& position) const
 {
     if (m_formatter)
         return QValidator::Acceptable;
+    text = withPlainDigits(text);
     if (decimals() > 0 && !text.contains('.'))
         text.replace(',', '.');  // many users type a comma
     const auto state = QDoubleSpinBox::validate(text, position);

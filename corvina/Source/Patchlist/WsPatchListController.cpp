@@ -26,6 +26,7 @@
 #include "corvina/Source/Patchlist/WsPatchListOutlineView.h"
 #include "corvina/Source/UI/Views/WsOutlineViewAdditions.h"
 #include "platform/model/files/FileWrapper.h"
+#include "platform/model/values/Formatter.h"
 #include "platform/model/values/WithoutAccents.h"
 
 QString WsPatchListController::titleOf(const WsAbstractNode& node) { return ::titleOf(*node.engineNode()); }
@@ -433,7 +434,7 @@ void WsPatchListController::processQuickSearchWithStringRestrictToPatches(const 
                 found = node;
         return found;
     };
-    const int number = plain(text).toInt();  // patches count from 1
+    const int number = withPlainDigits(text).toInt();  // patches count from 1
     // A skipped patch shows no number, and the number that it has stored may belong to another patch by now.
     const auto hasNumber = [&](const WsAbstractNode& node) {
         return node.isPatch() && !node.disabled() && static_cast<const WsPatch&>(node).patchNumber() == number;

@@ -107,6 +107,7 @@ TEST_F(ValueTexts, areReadBack)
         {volume, "-∞", "-∞"},
         {volume, ".5", "+0.5"},
         {volume, "-3,5", "-3.5"},
+        {volume, "ー３．５", "-3.5"},
         {volume, " -INF", "-∞"},
         {volume, "1e999", "+6.0"},
         {parameter, " -3 dB", "-3.0 dB"},

@@ -363,6 +363,7 @@ TEST_F(PatchList, aPerformerFindsTheBarOfTheScoreWherePatchesAreCalledAfterBars)
     }
     strings->setName("Aria");
     EXPECT_EQ(find("3"), "Aria") << "its name has no number, so the list's counts";
+    EXPECT_EQ(find("٣"), "Aria") << "typed on an Arabic keyboard";
     EXPECT_EQ(find("0"), "1 Overture") << "not found";
     piano->setName("Overture");
     organ->setName("01 Recitative");

@@ -14,14 +14,27 @@ const QRegularExpression& numberPattern()
 
 double capturedNumber(const QRegularExpression& pattern, const QString& text)
 {
-    return pattern.match(text).captured(1).replace(',', '.').toDouble();
+    return pattern.match(withPlainDigits(text)).captured(1).replace(',', '.').toDouble();
 }
 
 }  // namespace
 
+QString withPlainDigits(QString text)
+{
+    for (QChar& sign : text) {
+        if (sign.isDigit())
+            sign = QChar('0' + sign.digitValue());
+        else if (QStringLiteral("．٫").contains(sign))
+            sign = '.';
+        else if (QStringLiteral("－ー−").contains(sign))
+            sign = '-';
+    }
+    return text;
+}
+
 double leadingNumber(const QString& text) { return capturedNumber(numberPattern(), text); }
 
-bool hasLeadingNumber(const QString& text) { return numberPattern().match(text).hasMatch(); }
+bool hasLeadingNumber(const QString& text) { return numberPattern().match(withPlainDigits(text)).hasMatch(); }
 
 int leadingInteger(const QString& text)
 {

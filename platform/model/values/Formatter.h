@@ -16,6 +16,8 @@ public:
     virtual QVariant getObjectValueForString(const QString& /*string*/) const { return {}; }
 };
 
+// Replaces the digits, points and signs that Japanese and Arabic keyboards type: "１２０．５" and "١٢٠٫٥" are 120.5.
+QString withPlainDigits(QString text);
 // Parses the number at the start of the text, after any spaces: -3.5 for " -3.5 dB" and "-3,5". Returns 0 if there is
 // none.
 double leadingNumber(const QString& text);

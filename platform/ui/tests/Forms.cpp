@@ -249,6 +249,16 @@ TEST_F(Forms, TakeTheNearestNumberInTheRangeForATypedOne)
         EXPECT_EQ(piano->tempo, taken) << typed;
         EXPECT_EQ(number->text(), QString::number(taken, 'f', 1) + " BPM") << typed;
     }
+    for (const char* typed : {"１２０．５", "١٢٠٫٥"}) {
+        piano->tempo = 90;
+        number->selectAll();
+        QInputMethodEvent event;
+        event.setCommitString(typed);
+        QApplication::sendEvent(number->findChild<QLineEdit*>(), &event);
+        QTest::keyClick(form.windowHandle(), Qt::Key_Return);
+        wait();
+        EXPECT_EQ(piano->tempo, 120.5) << typed;
+    }
 }
 
 TEST_F(Forms, SelectANumberWithItsSignByADoubleClick)
