@@ -33,9 +33,9 @@ TEST(EveningShow, aSetIsTakenIntoAnotherConcert)
     program.click("Don't Save");
     program.chooseTemplate();
     program.importPatches("Encores.patch");
-    EXPECT_TRUE(program.shows(row("Untitled Set")));
+    EXPECT_TRUE(program.shows(row("Encores")));
     program.press("ctrl+z");
-    EXPECT_TRUE(program.showsNo(row("Untitled Set")));
+    EXPECT_TRUE(program.showsNo(row("Encores")));
     program.press("ctrl+shift+z");
     program.click(row("Electric Piano").number(1));
     EXPECT_GT(program.playNote(69, 1).levelOf(440), 0.005);
