@@ -4,12 +4,15 @@
 
 #include "kxloopmanagement/loop/DfFileIndexInfo.h"
 #include "kxloopmanagement/ztcore/Text.h"
+#include "platform/base/LostFiles.h"
 
 namespace loop {
 namespace {
 
 constexpr int kMaxDistance = 2;  // in semitones, also across the octave's end
 constexpr int kOctave = 12;
+
+std::string comparable(std::string_view text) { return ztcore::upperCase(composed(std::string(text))); }
 
 }  // namespace
 
@@ -38,19 +41,18 @@ bool LoopFilter::passesKeyType(const CFileIndexInfo& loop) const
     return keyType == KeyType::None || loop.keyType == keyType;
 }
 
-NameFilter::NameFilter(std::string_view text)
-    : m_text(ztcore::upperCase(text)), m_isOneLetter(ztcore::utf16Length(text) == 1)
+NameFilter::NameFilter(std::string_view text) : m_text(comparable(text)), m_isOneLetter(ztcore::utf16Length(text) == 1)
 {
 }
 
 bool NameFilter::matchesPath(std::string_view path) const
 {
-    return m_isOneLetter ? ztcore::upperCase(nameOfPath(path)).starts_with(m_text)
-                         : ztcore::upperCase(path).find(m_text) != std::string::npos;
+    return m_isOneLetter ? comparable(nameOfPath(path)).starts_with(m_text)
+                         : comparable(path).find(m_text) != std::string::npos;
 }
 
 bool NameFilter::matchesName(std::string_view path) const { return matchesPath(nameOfPath(path)); }
 
-bool NameFilter::isText(std::string_view text) const { return !m_isOneLetter && ztcore::upperCase(text) == m_text; }
+bool NameFilter::isText(std::string_view text) const { return !m_isOneLetter && comparable(text) == m_text; }
 
 }  // namespace loop

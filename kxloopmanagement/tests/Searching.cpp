@@ -121,6 +121,7 @@ TEST_F(Searching, FindsATextInNamesAndKeywords)
         {"", ""}};
     for (const auto& [text, found] : cases)
         EXPECT_EQ(namesOf(wrapper.infoForSearchString(text)), found) << text;
+    EXPECT_TRUE(NameFilter("gl\u00F6ck").matchesName("/loops/Glo\u0308ckchen.aif")) << "packed on a Mac";
 }
 
 TEST_F(Searching, KeepsToFavoritesWhenAsked)

@@ -74,6 +74,8 @@ static bool isPlain(const std::string& text)
 
 std::string composed(const std::string& name)
 {
+    if (isPlain(name))
+        return name;
     const std::unique_ptr<char, decltype(&g_free)> result(
         g_utf8_normalize(name.data(), gssize(name.size()), G_NORMALIZE_DEFAULT_COMPOSE), g_free);
     return result ? result.get() : name;
