@@ -8,6 +8,7 @@
 #include <QSlider>
 
 #include "kxaudioengine/Engine/Host/CPlugIn.h"
+#include "platform/model/values/Formatter.h"
 #include "platform/ui/TextField.h"
 #include "platform/ui/scrollPast.h"
 #include "platform/ui/selectWholeByClick.h"
@@ -220,6 +221,8 @@ std::optional<int32_t> PlugInControlRow::positionOfText(const QString& text) con
         return editor->defaultPosition(m_control);
     if (const auto unit = QString::fromStdString(record->unit).trimmed(); entry.endsWith(unit, Qt::CaseInsensitive))
         entry = entry.chopped(unit.size()).trimmed();
+    if (hasLeadingNumber(entry))
+        entry = withPlainDigits(entry);
     return editor->positionOfText(m_control, entry.toStdString());
 }
 

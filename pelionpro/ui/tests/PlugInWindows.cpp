@@ -200,7 +200,12 @@ TEST_F(PlugInWindows, tellScreenReadersTheValuesThatTheyShow)
     QTest::keyClick(&slider, Qt::Key_Right);
     EXPECT_GT(value->currentValue().toDouble(), 6.2) << "a step that is heard";
     value->setCurrentValue(-12.0);
-    EXPECT_EQ(control<QLineEdit>("Low Peak Gain value").text(), "-12.0 dB");
+    auto& field = control<QLineEdit>("Low Peak Gain value");
+    EXPECT_EQ(field.text(), "-12.0 dB");
+    field.selectAll();
+    field.insert("－６．５");
+    QTest::keyClick(&field, Qt::Key_Return);
+    EXPECT_EQ(field.text(), "-6.5 dB");
 }
 
 TEST_F(PlugInWindows, savesAndStepsThroughSettingsAndRefusesBadOnes)
