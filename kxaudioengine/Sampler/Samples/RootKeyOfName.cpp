@@ -30,16 +30,17 @@ std::optional<int> semitoneOf(char letter)
 
 bool isLetter(char character) { return std::isalpha(uint8_t(character)) != 0; }
 
-// Whether the text ends with a word of several letters, such as "Snare".
+// Whether the text ends with a word of several letters, such as "Snare" or "Batería".
 bool endsWithWord(std::string_view text)
 {
-    return text.size() > 1 && isLetter(text.back()) && isLetter(text[text.size() - 2]);
+    const auto isOfWord = [](char character) { return isLetter(character) || uint8_t(character) >= 0x80; };
+    return text.size() > 1 && isLetter(text.back()) && isOfWord(text[text.size() - 2]);
 }
 
 // Whether the last letter belongs to a word, as in "Snare" and "SNARE", but not in "PianoC".
 bool isLastLetterOfWord(std::string_view text)
 {
-    return endsWithWord(text) && !(std::isupper(uint8_t(text.back())) && std::islower(uint8_t(text[text.size() - 2])));
+    return endsWithWord(text) && !(std::isupper(uint8_t(text.back())) && !std::isupper(uint8_t(text[text.size() - 2])));
 }
 
 // Whether a unit follows a number, as in "120 BPM", "24bit", "96k" and "30s". In "60_s", the "s" may stand for "soft".
