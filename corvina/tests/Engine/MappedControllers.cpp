@@ -3026,6 +3026,11 @@ TEST_F(MappedControllers, noPressIsLostToAnEchoThatNeverComes)
     EXPECT_EQ(comes(127, 5100), 1);
     sendBack(127, 5410);
     EXPECT_EQ(comes(127, 5420) + comes(0, 5600), 0) << "an echo while the button is held, which is then let go";
+
+    sendBack(127, 6000);
+    EXPECT_EQ(comes(127, 6010) + comes(0, 60'000), 0) << "an echo, and later a restart, which sends all values";
+    sendBack(127, 61'000);
+    EXPECT_EQ(comes(127, 61'010), 0) << "it still echoes";
 }
 
 TEST_F(MappedControllers, aMotorFaderIsMovedOnFromWhereItWasSent)

@@ -126,7 +126,7 @@ std::optional<Move> moveByType(const Control& control, const WsController& messa
         const auto strength = strengthOfPress(control, value, isCopy);
         if (!strength)
             return {};
-        if (*strength > 0 || state.echoes.hidPress())
+        if (*strength > 0 || state.echoes.hidPress(state.lastMessageAt))
             return press(state, *strength, control.tellsRelease());
         return control.tellsRelease() ? std::optional(release) : std::nullopt;
     }

@@ -4,7 +4,7 @@ namespace mapping {
 
 namespace {
 
-constexpr uint64_t longestEcho = 250'000;
+constexpr uint64_t longestEcho = 250'000, longestPress = 2'000'000;
 
 size_t coarseValue(const WsController& controller)
 {
@@ -27,14 +27,14 @@ bool EchoGuard::takeEcho(const WsController& message, bool isAbsolute, uint64_t 
     const bool isEcho = takeAwaited(message, isAbsolute, now);
     const bool isPress = message.value() > 0;
     if (isPress)
-        m_mayHidePress = isEcho && !m_isDown;
+        m_hiddenPressEnds = isEcho && !m_isDown ? now + longestPress : 0;
     m_isDown = isPress && (m_isDown || !isEcho);
     return isEcho;
 }
 
-bool EchoGuard::hidPress()
+bool EchoGuard::hidPress(uint64_t now)
 {
-    if (!m_mayHidePress.exchange(false))
+    if (now >= m_hiddenPressEnds.exchange(0))
         return false;
     m_neverEchoes = true;
     return true;

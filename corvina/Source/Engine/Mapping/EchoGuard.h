@@ -16,8 +16,8 @@ public:
     // again. For a fader (`isAbsolute`) filtering is harmless until it moves: the message repeats a known position.
     bool takeEcho(const WsController& message, bool isAbsolute, uint64_t now);
     // Call on release. True if the press was dropped as an echo by mistake (echoes have no release); this button is not
-    // filtered again.
-    bool hidPress();
+    // filtered again. A controller that restarts also sends a release, but usually long after the last echo.
+    bool hidPress(uint64_t now);
     // Starts afresh, as another device may be connected now.
     void forget(uint64_t now);
 
@@ -30,7 +30,7 @@ private:
     std::array<std::atomic<uint64_t>, 2> m_values {};  // a bit for each value that was sent recently
     std::atomic<bool> m_neverEchoes = false;
     std::atomic<bool> m_isDown = false;  // while down, an echo cannot hide a press
-    std::atomic<bool> m_mayHidePress = false;
+    std::atomic<uint64_t> m_hiddenPressEnds = 0;  // at the latest; 0 if no press can have been dropped
 };
 
 }  // namespace mapping
