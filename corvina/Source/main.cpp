@@ -112,6 +112,8 @@ int main(int argc, char** argv)
     const DiskWork::Ending endsWithoutDisksThatHang;
     // Qt has set the user's locale. With its decimal comma, plug-ins, scripts and our own fields would misread "0.5".
     std::setlocale(LC_NUMERIC, "C");
+    // In Turkish, "i" is not the small form of "I": "KICK.AIF" would not count as an ".aif" file.
+    std::setlocale(LC_CTYPE, "C.UTF-8");
     application.setApplicationName("Corvina");
     application.setApplicationVersion(CORVINA_VERSION);
     application.setDesktopFileName("corvina");

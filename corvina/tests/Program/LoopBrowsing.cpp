@@ -93,6 +93,22 @@ TEST_F(LoopBrowsing, playsALoopOnTheBeatsOfTheConcert)
     EXPECT_EQ(program.quit(), 0);
 }
 
+TEST_F(LoopBrowsing, findsLoopsInCapitalsOnATurkishDesktop)
+{
+    addLoop();
+    const std::filesystem::path folder = program.pathOf("Audio/Korvan Loops/User Loops/Mine").toStdString();
+    outputOf(
+        "sox '" + (folder / "Funk Drum Beat.wav").string() + "' '" + (folder / "JAZZ DRUM BEAT.AIF").string() + "'");
+    outputOf("localedef -i tr_TR -f UTF-8 '" + (folder / "tr_TR.UTF-8").string() + "'");
+    program.setEnvironment("LOCPATH", QString::fromStdString(folder.string()));
+    program.setEnvironment("LC_ALL", "tr_TR.UTF-8");
+    program.openConcert();
+    program.choose({"View", "Loop Browser"});
+    program.click("Drums");
+    EXPECT_TRUE(program.shows("JAZZ DRUM BEAT"));
+    EXPECT_EQ(program.quit(), 0);
+}
+
 TEST_F(LoopBrowsing, endsWithTheProgramThoughLoopsAreStillIndexed)
 {
     addLoop();
