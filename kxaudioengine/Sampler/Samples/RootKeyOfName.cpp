@@ -30,11 +30,18 @@ std::optional<int> semitoneOf(char letter)
 
 bool isLetter(char character) { return std::isalpha(uint8_t(character)) != 0; }
 
-// Whether the text ends with a word of several letters, such as "Snare" or "Batería".
+// Whether the text ends with a Latin letter. In UTF-8, those with accents are two bytes, of which the first is 0xC3 to
+// 0xCD.
+bool endsWithLetter(std::string_view text)
+{
+    const auto first = text.size() > 1 ? uint8_t(text[text.size() - 2]) : 0;
+    return !text.empty() && (isLetter(text.back()) || (first >= 0xC3 && first <= 0xCD));
+}
+
+// Whether the text ends with a word of several letters, such as "Snare" or "Batería", but not "ピアノc".
 bool endsWithWord(std::string_view text)
 {
-    const auto isOfWord = [](char character) { return isLetter(character) || uint8_t(character) >= 0x80; };
-    return text.size() > 1 && isLetter(text.back()) && isOfWord(text[text.size() - 2]);
+    return !text.empty() && isLetter(text.back()) && endsWithLetter(text.substr(0, text.size() - 1));
 }
 
 // Whether the last letter belongs to a word, as in "Snare" and "SNARE", but not in "PianoC".

@@ -372,6 +372,8 @@ TEST(RootKeys, areReadFromNames)
         {"Batería 1", 0, -1},
         {"Straße2", 0, -1},
         {"ピアノC3", 0, 60},
+        {"ピアノc3", 0, 60},
+        {"Piano–C_3", 0, 60},
         {"bb2", 0, 58},
         {"Cb-2", 0, -1},
         {"Shaker 120 BPM", 0, -1},
