@@ -419,7 +419,9 @@ void WsPatchListController::processQuickSearchString(const std::shared_ptr<WsAbs
 
 void WsPatchListController::processQuickSearchWithStringRestrictToPatches(const QString& text, bool restrictsToPatches)
 {
-    const auto plain = [](const QString& string) { return string.normalized(QString::NormalizationForm_KC); };
+    const auto plain = [](const QString& string) {
+        return withPlainDigits(string.normalized(QString::NormalizationForm_KC));
+    };
     const auto nodes = m_document->concert()->allNodes();
     const auto isShown = [](const WsAbstractNode& node) {
         return node.parent()->isConcert() || node.parent()->expanded();
@@ -434,7 +436,7 @@ void WsPatchListController::processQuickSearchWithStringRestrictToPatches(const 
                 found = node;
         return found;
     };
-    const int number = withPlainDigits(text).toInt();  // patches count from 1
+    const int number = plain(text).toInt();  // patches count from 1
     // A skipped patch shows no number, and the number that it has stored may belong to another patch by now.
     const auto hasNumber = [&](const WsAbstractNode& node) {
         return node.isPatch() && !node.disabled() && static_cast<const WsPatch&>(node).patchNumber() == number;

@@ -364,6 +364,10 @@ TEST_F(PatchList, aPerformerFindsTheBarOfTheScoreWherePatchesAreCalledAfterBars)
     strings->setName("Aria");
     EXPECT_EQ(find("3"), "Aria") << "its name has no number, so the list's counts";
     EXPECT_EQ(find("٣"), "Aria") << "typed on an Arabic keyboard";
+    organ->setName("٣ لحن");
+    strings->setName("٣١ مطلع");
+    for (const auto* text : {"3", "٣"})
+        EXPECT_EQ(find(text), organ->name()) << text;
     EXPECT_EQ(find("0"), "1 Overture") << "not found";
     piano->setName("Overture");
     organ->setName("01 Recitative");
