@@ -291,14 +291,22 @@ TEST_F(ExchangeWithSound, namesThePlugInsOfAPatchThatAreMissingHere)
     const auto patch = concert->concert()->getPatchAtIndex(0);
     ASSERT_TRUE(patch->channels().first()->setCurrentPlugInIndexForSlot(plugInNamed("MDA Piano"), 0));
     ASSERT_TRUE(commands().saveNodesToURL({patch}, pathOf("Idea.patch")));
+    ASSERT_EQ(patch->channels().first()->saveChannelStripToFile(pathOf("Idea.cst")), std::nullopt);
     for (const bool isMissing : {false, true}) {
         if (isMissing)
             remove(bundles.path("mda.lv2"));
         ASSERT_TRUE(scanFor(!isMissing));
-        const AlertAnswer answer("OK");
-        commands().addPatchSetWithURL(pathOf("Idea.patch"));
-        const auto message = answer.messages().join(' ');
-        EXPECT_EQ(message.contains("The concert plays without missing plug-ins"), isMissing) << qPrintable(message);
+        for (const bool isPatch : {true, false}) {
+            const AlertAnswer answer("OK");
+            if (isPatch)
+                commands().addPatchSetWithURL(pathOf("Idea.patch"));
+            else
+                EXPECT_TRUE(patch->channels().first()->loadChannelStripWithContentsOfFileRestoreInputMonitoring(
+                    pathOf("Idea.cst"), false));
+            EXPECT_TRUE(eventually([&] { return answer.messages().isEmpty() != isMissing; }));
+            const auto message = answer.messages().join(' ');
+            EXPECT_EQ(message.contains("The concert plays without missing plug-ins"), isMissing) << qPrintable(message);
+        }
     }
 }
 

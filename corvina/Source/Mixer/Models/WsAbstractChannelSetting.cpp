@@ -1,5 +1,6 @@
 // The setting of a channel's strip: files, and the comparison with the saved sound.
 #include <QFileInfo>
+#include <array>
 
 #include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
 #include "corvina/Source/Mixer/Models/SettingFiles.h"
@@ -9,6 +10,7 @@
 #include "corvina/Source/Models/WsPreferences.h"
 #include "kxfiles/Source/CFileUtilDesktop.h"
 #include "pelionpro/core/PlugIns/NeighbourSetting.h"
+#include "pelionpro/core/Project/PnDocument.h"
 #include "pelionpro/core/Strips/PnStrip.h"
 #include "platform/base/HangingDisks.h"
 #include "platform/base/LargestSizes.h"
@@ -86,7 +88,9 @@ bool WsAbstractChannel::loadChannelStripWithContentsOfFileRestoreInputMonitoring
         && m_shared->setting->load(*this,
             {data, originOf(path, QFileInfo(path).fileName(), QString::fromStdString(setting->category)), restoresInputMonitoring},
             tr("Load Channel Strip Setting"));
-    if (!isLoaded)
+    if (isLoaded)
+        PnDocumentTellOfMissingPlugIns(pelionDocument(), std::array {instID()});
+    else
         logText("Channel strip loading failed!");
     return isLoaded;
 }
