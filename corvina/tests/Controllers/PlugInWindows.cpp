@@ -9,6 +9,7 @@
 #include "corvina/Source/Mixer/Views/Strip/WsChannelStripController.h"
 #include "corvina/Source/Mixer/Views/WsMixerView.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
+#include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/tests/Mixer/ConcertWithEffects.h"
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/ui/CPnPluginManager.h"
@@ -138,6 +139,23 @@ TEST_F(PlugInWindowsOfAConcert, nameTheirPatchWhileACopyOfItIsPlayed)
     const auto* window = document.pluginManager()->pluginControllers().first();
     for (const auto& [node, title] :
         {std::pair {copy, patch->name() + ": Audio [Voice]: Gainer"}, {sharing, QString("Audio [Voice]: Gainer")}}) {
+        document.setCurrentNode(node);
+        EXPECT_TRUE(eventually([&] { return window->windowTitle() == title; })) << qPrintable(window->windowTitle());
+    }
+
+    const auto opera = make<WsSet>(&document);
+    opera->setName("Opera");
+    document.concert()->addSet(opera);
+    const auto aria = WsPatch::patchWithNameAndDocument("Aria", &document);
+    opera->addPatch(aria);
+    const auto ofSet = add(WsChannelType::Audio, opera);
+    ofSet->setName("Voice");
+    addGainer(ofSet, 0);
+    document.setCurrentNode(aria);
+    ASSERT_TRUE(openPlugIn(*ofSet, 0));
+    window = document.pluginManager()->pluginControllers().last();
+    for (const auto& [node, title] :
+        {std::pair {copy, "Opera: Audio [Voice]: Gainer"}, {aria, "Audio [Voice]: Gainer"}}) {
         document.setCurrentNode(node);
         EXPECT_TRUE(eventually([&] { return window->windowTitle() == title; })) << qPrintable(window->windowTitle());
     }

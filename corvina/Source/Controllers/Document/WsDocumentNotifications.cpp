@@ -17,7 +17,7 @@
 #include "corvina/Source/Mixer/Models/ChannelParameters.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
-#include "corvina/Source/Patchlist/Models/WsPatch.h"
+#include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "frameworks/KxCore/ui/ProgressBarManager.h"
 #include "frameworks/KxDSP/CHost.h"
 #include "pelionpro/core/Engine/PnAudio.h"
@@ -57,15 +57,16 @@ std::shared_ptr<WsParameterMapping> presetMapping(
 void WsDocument::registerPelionCallbacks()
 {
     const auto project = m_pelionDocument;
-    // The window of another patch's plug-in names that patch, as copies of a patch have equal strips.
+    // The window of another patch's or set's plug-in names it, as copies of a patch have equal strips.
     PnApplicationRegisterPluginWindowTitleCallback(project, [this](auto instID) {
         const auto title = pluginWindowTitle(instID);
         const auto channel = m_mixerModel ? m_mixerModel->channelForInstID(instID) : nullptr;
-        const auto patch = channel ? std::dynamic_pointer_cast<WsPatch>(channel->parent()) : nullptr;
+        const auto node = channel ? channel->parent() : nullptr;
         const auto current = currentNode();
-        const bool isHere = !patch || !current
-            || std::ranges::any_of(current->channels(), [&](const auto& strip) { return strip->instID() == instID; });
-        return isHere ? title : patch->name().toStdString() + ": " + title;
+        const bool isHere = !node || !current
+            || std::ranges::any_of(
+                current->effectiveChannels(), [&](const auto& strip) { return strip->instID() == instID; });
+        return isHere ? title : node->name().toStdString() + ": " + title;
     });
     PnApplicationRegisterChannelStripNameCallback(project, [this](auto instID) { return channelStripName(instID); });
     PnApplicationRegisterDocumentStartupTextCallback(project, [this](const auto& progress) {
