@@ -229,6 +229,10 @@ public:
         const int kind = dice.below(12);
         if (kind < 2) {
             const int patch = dice.anyOf(m_model.patches);
+            if (const int look = dice.below(m_nodes.size()); std::ranges::count(m_model.patches, look) == 0) {
+                m_log += "look at " + m_nodes[look]->name() + ", ";
+                goTo(look);
+            }
             m_log += "to " + m_nodes[patch]->name() + ", ";
             goTo(patch);
         } else if (kind == 2) {
