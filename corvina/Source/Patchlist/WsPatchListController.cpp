@@ -33,8 +33,11 @@ QString WsPatchListController::titleOf(const WsAbstractNode& node) { return ::ti
 
 QString WsPatchListController::fileNameOf(const WsAbstractNode& node, int digits)
 {
-    const auto name = node.exportNameWithNumDigits(digits);
-    return FileWrapper::fileName(node.name().isEmpty() ? name + titleOf(node) : name);
+    auto name = node.exportNameWithNumDigits(digits);
+    if (node.name().isEmpty())
+        name += titleOf(node);
+    static const QRegularExpression dots("^[. ]+");  // a file such as ".38 Special.patch" would be hidden
+    return FileWrapper::fileName(name.remove(dots));
 }
 
 WsPatchListController::WsPatchListController(

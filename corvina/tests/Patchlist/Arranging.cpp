@@ -1237,6 +1237,9 @@ TEST_F(ArrangingPatches, draggedOutFilesAreNamedAfterTheirNodes)
     const auto twins = list.writeItems(list.selectedNodes())->urls();
     EXPECT_EQ(twins.value(1).fileName(), "A-1.patch");
     EXPECT_EQ(names("AC/DC S"), "AC_DC.patch|S.patch");
+    node("D")->setName("...Baby");
+    EXPECT_EQ(names("...Baby"), "Baby.patch") << "not hidden";
+    node("...Baby")->setName("D");
     const auto unnamed = node("x");
     unnamed->setName("");
     EXPECT_EQ(WsPatchListController::fileNameOf(*unnamed), "ofx") << "by its sound, as the list calls it";
