@@ -25,7 +25,7 @@ TEST(NoteNames, canBeTyped)
     for (int note = 0; note < 128; ++note)
         EXPECT_EQ(formatter.getObjectValueForString(formatter.stringForObjectValue(note)), note);
     for (const auto& [typed, note] : {std::pair {" c#3 ", 61}, {"61", 61}, {"Db3", 61}, {"D♭3", 61}, {"bb2", 58},
-             {"b2", 59}, {"Cb3", 59}, {"E#3", 65}, {"a-1", 21}})
+             {"b2", 59}, {"Cb3", 59}, {"E#3", 65}, {"a-1", 21}, {"Ｃ＃３", 61}, {"Ａー１", 21}})
         EXPECT_EQ(formatter.getObjectValueForString(typed), note) << typed;
     for (const char* nothing : {"", "H3", "C9", "Ab8", "Cb-2", "C", "C10", "C##3", "128", "-1"})
         EXPECT_FALSE(formatter.getObjectValueForString(nothing).isValid()) << nothing;

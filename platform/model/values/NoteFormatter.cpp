@@ -31,7 +31,8 @@ const SegmentedNoteFormatter& SegmentedNoteFormatter::sharedSegmentedNoteFormatt
 QVariant SegmentedNoteFormatter::getObjectValueForString(const QString& string) const
 {
     static const QRegularExpression name(R"(^([A-G])([#♯b♭]?)(-?\d)$)", QRegularExpression::CaseInsensitiveOption);
-    const QString typed = string.trimmed();
+    // With Japanese input, the letters are wide, too.
+    const auto typed = withPlainDigits(string.normalized(QString::NormalizationForm_KC)).trimmed();
     bool isNote = false;
     int note = typed.toInt(&isNote);
     if (const auto parts = name.match(typed); parts.hasMatch()) {
