@@ -3031,6 +3031,18 @@ TEST_F(MappedControllers, noPressIsLostToAnEchoThatNeverComes)
     EXPECT_EQ(comes(127, 6010) + comes(0, 60'000), 0) << "an echo, and later a restart, which sends all values";
     sendBack(127, 61'000);
     EXPECT_EQ(comes(127, 61'010), 0) << "it still echoes";
+
+    sendBack(127, 62'000);
+    EXPECT_EQ(comes(127, 63'000), 1) << "it was off";
+    sendBack(127, 63'001);
+    EXPECT_EQ(comes(127, 63'002), 1);
+    sendBack(0, 63'003);
+    comes(0, 63'004);
+    EXPECT_EQ(comes(0, 63'100), 0) << "the button comes up";
+    for (const uint64_t time : {64'000, 65'000}) {
+        sendBack(127, time);
+        EXPECT_EQ(comes(127, time + 2), 0) << "it echoes again";
+    }
 }
 
 TEST_F(MappedControllers, aMotorFaderIsMovedOnFromWhereItWasSent)

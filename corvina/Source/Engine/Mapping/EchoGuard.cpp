@@ -46,7 +46,12 @@ bool EchoGuard::takeAwaited(const WsController& message, bool isAbsolute, uint64
         return false;
     expire(now);
     const size_t value = coarseValue(message);
-    if ((m_neverEchoes && !isAbsolute) || !(m_values[value / 64] >> value % 64 & 1))
+    if (!(m_values[value / 64] >> value % 64 & 1))
+        return false;
+    // The device may have been off before. Its first echoes were then taken for presses.
+    if (value == 0 && !m_isDown && m_neverEchoes.exchange(false))
+        m_awaited = 1;
+    if (m_neverEchoes && !isAbsolute)
         return false;
     --m_awaited;
     return true;

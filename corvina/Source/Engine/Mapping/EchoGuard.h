@@ -12,8 +12,9 @@ namespace mapping {
 class EchoGuard {
 public:
     void willSend(const WsController& feedback, uint64_t now);
-    // A real press can look like an echo. So a button or endless knob that has once failed to echo is never filtered
-    // again. For a fader (`isAbsolute`) filtering is harmless until it moves: the message repeats a known position.
+    // A real press can look like an echo. So a button or endless knob that has once failed to echo is not filtered
+    // again, unless it comes up without having been down, which is surely an echo. For a fader (`isAbsolute`) filtering
+    // is harmless until it moves: the message repeats a known position.
     bool takeEcho(const WsController& message, bool isAbsolute, uint64_t now);
     // Call on release. True if the press was dropped as an echo by mistake (echoes have no release); this button is not
     // filtered again. A controller that restarts also sends a release, but usually long after the last echo.
