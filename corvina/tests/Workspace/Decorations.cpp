@@ -791,6 +791,19 @@ TEST_F(Decorations, aStyledTextShowsOnItsPatchAndBecomesTheDefault)
     EXPECT_EQ(controls::readText(picture()), "");
 }
 
+TEST_F(Decorations, aPatchShowsItsTextOnTheColourThatWasChosenForIt)
+{
+    const auto control = addControl<WsPTextPlugin>({20, 20, 100, 30});
+    goTo(document.concert());
+    control->setBackgroundColor(Qt::red);  // without a text, as in the templates
+    goTo(patch);
+    control->setText(AttributedString::styled("Verse", textDefaults::attributes()));
+    control->setBackgroundColor(Qt::darkBlue);
+    EXPECT_TRUE(shows({23, 23}, Qt::darkBlue));
+    goTo(other);
+    EXPECT_TRUE(shows({23, 23}, Qt::red));
+}
+
 TEST_F(Decorations, aNewTextLooksLikeTheOthersAlsoAfterTheConcertWasOpenedAgain)
 {
     goTo(patch);

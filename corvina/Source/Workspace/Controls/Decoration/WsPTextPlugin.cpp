@@ -111,6 +111,12 @@ QColor WsPTextPlugin::backgroundColor() const
 QColor WsPTextPlugin::inheritedBackgroundColor() const
 {
     const NodeSettings settings(performanceDict());
+    // That of the node whose text is shown: a concert can have a colour, but no text.
+    if (const auto node = settings ? performanceDict()->ownerForEffectiveObjectForKey(textKey) : nullptr) {
+        const NodeSettings shown(node->dictForIdentity(identity()));
+        if (const auto color = shown.own(backgroundColorKey).value<QColor>(); color.isValid())
+            return color;
+    }
     if (const auto color = settings.effectiveCompanion(backgroundColorKey).value<QColor>(); color.isValid())
         return color;
     return settings.effective(textKey).isValid() ? WsColorSource::defaultTextObjectBackgroundColor()
