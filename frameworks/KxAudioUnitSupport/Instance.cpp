@@ -663,6 +663,7 @@ Settings Instance::controlSettings() const
 {
     Settings settings;
     settings.uri = m_about.uri;
+    settings.controls = m_unknownControls;
     for (size_t index = 0; index < m_about.ports.size(); ++index) {
         if (isStored(m_about.ports[index]))
             settings.controls.emplace_back(m_about.ports[index].symbol, m_controls[index]);
@@ -730,9 +731,14 @@ void Instance::setControl(size_t port, float value)
 
 void Instance::restoreControls(const Settings& settings)
 {
-    for (const auto& [symbol, value] : settings.controls) {
-        if (const int index = indexOf(symbol.c_str()); index >= 0)
-            setControl(size_t(index), value);
+    if (settings.controls.empty())
+        return;  // only the state is restored
+    m_unknownControls.clear();
+    for (const auto& control : settings.controls) {
+        if (const int index = indexOf(control.first.c_str()); index >= 0)
+            setControl(size_t(index), control.second);
+        else
+            m_unknownControls.push_back(control);
     }
 }
 
@@ -874,6 +880,7 @@ bool Instance::restorePreset(const Preset& preset)
     const StatePointer state(lilv_state_new_from_world(world.get(), &s_map, uri.get()));
     if (!state)
         return false;
+    m_unknownControls.clear();
     const auto set = [](const char* symbol, void* instance, const void* value, uint32_t, uint32_t type) {
         auto& self = *static_cast<Instance*>(instance);
         const int index = self.indexOf(symbol);

@@ -99,8 +99,8 @@ public:
     Settings settings(const std::filesystem::path& concertFolder) const;
     // Only the controls, without calling the plug-in.
     Settings controlSettings() const;
-    // Restores settings; ignores what the plug-in does not know. Returns the missing files; nullopt if the plug-in
-    // fails or, without any change, if its worker is busy.
+    // Restores settings. What only another version of the plug-in knows is ignored, but its controls are saved again.
+    // Returns the missing files; nullopt if the plug-in fails or, without any change, if its worker is busy.
     //
     // Somebody else may have written the settings: with the name of any file of the user's, and a value that presses
     // the plug-in's button "Save". So the plug-in can read the files that they name, but neither write to them nor make
@@ -148,6 +148,7 @@ private:
 
     const PlugIn& m_about;
     Controls& m_controls;
+    std::vector<std::pair<std::string, float>> m_unknownControls;  // restored ones that this version does not have
     std::vector<Buffer> m_buffers;
     int m_midiPort = -1;
     int m_positionPort = -1;

@@ -635,6 +635,10 @@ TEST_F(Lv2Nodes, keepExactValuesAndRefuseForeignSettings)
     const auto wild = writeSettings(read);
     EXPECT_EQ(piano->SetSettings(wild.data(), Long(wild.size()), 0), 0);
     EXPECT_EQ(piano->GetControlValue(named("Hardness")), 10'000);
+    EXPECT_EQ(std::ranges::count(lv2::readSettings(settingsOf(*piano))->controls, read.controls[1]), 1)
+        << "another version of the plug-in may know it";
+    ASSERT_EQ(piano->SetProgram(0), 0);
+    EXPECT_EQ(settingsOf(*piano), preset);
     read.uri = "http://drobilla.net/plugins/mda/Piano";
     const auto foreign = writeSettings(read);
     EXPECT_FALSE(piano->SettingsCompatible(foreign.data()));
