@@ -169,8 +169,11 @@ void PlugInScanner::start()
     stop();
     const auto bundlesIn = [](const path& file) { return readCache(readFile(file).value_or(std::vector<uint8_t>())); };
     auto known = bundlesIn(cacheFile());
+    std::error_code error;
     if (known.empty())
         known = bundlesIn(firstCacheFile());
+    else if (last_write_time(path("/etc/ld.so.cache"), error) > last_write_time(cacheFile(), error))
+        known.clear();  // the system's libraries were updated: plug-ins may crash now, or work at last
     start(known, false);
 }
 
