@@ -221,15 +221,22 @@ TEST_F(InterruptedEditing, whatIsTypedIntoAChannelStripIsTakenBeforeThePatchChan
     WsCorvinaEngine::longestWaitForTyping = usualWait;
 }
 
-TEST_F(InterruptedEditing, whatIsTypedIntoTheTableOfMappingsIsTakenBeforeThePatchChanges)
-{
-    QStandardItemModel ranges(1, 1);
-    ranges.setItem(0, 0, new QStandardItem("0"));
+struct InterruptedTableOfMappings : InterruptedEditing {
+    InterruptedTableOfMappings()
+    {
+        ranges.setItem(0, 0, new QStandardItem("0"));
+        table.setModel(&ranges);
+        showOnScreen(table);
+        QObject::connect(&ranges, &QStandardItemModel::itemChanged, [&] { playing = document.currentNode(); });
+    }
+
+    QStandardItemModel ranges {1, 1};
     WsMappingTableView table;
-    table.setModel(&ranges);
-    showOnScreen(table);
-    std::shared_ptr<WsAbstractNode> playing;
-    QObject::connect(&ranges, &QStandardItemModel::itemChanged, [&] { playing = document.currentNode(); });
+    std::shared_ptr<WsAbstractNode> playing;  // when the value was taken
+};
+
+TEST_F(InterruptedTableOfMappings, takesWhatWasTypedBeforeThePatchChanges)
+{
     table.edit(ranges.index(0, 0));
     auto* field = QApplication::focusWidget();
     ASSERT_TRUE(takesTyping(field));
@@ -238,19 +245,12 @@ TEST_F(InterruptedEditing, whatIsTypedIntoTheTableOfMappingsIsTakenBeforeThePatc
     EXPECT_EQ(playing, patch);
 }
 
-TEST_F(InterruptedEditing, theFirstKeyThatOpensAFieldIsTakenBeforeAPedalChangesThePatch)
+TEST_F(InterruptedTableOfMappings, takesTheFirstKeyThatOpensAFieldBeforeAPedalChangesThePatch)
 {
-    QStandardItemModel ranges(1, 1);
-    ranges.setItem(0, 0, new QStandardItem("0"));
-    WsMappingTableView table;
-    table.setModel(&ranges);
-    showOnScreen(table);
     ManualMainThread mainThread;
     const uint64_t usualWait = WsCorvinaEngine::longestWaitForTyping.exchange(60'000'000);  // for busy machines
     const auto engine = document.corvinaEngine();
     engine->beginProcessing();
-    std::shared_ptr<WsAbstractNode> playing;
-    QObject::connect(&ranges, &QStandardItemModel::itemChanged, [&] { playing = document.currentNode(); });
     table.setFocus();
     table.setCurrentIndex(ranges.index(0, 0));
     QTest::keyClick(table.windowHandle(), Qt::Key_3);
