@@ -28,6 +28,7 @@ uint8_t rightsLost(const Permissions& before, const Permissions& after)
 // through the outer one as its owner or by its group: that of a band is often closed to everybody else.
 Permissions thoseWhoMayReach(const std::vector<Permissions>& folders, Permissions others)
 {
+    const auto top = Permissions::of(std::filesystem::path("/")).value_or(Permissions());
     for (auto permissions : folders) {
         permissions.ofOwner = Permissions::All;  // he can take any right that he lacks
         auto next = others.asClosedAs(permissions, Permissions::Reach);
@@ -37,7 +38,7 @@ Permissions thoseWhoMayReach(const std::vector<Permissions>& folders, Permission
                 list[id] |= lost;
         };
         const auto open = permissions.ofOtherPeople();
-        const auto& top = folders.back();  // containers show the administrator as somebody else, who owns it
+        // Containers show the administrator as somebody else, who owns the top folder.
         if (open.owner != ::geteuid() && open.owner != 0 && open.owner != top.owner)
             add(next.users, open.owner, open.ofOwner);
         if (open.group != 0 && open.group != top.group)

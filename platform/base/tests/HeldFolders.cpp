@@ -23,6 +23,7 @@
 #include "platform/base/CopyFile.h"
 #include "platform/base/HeldFolder.h"
 #include "platform/base/Links.h"
+#include "platform/base/OthersAccess.h"
 #include "platform/base/Permissions.h"
 #include "platform/base/ReadFile.h"
 #include "platform/base/ReplaceFile.h"
@@ -448,6 +449,21 @@ TEST(HeldFolders, haveAnOwner)
         GTEST_SKIP() << "only the administrator can make folders for others";
     EXPECT_FALSE(HeldFolder(folder.path()).isOwn());
     EXPECT_TRUE(fs::is_empty(folder.path()));
+}
+
+// He has moved it there while this user works in it, who can no longer look at the folders above.
+TEST(HeldFolders, areOpenToTheMateInWhoseClosedFolderTheyLie)
+{
+    const TemporaryFolder folder;
+    const auto closed = folder.path() / "closed", show = closed / "Show";
+    fs::create_directories(show);
+    if (!giveToStranger(closed))
+        GTEST_SKIP() << "only the administrator can make folders for others";
+    fs::permissions(show, fs::perms(0777));
+    fs::permissions(closed, fs::perms(0700));
+    const HeldFolder held(show);
+    const AnotherUser user;
+    EXPECT_TRUE(readersIn(held).allow(stranger, Permissions::Read));
 }
 
 // The usual mask would close them to the members of a band, who could not save into them.
