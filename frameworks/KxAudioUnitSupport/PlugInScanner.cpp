@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdlib>
+#include <fstream>
 #include <map>
 #include <string_view>
 
@@ -63,7 +64,23 @@ std::vector<path> installedBundles()
     return bundles;
 }
 
+// Exists while a LoadingPlugIns does.
+path loadingFile() { return PlugInScanner::cacheFile().parent_path() / "Loading Plug-ins"; }
+
 }  // namespace
+
+LoadingPlugIns::LoadingPlugIns()
+{
+    std::error_code error;
+    create_directories(loadingFile().parent_path(), error);
+    const std::ofstream file(loadingFile());
+}
+
+LoadingPlugIns::~LoadingPlugIns()
+{
+    std::error_code error;
+    remove(loadingFile(), error);
+}
 
 // ---- The cache
 
@@ -169,11 +186,11 @@ void PlugInScanner::start()
     stop();
     const auto bundlesIn = [](const path& file) { return readCache(readFile(file).value_or(std::vector<uint8_t>())); };
     auto known = bundlesIn(cacheFile());
-    std::error_code error;
     if (known.empty())
         known = bundlesIn(firstCacheFile());
-    else if (last_write_time(path("/etc/ld.so.cache"), error) > last_write_time(cacheFile(), error))
-        known.clear();  // the system's libraries were updated: plug-ins may crash now, or work at last
+    std::error_code error;
+    if (remove(loadingFile(), error))
+        known.clear();
     start(known, false);
 }
 

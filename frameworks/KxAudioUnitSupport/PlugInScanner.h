@@ -31,6 +31,16 @@ std::vector<uint8_t> writeCache(const std::vector<std::shared_ptr<const Bundle>>
 // Returns an empty list if the cache is damaged.
 std::vector<std::shared_ptr<const Bundle>> readCache(std::span<const uint8_t> data);
 
+// Exists while the plug-ins of a concert are loaded. If one of them ends the program, the next start tries all of them
+// before any is loaded: an update of the system may have broken it.
+class LoadingPlugIns {
+public:
+    LoadingPlugIns();
+    ~LoadingPlugIns();
+    LoadingPlugIns(const LoadingPlugIns&) = delete;
+    LoadingPlugIns& operator=(const LoadingPlugIns&) = delete;
+};
+
 class PlugInScanner {
 public:
     // The folders to search for bundles: LV2_PATH or the standard folders.

@@ -125,9 +125,11 @@ TEST_F(Scanning, triesOnlyWhatIsNewOrHasChanged)
     EXPECT_EQ(find("urn:corvina:test:notes").about.kind(), Kind::Effect);
     EXPECT_EQ(scanner.revision(), first + 3) << "one of them is tried";
 
-    last_write_time(PlugInScanner::cacheFile(), std::filesystem::file_time_type::clock::now() - std::chrono::years(30));
+    const LoadingPlugIns endedTheProgram;
     scan();
-    EXPECT_EQ(scanner.revision(), first + 6) << "both are, as the system has newer libraries";
+    EXPECT_EQ(scanner.revision(), first + 6) << "both are";
+    scan();
+    EXPECT_EQ(scanner.revision(), first + 7) << "only once";
 }
 
 TEST_F(Scanning, keepsWhatItKnowsWhileAllIsTriedAgain)

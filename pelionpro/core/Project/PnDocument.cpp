@@ -5,6 +5,7 @@
 #include <string>
 #include <utility>
 
+#include "frameworks/KxAudioUnitSupport/PlugInScanner.h"
 #include "frameworks/KxAudioUnitSupport/Settings.h"
 #include "kxfiles/Source/FileStatus.h"
 #include "pelionpro/core/Engine/EngineMessages.h"
@@ -163,6 +164,7 @@ int32_t PnDocumentOpen(std::span<const uint8_t> data, const std::string& path, P
     findPlugInsOf(*project);
     tellOfMissingPlugInsOf(*project);
     document->path = path;
+    const lv2::LoadingPlugIns loading;
     if (!document->setData(std::move(*project), isCancelled))
         return kFileUserCancelled;
     apogeeProjectChanged();
