@@ -398,10 +398,8 @@ WsNodes WsPatchListController::readPatchFile(
                 return decodePatchSetWithDecoder(coder, place, tr("Add Patches"), warnsIfMultiplePatches, questions);
             });
             std::vector<qint32> strips;
-            for (const auto& top : nodes)
-                for (const auto& node : top->allNodes())
-                    for (const auto& channel : node->channels())
-                        strips.push_back(channel->instID());
+            for (const auto& channel : channelsOf(nodes))
+                strips.push_back(channel->instID());
             PnDocumentTellOfMissingPlugIns(m_document->pelionDocument(), strips);
             return nodes;
         },
