@@ -852,7 +852,9 @@ bool PartPlayer::hold(const HeldControl& control)
         // The strip's transform was changed meanwhile.
         if (control.message == ControlChange && known->soundingController != control.soundingController)
             restController(known->destination, known->soundingController);
-        *known = control;
+        // The list begins with what has not moved for the longest time.
+        std::rotate(known, known + 1, m_controls.end());
+        m_controls.back() = control;
         return true;
     }
     // Some keyboards never tell that the pressure has ended.

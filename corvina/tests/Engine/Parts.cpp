@@ -529,12 +529,20 @@ TEST_F(Parts, aPedalThatWentDownComesUpHoweverManyChannelsAreBent)
 
 TEST_F(Parts, fingersThatAreNeverInTuneBendTheHundredthPatchToo)
 {
-    for (int strip = 1; strip <= 100; ++strip) {
+    const auto performAndBend = [&](const WsNodeEngine& patch, int strip) {
+        perform(patch);
+        for (uint8_t channel = 1; channel < midi::channelCount; ++channel) {
+            const auto heard = play({uint8_t(0xE0 | channel), 20, 64});
+            ASSERT_THAT(heard, testing::HasSubstr(std::to_string(strip) + ":e"));
+            ASSERT_TRUE(strip == 1 || !heard.starts_with("1:")) << "fingers of the last patch stay bent";
+        }
+    };
+    add(*first, 1);
+    for (int strip = 2; strip <= 100; ++strip) {
         const auto patch = make<WsNodeEngine>();
         add(*patch, strip);
-        perform(*patch);
-        for (uint8_t channel = 1; channel < midi::channelCount; ++channel)
-            ASSERT_THAT(play({uint8_t(0xE0 | channel), 20, 64}), testing::HasSubstr(std::to_string(strip) + ":e"));
+        performAndBend(*first, 1);
+        performAndBend(*patch, strip);
     }
 }
 
