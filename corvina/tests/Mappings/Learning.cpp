@@ -198,9 +198,13 @@ TEST_F(Learning, takesTheRegisterThatIsChosenWhileTheBellowsNeverRest)
 TEST_F(Learning, takesWhatIsMovedWhileWornFadersTremble)
 {
     const auto tremble = [&] {
-        for (int i = 0; i < 16; ++i)
+        for (int i = 0; i < 16; ++i) {
             receive(0xB0, 60 + i % 4, 63 + i / 4 % 2, 5 * ms);
+            receive(0xB0, 70, i % 2, 5 * ms);
+            receive(0xE0, 0, 63 + i % 2, 5 * ms);
+        }
     };
+    receive(0xB0, 70, 64);
     tremble();
     manager->setLearnMode(true);
     tremble();
@@ -246,7 +250,7 @@ TEST_F(Learning, knowsSomeControlsByOneMessage)
     manager->setLearnMode(true);
     receive(0xFA);
     receive(0xB0, 64, 127);
-    receive(0xE0, 0, 64);
+    receive(0xE0, 0, 90);
     ASSERT_EQ(learned.size(), 3);
     EXPECT_EQ(learned[0].type(), WsController::ButtonSingle);
     EXPECT_EQ(learned[1].type(), WsController::ButtonMomentary);

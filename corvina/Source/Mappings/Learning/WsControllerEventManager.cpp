@@ -123,15 +123,18 @@ void WsControllerEventManager::addToLearnQueue(const MIDIActivity& activity)
     announce(controller);
 }
 
-// A worn fader that nobody touches goes back and forth by a step, also before Learn is on.
+// A worn fader that nobody touches goes back and forth by a step, also before Learn is on; but so does a button that
+// sends 0 and 1. A worn pitch wheel stays near its middle.
 bool WsControllerEventManager::trembles(const WsController& controller)
 {
-    auto& [last, before] = m_lastValues[controller.key()];
     const int32_t value = controller.value();
+    if (controller.controllerID() == WsController::PitchBend)
+        return std::abs(value - controller.maxValue() / 2) < 256;
+    auto& [last, before, highest] = m_lastValues[controller.key()];
     const bool isBack = value == before && std::abs(value - last) == 1;
-    const bool isButton = controller.controllerID() < 0 || std::min(value, last) == 0;
     before = std::exchange(last, value);
-    return isBack && !isButton;
+    highest = std::max(highest, value);
+    return isBack && highest > 1 && !isNote(controller) && !isSwitch(controller);
 }
 
 // Breath, or the bellows of an accordion, which may send on several channels. It must not replace the button that the

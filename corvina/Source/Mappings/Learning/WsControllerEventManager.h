@@ -83,6 +83,7 @@ private:
     struct LastValues {
         int32_t last = 0;
         int32_t before = 0;
+        int32_t highest = 0;
     };
     QHash<WsControllerKey, LastValues> m_lastValues;  // main thread
     std::vector<Observation> m_observations;
