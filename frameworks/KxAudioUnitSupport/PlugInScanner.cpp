@@ -67,6 +67,12 @@ std::vector<path> installedBundles()
 // Exists while a LoadingPlugIns does.
 path loadingFile() { return PlugInScanner::cacheFile().parent_path() / "Loading Plug-ins"; }
 
+bool hasFailed(const std::shared_ptr<const Bundle>& bundle)
+{
+    return !bundle->failure.empty()
+        || !std::ranges::all_of(bundle->plugIns, &std::string::empty, &TriedPlugIn::failure);
+}
+
 }  // namespace
 
 LoadingPlugIns::LoadingPlugIns()
@@ -191,6 +197,8 @@ void PlugInScanner::start()
     std::error_code error;
     if (remove(loadingFile(), error))
         known.clear();
+    else if (last_write_time(path("/etc/ld.so.cache"), error) > last_write_time(cacheFile(), error))
+        std::erase_if(known, hasFailed);  // the system's libraries were updated, which may have mended them
     start(known, false);
 }
 

@@ -130,6 +130,13 @@ TEST_F(Scanning, triesOnlyWhatIsNewOrHasChanged)
     EXPECT_EQ(scanner.revision(), first + 6) << "both are";
     scan();
     EXPECT_EQ(scanner.revision(), first + 7) << "only once";
+
+    bundles.add("abort", TestBundles::Sound);
+    scan();
+    const auto before = scanner.revision();
+    last_write_time(PlugInScanner::cacheFile(), std::filesystem::file_time_type::clock::now() - std::chrono::years(30));
+    scan();
+    EXPECT_EQ(scanner.revision(), before + 2) << "an update of the system may have mended the one that crashes";
 }
 
 TEST_F(Scanning, keepsWhatItKnowsWhileAllIsTriedAgain)
