@@ -337,6 +337,23 @@ TEST(SongTime, isAlsoThatOfASongWithAMetronomeAndWithoutSync)
         << "a clock that was stopped stays that of its song";
 }
 
+// The song switches its metronome on as it begins, at the same frame as this click.
+TEST(SongTime, isClickedFromTheFirstBeatAfterTheCountIn)
+{
+    for (const int tempo : {72, 80, 90, 97, 100, 125, 150}) {  // in most of these, a bar has whole blocks
+        Band band;
+        band.transport.setTempoAfterSong(tempo);
+        band.songs.push_back(std::make_unique<Song>(band.transport, tempo));
+        Song& song = *band.songs.front();
+        song.set(Playback::Metronome, 1);
+        song.set(Playback::CountIn, 1);
+        song.set(Playback::Play, 1);
+        band.play(230.0 / tempo);
+        EXPECT_EQ(band.clicks.size(), 4U);
+        band.expectOneTime(300.0 / tempo, std::to_string(tempo) + " BPM");
+    }
+}
+
 TEST(SongTime, isThatOfItsPatchWhateverWasTappedBefore)
 {
     for (const bool isCountedIn : {false, true}) {
