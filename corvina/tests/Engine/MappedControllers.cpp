@@ -3014,15 +3014,18 @@ TEST_F(MappedControllers, noPressIsLostToAnEchoThatNeverComes)
     };
     sendBack(0, 1000);
     EXPECT_EQ(comes(0, 1100), 0) << "it comes up, having been learned";
-    EXPECT_EQ(comes(127, 2000) + comes(0, 2100), 1);
-    sendBack(127, 2400);
-    EXPECT_EQ(comes(127, 2500) + comes(0, 2600), 1);
+    for (const uint64_t press : {2000, 2130}) {
+        EXPECT_EQ(comes(127, press), 1) << press;
+        sendBack(127, press + 1);
+        EXPECT_EQ(comes(0, press + 60), 0) << press;
+        sendBack(127, press + 61);
+    }
     sendBack(127, 3000);
-    EXPECT_EQ(comes(127, 3100), 1) << "it is known now to send no echoes";
+    EXPECT_EQ(comes(127, 3050), 1) << "it is known now to send no echoes";
 
-    control.state->echoes.forget(4'000'000);
+    control.state->echoes.forget();
     sendBack(127, 5000);
-    EXPECT_EQ(comes(127, 5010), 0) << "an echo";
+    EXPECT_EQ(comes(127, 5010) + comes(0, 5050), 0) << "an echo, and then all values, as it was just switched on";
     EXPECT_EQ(comes(127, 5100), 1);
     sendBack(127, 5410);
     EXPECT_EQ(comes(127, 5420) + comes(0, 5600), 0) << "an echo while the button is held, which is then let go";

@@ -126,7 +126,7 @@ std::optional<Move> moveByType(const Control& control, const WsController& messa
         const auto strength = strengthOfPress(control, value, isCopy);
         if (!strength)
             return {};
-        if (*strength > 0 || state.echoes.hidPress(state.lastMessageAt))
+        if (*strength > 0)
             return press(state, *strength, control.tellsRelease());
         return control.tellsRelease() ? std::optional(release) : std::nullopt;
     }
@@ -182,11 +182,15 @@ std::optional<Move> takeMessage(const Control& control, const WsController& mess
         state.reportsRelease = true;
     const bool isFader = control.type() == WsController::Absolute;
     const bool hasMovedSinceFeedback = state.movedAt > state.feedbackAt;
-    if (!(isFader && hasMovedSinceFeedback) && state.echoes.takeEcho(message, isFader, now)) {
+    if (!(isFader && hasMovedSinceFeedback) && state.echoes.takeEcho(message, control.isButton(), now)) {
         state.hardware = top * message.objectValue();
         return {};
     }
+    const bool wasUp = state.lastValue <= 0;
     const bool isCopy = findType(control, message.value(), now);
+    // Nothing comes up twice, but a controller that was just switched on may send all its values.
+    if (wasUp && message.value() == 0 && !isCopy)
+        state.echoes.forget();
     const auto move = moveByType(control, message, isCopy);
     if (!move)
         return {};

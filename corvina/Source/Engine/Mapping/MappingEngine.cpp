@@ -191,7 +191,7 @@ void MappingEngine::repeatFeedback() const
     for (const auto& control : current->controls()) {
         auto& state = *control->state;
         state.feedback = -1;
-        state.echoes.forget(microsecondsNow());
+        state.echoes.forget();
         sendFeedback(m_engine, *control, microsecondsNow());
     }
 }
