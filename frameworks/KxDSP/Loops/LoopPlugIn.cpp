@@ -198,6 +198,12 @@ void LoopPlugIn::cancelCountIn()
         songClock()->endLead(host(), m_now);
 }
 
+bool LoopPlugIn::waitsForEndedSong() const
+{
+    const auto now = asLeader(song(m_now));
+    return !now.isPlaying && double(m_framesOfCountIn.value_or(0)) > framesPerBar(now, m_sampleRate);
+}
+
 std::optional<int32_t> LoopPlugIn::countIn(int32_t frames)
 {
     if (!m_framesOfCountIn)

@@ -93,6 +93,8 @@ protected:
     // Also stops the song if it was started only for the count-in.
     void cancelCountIn();
     bool isCountingIn() const { return m_framesOfCountIn.has_value(); }
+    // Whether the count-in waits for a bar of a song that has ended meanwhile.
+    bool waitsForEndedSong() const;
     // Advances the count-in by one block. If it ends within the block, returns the frame.
     std::optional<int32_t> countIn(int32_t frames);
 

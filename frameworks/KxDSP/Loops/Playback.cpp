@@ -444,6 +444,8 @@ void Playback::obeyControls()
     const bool shouldPlay = isOn(Play);
     if (!isPressWhole())
         return;
+    if (!plays && !m_joins && waitsForEndedSong())
+        cancelCountIn();
     if (shouldPlay && !plays && !isCountingIn()) {
         if (!m_stream.current()) {
             moveControl(Play, 0);

@@ -354,6 +354,31 @@ TEST(SongTime, isClickedFromTheFirstBeatAfterTheCountIn)
     }
 }
 
+// The next patch silences the song of the former one, long before its recording ends.
+TEST(SongTime, isCountedInAtOnceWhenTheFormerSongEndsBeforeItsBar)
+{
+    for (const int isSynced : {0, 1}) {
+        Band band;
+        for (const double tempo : {66, 150}) {
+            band.transport.setTempoAfterSong(tempo);
+            band.songs.push_back(std::make_unique<Song>(band.transport, tempo));
+            for (const auto control : {Playback::Metronome, Playback::CountIn})
+                band.songs.back()->set(control, 1);
+            band.songs.back()->set(Playback::Sync, isSynced);
+            band.songs.back()->set(Playback::Play, 1);
+            band.play(0.02);
+            if (band.songs.size() == 1)
+                band.play(6);
+            else
+                band.songs.front()->set(Playback::Play, 0);
+            band.clicks.clear();
+        }
+        band.play(1.5);
+        EXPECT_EQ(band.clicks.size(), 4U);
+        band.expectOneTime(3, "counted in");
+    }
+}
+
 TEST(SongTime, isThatOfItsPatchWhateverWasTappedBefore)
 {
     for (const bool isCountedIn : {false, true}) {
