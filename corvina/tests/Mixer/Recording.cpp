@@ -191,8 +191,12 @@ TEST_F(Recording, beginsAtHomeWhenTheDiskOfItsFolderIsAway)
     const EnvironmentVariable otherHome("HOME", Stage::folder.path() / "home");
     QDir(folder).removeRecursively();
     DocumentError error;
+    UserSettings::standard().setValue(17, "recordingOutputIndex");
+    EXPECT_FALSE(controller.startRecordingOutErrorFromMapping(&error, nullptr));
+    UserSettings::standard().remove("recordingOutputIndex");
     EXPECT_TRUE(controller.startRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
-    EXPECT_TRUE(eventually([&] { return problems.size() == 1; }));
+    EXPECT_TRUE(eventually([&] { return !problems.isEmpty(); }));
+    EXPECT_EQ(problems.size(), 1) << "none tells of a recording that has not begun";
     pass(1);
     EXPECT_TRUE(controller.stopRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
     EXPECT_GT(numFramesIn(QDir::homePath() + "/Music/Corvina"), kRate / 2);

@@ -172,6 +172,8 @@ PnRecordError WsMixerModelController::beginFile()
     const auto result = isThere && !isExchanged ? beginFileInFolder() : PnRecordError::NoFolder;
     if (!isOfDisk(result) || !openFolderAtHome())
         return result;
+    if (const auto atHome = beginFileInFolder(); atHome != PnRecordError::None)
+        return atHome;
     const DocumentError problem {tr("The recording goes to the folder \"%1\".").arg(m_recordingsPath),
         (isExchanged ? tr("Another folder has taken the place of \"%1\", and more people can use what is in it. To "
                           "record there, choose it again in the audio preferences.")
@@ -180,7 +182,7 @@ PnRecordError WsMixerModelController::beginFile()
             .arg(chosen)};
     // Not now, as the recording would wait for the user's answer.
     m_delayed.perform("otherFolder", 0, [this, problem] { showProblem(problem); });
-    return beginFileInFolder();
+    return PnRecordError::None;
 }
 
 bool WsMixerModelController::openFolder(const QString& path)
