@@ -2429,6 +2429,17 @@ TEST_F(MappedControllers, aButtonIsLitOnlyWhileItsActionIsOn)
         EXPECT_TRUE(eventually([&] { return state.feedbackAt > state.movedAt && state.feedback == whenPressed; },
             [&] { engine->mappingEngine().lookForChanges(); }))
             << number;
+
+        const auto other = addPatch("Other");
+        addMapping(*other, button, valueOf(add(WsChannelType::Instrument, other), kPnMute));
+        changeTo(other);
+        pressAgain(number);
+        turn(number, 0);
+        EXPECT_EQ(state.feedback, 127) << number;
+        changeTo(patch);
+        changeTo(other);
+        EXPECT_EQ(state.feedback, 0) << number << ", not half lit by a tempo";
+        changeTo(patch);
     }
 }
 

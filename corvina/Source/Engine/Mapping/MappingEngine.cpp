@@ -250,8 +250,9 @@ void MappingEngine::takeOverHardware(const Control& control, const Record& recor
 void MappingEngine::takeOverValue(const Control& control, const Record& record, bool isNew)
 {
     auto& position = control.state->position;
-    if (const auto last = isNew ? lastPosition(record, valueOf(control, record)) : std::nullopt)
-        position = *last;
+    // A fader may stay where its former mapping had it, if that gives the same value. A button must not stay half lit.
+    if (isNew && (control.isButton() || lastPosition(record, valueOf(control, record))))
+        position = positionOfValue(record, valueOf(control, record));
     const Position former = position;
     followRecord(control, record, Cause::Program);
     if (position != former)  // as in another range
