@@ -18,10 +18,13 @@ constexpr int kLongestDelay = 10;
 constexpr int kLongestGentleDelay = 5;
 // The duration of each step, in calls: the change of the delay, the way round, and then kNumSamples. They differ, so
 // that the beats of a chorus don't keep time with them.
-constexpr std::array kSteps {9, 12, 9, 15, 10};
-constexpr double kSmallestStep = 0.04;  // bins
+constexpr std::array kSteps {9, 12, 9, 15, 10, 13, 9, 12};
+// A howl follows in this number of steps in a row. Before, it may still be settling, most of all if there is reverb.
+constexpr size_t kNumFollowing = 6;
+constexpr size_t kNumSettling = kSteps.size() - kNumFollowing;
+constexpr double kSmallestStep = 0.03;  // bins
 constexpr double kLargestFall = 0.75;   // of the level: a howl stays as loud as the loudspeaker can be
-constexpr double kEvenness = 0.85;      // the smallest step, compared to the largest
+constexpr double kEvenness = 0.5;       // the smallest step, compared to the largest
 
 }  // namespace
 
@@ -65,22 +68,27 @@ bool LoopProbe::hear(std::span<const float> samples)
         return false;
     m_numCalls = 0;
     m_tones.push_back(strongestNear(samples, m_frequency * double(samples.size())));
-    if (m_tones.size() <= kSteps.size())
-        return false;
-    m_frequency = 0;
-    return hasFollowed();
+    const size_t following = numFollowing();
+    const size_t others = m_tones.size() - 1 - following;
+    if (following == kNumFollowing || others > kNumSettling)
+        m_frequency = 0;
+    return following == kNumFollowing;
 }
 
-// At first the howl may still be settling, so the first step doesn't count.
-bool LoopProbe::hasFollowed() const
+size_t LoopProbe::numFollowing() const
 {
-    std::array<double, kSteps.size() - 1> steps {};
-    for (size_t i = 0; i < steps.size(); ++i)
-        steps[i] = (m_tones[i + 2].bin - m_tones[i + 1].bin) * (i % 2 ? -1 : 1);
-    const auto [smallest, largest] = std::ranges::minmax(steps);
-    const auto getsQuieter = [](const Tone& tone, const Tone& next) { return next.level < kLargestFall * tone.level; };
-    return smallest > kSmallestStep && smallest > kEvenness * largest
-        && std::ranges::adjacent_find(m_tones, getsQuieter) == m_tones.end();
+    double smallest = INFINITY;
+    double largest = 0;
+    size_t number = 0;
+    for (size_t i = m_tones.size() - 1; i > 0; --i, ++number) {
+        const double step = (m_tones[i].bin - m_tones[i - 1].bin) * (i % 2 ? -1 : 1);
+        smallest = std::min(smallest, step);
+        largest = std::max(largest, step);
+        if (smallest < kSmallestStep || smallest < kEvenness * largest
+            || m_tones[i].level < kLargestFall * m_tones[i - 1].level)
+            break;
+    }
+    return number;
 }
 
 }  // namespace pelion

@@ -29,7 +29,8 @@ private:
         double level = 0;
     };
     static Tone strongestNear(std::span<const float> samples, double bin);
-    bool hasFollowed() const;
+    // The number of the latest steps in which the tone has followed the delay.
+    size_t numFollowing() const;
 
     double m_frequency = 0;
     bool m_isGentle = false;

@@ -301,9 +301,11 @@ TEST(Feedback, isNoNoteThatSomebodyPlays)
     }
 }
 
+using Echoes = std::vector<std::pair<size_t, float>>;  // the delay and level of each
+
 // A microphone that hears the loudspeakers, which are never louder than half of its full scale, and somebody who plays.
 // Returns the second in which a steady tone is found to be feedback, or 0.
-double howlIn(double loopGain, const std::vector<float>& played)
+double howlIn(double loopGain, const std::vector<float>& played, const Echoes& reverb = {})
 {
     using pelion::FeedbackDetector, pelion::LoopProbe;
     constexpr size_t roundTrip = 1440;                          // samples
@@ -314,7 +316,10 @@ double howlIn(double loopGain, const std::vector<float>& played)
     double in[2] {}, out[2] {};
     for (size_t i = 0; i < heard.size(); ++i) {
         const size_t delay = roundTrip + size_t(probe.delay());
-        const double loudspeaker = i < delay ? 0 : std::clamp<double>(loopGain * heard[i - delay], -0.5, 0.5);
+        float sound = i < delay ? 0 : heard[i - delay];
+        for (const auto& [distance, level] : reverb)
+            sound += i < delay + distance ? 0 : level * heard[i - delay - distance];
+        const double loudspeaker = std::clamp<double>(loopGain * sound, -0.5, 0.5);
         const double echo =
             (width * (loudspeaker - in[1]) + 2 * std::cos(angle) * out[0] - (1 - width) * out[1]) / (1 + width);
         in[1] = std::exchange(in[0], loudspeaker);
@@ -349,6 +354,23 @@ TEST(Feedback, isFoundBelowFullScaleAlsoWhileSomebodySings)
     clap[0] = 1;
     for (const double loopGain : {1.03, 1.05})
         EXPECT_GT(howlIn(loopGain, clap), 0) << loopGain << ", which grows slowly";
+}
+
+TEST(Feedback, isFoundThoughTheMicrophoneHasReverb)
+{
+    std::vector<float> clap(size_t(7 * rate));
+    clap[0] = 1;
+    std::minstd_rand random(1);
+    std::uniform_real_distribution<double> seconds(0, 2);
+    for (int room = 0; room < 3; ++room) {
+        Echoes reverb;
+        for (int i = 0; i < 300; ++i) {
+            const double time = seconds(random);
+            reverb.emplace_back(size_t(time * rate), (i % 2 ? -0.1 : 0.1) * std::pow(10, -1.5 * time));
+        }
+        for (const double loopGain : {1.2, 2.0, 3.0})
+            EXPECT_GT(howlIn(loopGain, clap, reverb), 0) << loopGain << ", room " << room;
+    }
 }
 
 TEST(Feedback, isNoInstrumentInARoomThatIsCloseToIt)
