@@ -169,6 +169,7 @@ int64_t LoopPlugIn::wayToSong(
 void LoopPlugIn::beginCountIn(int32_t position, bool leads, double beats)
 {
     auto now = song(position);
+    m_waitsForSong = now.isPlaying;
     const int64_t wait = now.isPlaying ? framesToBar(now, m_sampleRate) : 0;
     const int32_t begin = advanced(position, int32_t(wait));
     leads = leads || !now.isPlaying;
@@ -198,11 +199,7 @@ void LoopPlugIn::cancelCountIn()
         songClock()->endLead(host(), m_now);
 }
 
-bool LoopPlugIn::waitsForEndedSong() const
-{
-    const auto now = asLeader(song(m_now));
-    return !now.isPlaying && double(m_framesOfCountIn.value_or(0)) > framesPerBar(now, m_sampleRate);
-}
+bool LoopPlugIn::waitsForEndedSong() const { return isCountingIn() && m_waitsForSong && !song(m_now).isPlaying; }
 
 std::optional<int32_t> LoopPlugIn::countIn(int32_t frames)
 {

@@ -93,7 +93,7 @@ protected:
     // Also stops the song if it was started only for the count-in.
     void cancelCountIn();
     bool isCountingIn() const { return m_framesOfCountIn.has_value(); }
-    // Whether the count-in waits for a bar of a song that has ended meanwhile.
+    // Whether the count-in was to begin on a bar of a song that has ended meanwhile.
     bool waitsForEndedSong() const;
     // Advances the count-in by one block. If it ends within the block, returns the frame.
     std::optional<int32_t> countIn(int32_t frames);
@@ -116,6 +116,7 @@ private:
     std::atomic<uint32_t> m_press = 0;    // that has set the latest value: see Press
     uint32_t m_lastWholePress = 0;
     std::optional<int64_t> m_framesOfCountIn;
+    bool m_waitsForSong = false;  // the count-in begins on a bar of what played before
     std::optional<uint32_t> m_jumpsOfSong;
     bool m_hasPaused = false;  // before the last block
     float m_level = 1;

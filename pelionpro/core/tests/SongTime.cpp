@@ -354,27 +354,35 @@ TEST(SongTime, isClickedFromTheFirstBeatAfterTheCountIn)
     }
 }
 
-// The next patch silences the song of the former one, long before its recording ends.
+// The next patch silences the song of the former one, long before its recording ends. Its own song has a second file.
 TEST(SongTime, isCountedInAtOnceWhenTheFormerSongEndsBeforeItsBar)
 {
-    for (const int isSynced : {0, 1}) {
+    for (int i = 0; i < 8; ++i) {
+        SCOPED_TRACE(i);
+        const bool isFaster = i & 1;
+        const std::array isSynced {(i & 2) != 0, (i & 4) != 0};
+        const double former = isFaster ? 66 : 150, tempo = isFaster ? 150 : 66;
         Band band;
-        for (const double tempo : {66, 150}) {
-            band.transport.setTempoAfterSong(tempo);
-            band.songs.push_back(std::make_unique<Song>(band.transport, tempo));
-            for (const auto control : {Playback::Metronome, Playback::CountIn})
-                band.songs.back()->set(control, 1);
-            band.songs.back()->set(Playback::Sync, isSynced);
-            band.songs.back()->set(Playback::Play, 1);
-            band.play(0.02);
-            if (band.songs.size() == 1)
-                band.play(6);
-            else
-                band.songs.front()->set(Playback::Play, 0);
-            band.clicks.clear();
+        for (const double each : {former, tempo, tempo}) {
+            band.songs.push_back(std::make_unique<Song>(band.transport, each));
+            band.songs.back()->set(Playback::CountIn, 1);
+            band.songs.back()->set(Playback::Metronome, band.songs.size() < 3);
+            band.songs.back()->set(Playback::Sync, isSynced[band.songs.size() / 3]);
         }
-        band.play(1.5);
-        EXPECT_EQ(band.clicks.size(), 4U);
+        band.transport.setTempoAfterSong(former);
+        band.songs[0]->set(Playback::Play, 1);
+        band.play(6);
+        band.transport.setTempoAfterSong(tempo);
+        band.songs[1]->set(Playback::Play, 1);
+        band.songs[2]->set(Playback::Play, 1);
+        band.play(0.02);
+        band.songs[0]->set(Playback::Play, 0);
+        band.clicks.clear();
+        band.beatsOfSongs.clear();
+        band.play(280 / tempo);
+        EXPECT_EQ(band.clicks.size(), 5U);
+        ASSERT_EQ(band.beatsOfSongs.size(), 2U);
+        EXPECT_EQ(band.beatsOfSongs[0].frame, band.beatsOfSongs[1].frame);
         band.expectOneTime(3, "counted in");
     }
 }
