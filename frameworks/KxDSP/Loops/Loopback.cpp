@@ -385,30 +385,30 @@ void Loopback::playFrom(int64_t frame)
     m_heads[Main] = {tape(), frame};
 }
 
-// Where a loop at rest goes on: with Sync, at the place closest to m_rest that is aligned to the song's bars.
+// Where a loop at rest goes on: at the place closest to m_rest that is aligned to the song's bars.
 int64_t Loopback::restInSong(int32_t position) const
 {
     const auto now = song(position);
-    return isOn(Sync) && now.isPlaying ? wrapped(placeInSong(m_rest, now), tape()->length) : m_rest;
+    return isInTimeWith(now) ? wrapped(placeInSong(m_rest, now), tape()->length) : m_rest;
 }
 
-bool Loopback::isInTempo(const KxDSPSongPosition& song) const
+// In a patch with another tempo, loops only keep time with each other.
+bool Loopback::isInTimeWith(const KxDSPSongPosition& song) const
 {
     constexpr double sameTempo = 0.005;
-    return std::abs(quantity(Tempo) / song.tempo - 1) < sameTempo;
+    return isOn(Sync) && song.isPlaying && std::abs(quantity(Tempo) / song.tempo - 1) < sameTempo;
 }
 
-// The loop moves to the bars of the song: when that has started or jumped, and at the loop's end. A loop that plays on
-// in a patch with another tempo is left alone.
+// The loop moves to the bars of the song: when that has started or jumped, and at the loop's end.
 void Loopback::followSong(int32_t position)
 {
     const auto now = song(position);
     const bool hasJumped = songHasJumped(now);
-    if (!isOn(Sync) || !now.isPlaying)
+    if (!isInTimeWith(now))
         return;
     const int64_t frame = m_heads[Main].frame;
     const int64_t length = tape()->length;
-    if (const int64_t way = wayToSong(frame, isInTempo(now) ? length : 0, hasJumped, now); way != 0)
+    if (const int64_t way = wayToSong(frame, length, hasJumped, now); way != 0)
         playFrom(wrapped(frame + way, length));
 }
 
@@ -737,8 +737,7 @@ void Loopback::Process(const KxDSPProcessRecord& block)
     beginBlock(block);
     if (const auto before = std::exchange(m_positionOfRest, {}); before && !isEmpty()) {
         m_rest = wrapped(m_rest + framesBetween(*before, block.position), tape()->length);
-        if (isInTempo(song(block.position)))  // the others have moved to its bars
-            m_rest = restInSong(block.position);
+        m_rest = restInSong(block.position);  // the others have moved to its bars
     }
     if (!m_heads[Ending].tape)
         obeyControls(block.position);

@@ -80,7 +80,7 @@ private:
     void endLoop();
     void stop();
     int64_t restInSong(int32_t position) const;
-    bool isInTempo(const KxDSPSongPosition& song) const;
+    bool isInTimeWith(const KxDSPSongPosition& song) const;
     void followSong(int32_t position);
     void tellClock();
     void forgetTake();

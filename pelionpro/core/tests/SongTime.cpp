@@ -776,6 +776,12 @@ TEST(SongTime, isFoundAgainByALoopAfterAPatchWithAnotherTempo)
     const double bar = 240 / 113.0;
     band.recordSecondBeat(bar);
     band.expectSecondBeats(bar, "recorded");
+    const auto expectEvenTicks = [&] {
+        const auto& ticks = band.ticksOfLoop;
+        ASSERT_GE(ticks.size(), 3U);
+        for (size_t i = 1; i < ticks.size(); ++i)
+            EXPECT_NEAR(double(ticks[i].frame - ticks[i - 1].frame) / kRate, bar, 0.001) << "it goes on evenly";
+    };
     for (const auto& [tempo, beats] : {std::pair(131.0, 4), {72.0, 4}, {113.0, 3}}) {
         band.transport.setTempo(tempo);
         band.transport.meter = PnMeter {beats, 4};
@@ -784,11 +790,20 @@ TEST(SongTime, isFoundAgainByALoopAfterAPatchWithAnotherTempo)
         band.transport.setTempo(113);
         band.transport.meter = PnMeter();
         band.play(1.1 * bar);
-        const auto& ticks = band.ticksOfLoop;
-        for (size_t i = 1; i < ticks.size(); ++i)
-            EXPECT_NEAR(double(ticks[i].frame - ticks[i - 1].frame) / kRate, bar, 0.001) << "it goes on evenly";
+        expectEvenTicks();
         band.expectSecondBeats(bar, "back in its own tempo");
     }
+
+    band.transport.setTempo(131);
+    band.ticksOfLoop.clear();
+    band.play(1.3 * bar);
+    band.transport.stop();
+    band.play(0.6 * bar);
+    band.transport.start(false);
+    band.play(0.7 * bar);
+    band.loop->Prime();  // as when it is bypassed for a moment
+    band.play(1.4 * bar);
+    expectEvenTicks();
 }
 
 // Such as after Next by mistake.
