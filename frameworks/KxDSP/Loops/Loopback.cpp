@@ -476,6 +476,12 @@ void Loopback::wantTake(int32_t position, uint32_t frame)
         m_wait = frame;
         return;
     }
+    waitForNearBar(now);
+}
+
+// The take starts or ends on the next bar, or on the one that has just begun.
+void Loopback::waitForNearBar(const KxDSPSongPosition& now)
+{
     m_wait = framesToBar(now, sampleRate());
     const int64_t sinceBar = std::llround(framesPerBar(now, sampleRate())) - *m_wait;
     if (*m_wait > 0 && !now.isCountIn && sinceBar <= std::min(m_numLatest, int64_t(m_latest[0].size()))) {
@@ -504,9 +510,8 @@ void Loopback::waitForMovedBar(int32_t position)
     const auto now = song(position);
     if (!m_wait || m_lateness > 0 || !isOn(Sync) || !now.isPlaying)
         return;
-    const int64_t wait = framesToBar(now, sampleRate());
-    if (!areWholeBars(wait - *m_wait, now))
-        m_wait = wait;
+    if (!areWholeBars(framesToBar(now, sampleRate()) - *m_wait, now))
+        waitForNearBar(now);
 }
 
 void Loopback::remember(const Sound& input, int32_t frames)

@@ -88,6 +88,7 @@ private:
     void playFrom(int64_t frame);
     // `frame`: where in the block the button was pressed. Without a song to follow, takes begin and end there.
     void wantTake(int32_t position, uint32_t frame);
+    void waitForNearBar(const KxDSPSongPosition& now);
     void beginWithSong(int32_t position);
     void waitForMovedBar(int32_t position);
     void keepSongPlaying(int32_t position);

@@ -720,24 +720,29 @@ TEST(SongTime, beginsWithATakeAlsoIfItWasStoppedInTheCountIn)
     EXPECT_NEAR(double(band.transport.position()) / kPnTicksPerQuarter, 2, 0.02);
 }
 
-TEST(SongTime, beginsATakeOnItsBarAlsoIfTheTempoChangesBefore)
+TEST(SongTime, beginsATakeOnItsBarAlsoIfThatMovesBefore)
 {
-    Band band;
-    band.transport.setMetronomeOn(true);
-    band.transport.setTempo(80);
-    band.transport.start(true);
-    band.addLoop();
-    band.play(1);
-    band.loop->SetControlValue(Loopback::Record, 1);
-    band.play(0.4);
-    band.transport.setTempo(120);
-    const double beatsToTick = 5 - band.transport.songPosition(int32_t(band.now)).beats;
-    band.tickForLoop = band.now + std::llround(beatsToTick * 0.5 * kRate);
-    band.play(3);
-    band.loop->SetControlValue(Loopback::Record, 0);
-    band.play(1);
-    band.tickForLoop = -1;
-    band.expectSecondBeats(2, "recorded");
+    for (const bool startsAnew : {false, true}) {
+        SCOPED_TRACE(startsAnew ? "Start" : "another tempo");
+        Band band;
+        band.transport.setMetronomeOn(true);
+        band.transport.setTempo(80);
+        band.transport.start(true);
+        band.addLoop();
+        band.play(1);
+        band.loop->SetControlValue(Loopback::Record, 1);
+        band.play(0.4);
+        band.transport.setTempo(120);
+        if (startsAnew)
+            band.transport.start(true);
+        const double beatsToTick = startsAnew ? 1 : 5 - band.transport.songPosition(int32_t(band.now)).beats;
+        band.tickForLoop = band.now + std::llround(beatsToTick * 0.5 * kRate);
+        band.play(startsAnew ? 1.8 : 3);
+        band.loop->SetControlValue(Loopback::Record, 0);
+        band.play(1);
+        band.tickForLoop = -1;
+        band.expectSecondBeats(2, "recorded");
+    }
 }
 
 TEST(SongTime, hasTheMeterOfItsOwnPatch)
