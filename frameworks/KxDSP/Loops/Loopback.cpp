@@ -671,14 +671,14 @@ void Loopback::storeTempo(double tempo)
 }
 
 // Sets the tempo so that the loop has 1, 2, 4, 8 or more bars, as nearly all loops have: the one nearest to the present
-// tempo, or to a usual one if the present tempo is far off, as after another song. Then the song starts where the take
-// has ended.
+// tempo, or to a usual one if the present tempo is far off, as after another song. A loop of less than a second has half
+// a bar or a beat. Then the song starts where the take has ended.
 void Loopback::takeTempo(int32_t position, int64_t length)
 {
     const auto now = song(position);
     const double bars = double(length) / framesPerBar(now, sampleRate());
-    const double fewest = std::max(std::ceil(std::log2(kLowestTempo / now.tempo * bars)), 0.0);
     const double most = std::floor(std::log2(kHighestTempo / now.tempo * bars));
+    const double fewest = std::max(std::ceil(std::log2(kLowestTempo / now.tempo * bars)), std::min(most, 0.0));
     if (!(fewest <= most))
         return;
     constexpr double far = 0.3;  // in octaves

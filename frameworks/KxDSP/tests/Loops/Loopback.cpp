@@ -105,7 +105,9 @@ TEST_F(LoopbackPlugIn, theFirstTakeGivesTheTempoWhenTheSongStandsStill)
         double before;
         double seconds;
         double tempo;
-    } cases[] = {{120, 1.92, 125}, {120, 2.4, 100}, {120, 3.84, 125}, {120, 0.3, 0},
+    } cases[] = {{120, 1.92, 125}, {120, 2.4, 100}, {120, 3.84, 125},
+        // half a bar and a beat
+        {120, 0.96, 125}, {120, 0.32, 187.5},
         // 2, 4 and 8 bars, although 3, 5 and 9 would change the tempo less
         {120, 4.96, 60 * 8 / 4.96}, {120, 9.6, 100}, {120, 18, 60 * 32 / 18.0},
         // after songs in other tempos, not twice as fast
@@ -121,15 +123,11 @@ TEST_F(LoopbackPlugIn, theFirstTakeGivesTheTempoWhenTheSongStandsStill)
         record(Samples(size_t(std::lround(seconds * kRate / 128)) * 128));
         const auto end = int32_t(position);
         play(0.1);
-        if (tempo == 0) {
-            EXPECT_TRUE(host.requests.empty()) << "no whole bar is that short";
-        } else {
-            EXPECT_EQ(host.requests, std::vector<int32_t>({HostRequest::TakeTempo}));
-            const int32_t value = plugIn.GetControlValue(Loopback::Tempo);
-            EXPECT_NEAR(40 + 200.0 * value / 2'000'000, tempo, 0.25);
-            EXPECT_NEAR(host.tempo, tempo, 0.25);
-            EXPECT_EQ(host.leads, std::vector<LoopHost::Lead>({{end, 0}}));
-        }
+        EXPECT_EQ(host.requests, std::vector<int32_t>({HostRequest::TakeTempo}));
+        const int32_t value = plugIn.GetControlValue(Loopback::Tempo);
+        EXPECT_NEAR(40 + 200.0 * value / 2'000'000, tempo, 0.25);
+        EXPECT_NEAR(host.tempo, tempo, 0.25);
+        EXPECT_EQ(host.leads, std::vector<LoopHost::Lead>({{end, 0}}));
         set(Loopback::Clear);
         play(0.1);
     }
