@@ -3034,9 +3034,12 @@ TEST_F(MappedControllers, noPressIsLostToAnEchoThatNeverComes)
     sendBack(127, 3000);
     EXPECT_EQ(comes(127, 3050), 1) << "it is known now to send no echoes";
 
-    control.state->echoes.forget();
-    sendBack(127, 5000);
-    EXPECT_EQ(comes(127, 5010) + comes(0, 5050), 0) << "an echo, and then all values, as it was just switched on";
+    for (const uint64_t time : {5000, 5002}) {
+        control.state->echoes.forget(time * 1000);  // its ports come one by one
+        sendBack(127, time);
+    }
+    EXPECT_EQ(comes(127, 5010) + comes(127, 5012), 0) << "echoes";
+    EXPECT_EQ(comes(0, 5050), 0) << "all its values, as it was just switched on";
     EXPECT_EQ(comes(127, 5100), 1);
     sendBack(127, 5410);
     EXPECT_EQ(comes(127, 5420) + comes(0, 5600), 0) << "an echo while the button is held, which is then let go";

@@ -190,7 +190,7 @@ std::optional<Move> takeMessage(const Control& control, const WsController& mess
     const bool isCopy = findType(control, message.value(), now);
     // Nothing comes up twice, but a controller that was just switched on may send all its values.
     if (wasUp && message.value() == 0 && !isCopy)
-        state.echoes.forget();
+        state.echoes.forget(now);
     const auto move = moveByType(control, message, isCopy);
     if (!move)
         return {};

@@ -4,8 +4,7 @@ namespace mapping {
 
 namespace {
 
-// Shorter than the time from one press to the next.
-constexpr uint64_t longestEcho = 100'000;
+constexpr uint64_t longestEcho = 250'000, fastestPresses = 100'000;
 
 size_t coarseValue(const WsController& controller)
 {
@@ -27,26 +26,25 @@ bool EchoGuard::takeEcho(const WsController& message, bool isButton, uint64_t no
 {
     expire(now);
     const size_t value = coarseValue(message);
-    if (m_awaited <= 0 || (isButton && m_isSilent) || !(m_values[value / 64] >> value % 64 & 1))
+    if (m_awaited <= 0 || !(m_values[value / 64] >> value % 64 & 1))
         return false;
     --m_awaited;
     m_awaitedSince = now;
-    return true;
+    return !isButton || !m_isSilent;
 }
 
-void EchoGuard::forget()
+void EchoGuard::forget(uint64_t now)
 {
-    m_awaited = 0;
+    expire(now);
     m_isSilent = false;
 }
 
 void EchoGuard::expire(uint64_t now)
 {
-    if (m_awaited > 0) {
-        if (now <= m_awaitedSince + longestEcho)
-            return;
+    if (m_awaited > 0 && now > m_awaitedSince + fastestPresses)
         m_isSilent = true;
-    }
+    if (m_awaited > 0 && now <= m_awaitedSince + longestEcho)
+        return;
     m_awaited = 0;
     for (auto& values : m_values)
         values = 0;

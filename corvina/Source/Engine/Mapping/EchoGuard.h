@@ -15,7 +15,7 @@ public:
     // A press soon after feedback looks like an echo. So buttons are only filtered while the controller does echo.
     bool takeEcho(const WsController& message, bool isButton, uint64_t now);
     // Starts afresh: the controller was just switched on, or another one may be connected now.
-    void forget();
+    void forget(uint64_t now);
 
 private:
     void expire(uint64_t now);

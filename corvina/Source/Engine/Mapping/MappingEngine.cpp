@@ -191,7 +191,7 @@ void MappingEngine::repeatFeedback() const
     for (const auto& control : current->controls()) {
         auto& state = *control->state;
         state.feedback = -1;
-        state.echoes.forget();
+        state.echoes.forget(microsecondsNow());
         sendFeedback(m_engine, *control, microsecondsNow());
     }
 }
