@@ -83,6 +83,9 @@ public:
     virtual bool loopsPlay() const = 0;
     // Starts the clock again in time with them, if it was stopped.
     virtual void startForLoops() = 0;
+    // Starts the clock again if the user has stopped it while the other machine that it follows plays on. Returns true
+    // until it has the machine's beat.
+    virtual bool returnsToOutside() = 0;
 
     // Call it before a song starts to lead: it begins in the tempo of its patch, whatever was set meanwhile.
     virtual void returnToTempoOfPatch() = 0;

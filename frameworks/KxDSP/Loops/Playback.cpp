@@ -476,8 +476,11 @@ void Playback::wantStart()
         m_joins = true;  // unless it leads
         return start(m_now);
     }
-    if (KxDSPSongClock* clock = songClock(); clock && isOn(Sync))
+    if (KxDSPSongClock* clock = songClock(); clock && isOn(Sync)) {
+        if (clock->returnsToOutside())
+            return;
         clock->returnToTempoOfPatch();
+    }
     const auto now = song(m_now);
     const auto leading = asLeader(now);
     m_firstBeat = 0;
@@ -604,6 +607,8 @@ void Playback::followSong(int32_t position)
     int64_t frame = voice.frame + wayToSong(voice.frame, cycles ? length : 0, hasJumped, now);
     if (cycles)
         frame = (frame + length) % length;
+    else if (frame < 0)  // the clock's bar began before the song
+        frame += std::llround(framesPerBar(now, sampleRate()));
     if (frame < 0 || frame >= length)
         frame = voice.frame;
     countFrom(now, frame);

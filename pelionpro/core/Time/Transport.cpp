@@ -18,6 +18,7 @@ static_assert(kTicksPerClock % kTicksPerStep == 0 && ticksPerBeat({1, kPnShortes
 
 // In seconds.
 constexpr double kInaudible = 0.003;    // smaller corrections move the clock without a jump
+constexpr double kAudible = 0.02;       // songs and loops follow larger ones
 constexpr double kAudiblyLate = 0.005;  // later clicks are dropped
 constexpr double kOutsideIsGone = 0.6;  // longer than one clock interval at the slowest tempo
 constexpr double kLatestRequest = 2;    // later ones come from before a break
@@ -163,6 +164,15 @@ bool Transport::loopsAreHeard(int32_t position) const
     constexpr int32_t longestBlock = 1 << 16;
     const int32_t ahead = framesBetween(position, m_endOfLoops);
     return m_numSoundingLoops > 0 && ahead >= 0 && ahead <= longestBlock;
+}
+
+bool Transport::returnsToOutside()
+{
+    if (m_showsOutside || m_frames > m_outsideEnds)
+        return false;
+    if (!isPlaying())
+        start(false);
+    return true;
 }
 
 void Transport::followOutside(int32_t frame, double quarters, bool begins)
@@ -372,6 +382,7 @@ void Transport::obey(const Request& request, int32_t frame, int32_t late)
         break;
     case Request::Follow:
     case Request::StartOutside:
+        m_outsideEnds = m_frames + int64_t(kOutsideIsGone * m_rate);
         if (const bool begins = request.kind == Request::StartOutside; plays || begins)
             follow(request.beats * double(kPnTicksPerQuarter), frame, begins);
         break;
@@ -388,7 +399,6 @@ void Transport::follow(double ticks, int32_t frame, bool begins)
     if (begins && (ticks == 0 || std::abs(ticks + double(m_aheadOfOutside) - m_ticks) > small))
         m_aheadOfOutside = 0;
     ticks += double(m_aheadOfOutside);
-    m_outsideEnds = m_frames + int64_t(kOutsideIsGone * m_rate);
     m_followsOutside = true;
     m_isOfLoops = false;
     m_leader = nullptr;
@@ -467,6 +477,8 @@ void Transport::moveTo(double ticks, int32_t late, int32_t frame, double small)
 {
     const double now = ticks + late * ticksPerFrame();
     if ((m_followedWish & kPlays) && std::abs(now - m_ticks) <= small) {
+        if (std::abs(now - m_ticks) > kAudible * m_rate * ticksPerFrame())
+            ++m_jumps;
         m_ticks = now;
         return;
     }
@@ -513,6 +525,7 @@ void Transport::followWish(int32_t position)
     if (!(wish & kPlays)) {
         stopOutside(0);
         m_followsOutside = false;
+        m_outsideEnds = -1;
         m_stop = position;
     } else if ((m_isOfLoops || m_leader) && m_stop) {
         // The loops or the song have played on meanwhile.

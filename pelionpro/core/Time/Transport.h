@@ -65,6 +65,7 @@ public:
     bool loopsAreHeard(int32_t position) const override;
     bool loopsPlay() const override { return m_loopsPlay; }
     void startForLoops() override { start(false); }
+    bool returnsToOutside() override;
     bool isMetronomeOn() const override { return m_isMetronomeOn; }
     void setMetronomeOn(bool isOn) override { m_isMetronomeOn = isOn; }
     // Call these while nobody calls advance(). The engine's timeline may begin anew, and other plug-ins go on with the
@@ -180,6 +181,7 @@ private:
     std::atomic<int64_t> m_shownEndOfCountIn = kNoCountIn;
     std::atomic<const void*> m_leader = nullptr;
     std::atomic<bool> m_followsOutside = false;
+    std::atomic<int64_t> m_outsideEnds = -1;  // in frames: when the outside clock counts as gone
     std::atomic<uint32_t> m_jumps = 0;
 
     std::atomic<double> m_ticks = 0;
@@ -200,7 +202,6 @@ private:
     static constexpr int64_t kNoCountIn = INT64_MIN;
     int64_t m_endOfCountIn = kNoCountIn;  // in ticks
     const void* m_countedIn = nullptr;    // who has requested the count-in
-    int64_t m_outsideEnds = 0;            // in frames: when the outside clock counts as gone
     bool m_owesStart = false;   // outside instruments have to be started at the next sixteenth after a count-in
     bool m_hasStarted = false;  // they were
 };

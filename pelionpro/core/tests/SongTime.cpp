@@ -1209,6 +1209,36 @@ TEST(SongTime, beginsWithTheFirstSampleOnTheBarOfAnOutsideClock)
     }
 }
 
+// The user has ended the former song with Stop.
+TEST(SongTime, isThatOfADrumMachineThatPlaysOnAfterAStop)
+{
+    for (const double pause : {0.3, 1.1, 1.9}) {
+        Band band;
+        band.songs.push_back(std::make_unique<Song>(band.transport, 120));
+        DrumMachine machine(band, 120);
+        machine.start();
+        machine.play(4);
+        band.transport.stop();
+        machine.play(pause);
+        band.songs.front()->set(Playback::Play, 1);
+        machine.expectSongsOnBeat(6, "after a stop");
+        EXPECT_TRUE(band.beatsOfSongs.front().isFirst);
+        machine.next += 0.08 * kRate;
+        machine.play(0.5);
+        machine.expectSongsOnBeat(4, "the machine has paused to load a pattern");
+
+        band.songs.front()->set(Playback::Play, 0);
+        machine.stop();
+        machine.play(1);
+        band.songs.front()->set(Playback::Play, 1);
+        band.songs.front()->set(Playback::ReturnToStart, 1);
+        machine.play(0.3);
+        machine.start();
+        machine.number = 82;
+        machine.expectSongsOnBeat(4, "the machine goes on soon after the song has begun");
+    }
+}
+
 TEST(SongTime, isThatOfAnOutsideClock)
 {
     Band band;

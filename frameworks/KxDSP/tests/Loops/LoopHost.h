@@ -115,6 +115,7 @@ struct LoopHost : CHost, KxDSPSongClock {
     bool loopsAreHeard(int32_t) const override { return false; }
     bool loopsPlay() const override { return false; }
     void startForLoops() override {}
+    bool returnsToOutside() override { return false; }
     void returnToTempoOfPatch() override {}
     bool isMetronomeOn() const override { return isClicking; }
     void setMetronomeOn(bool isOn) override { isClicking = isOn; }
