@@ -227,6 +227,12 @@ TEST_F(Tempo, followsASteadyClockAndNothingElse)
         clock(1, 97.3);
         follower.follow(performance, project(), stranger, midi::Clock, momentAfter(5000));
     }
+    for (int times = 0; times < 24; ++times) {
+        clock(24, 97.3);
+        time += 60e6 / 97.3 / 24;
+        follower.follow(performance, project(), drummer, midi::Clock, momentAfter(9000));
+        EXPECT_NEAR(tempo(), 97.3, 0.1) << "a clock is late";
+    }
     clock(30, 1e6);
     time += 400'000;
     clock(30, 97.3);
@@ -281,6 +287,14 @@ TEST_F(Tempo, isNeverThatOfItsOwnEcho)
     time += 1e6;
     clock(200, 97.8);
     EXPECT_NEAR(PnTransportGetTempo(project()), 97.8, 0.1) << "nearly in the same tempo";
+
+    time += 1e6;
+    PnTransportSetTempo(project(), 120);
+    for (int start = 0; start < 8; ++start) {
+        time -= 7000;  // between two clocks
+        sent.start = uint64_t(time);
+        EXPECT_EQ(clock(40, 120, stranger), 0) << "its own clock begins anew";
+    }
 }
 
 TEST_F(Tempo, changesWithoutTheEchoOfTheFormerOne)
@@ -443,10 +457,14 @@ TEST_F(Tempo, theTransportStandsAtTheBeatOfTheClockThatItFollows)
     transport.advance(101 * framesPerClock, rate);
     EXPECT_NEAR(play(9), 145, 0.3) << "its cable was loose";
 
+    time += 7 * 60e6 / 120 / 24;
+    transport.advance(7 * framesPerClock, rate);
+    EXPECT_NEAR(play(9), 161, 0.3) << "it was loose for a moment";
+
     send(midi::Stop);
     time += 10e6;
     send(midi::Continue);
-    EXPECT_NEAR(play(9), 154, 0.3) << "it sends no clock while it stands";
+    EXPECT_NEAR(play(9), 170, 0.3) << "it sends no clock while it stands";
 
     for (const int pause : {5, 50}) {
         send(midi::Stop);
@@ -471,7 +489,9 @@ TEST_F(Tempo, isFoundAgainByADrumMachineThatHasMissedClocks)
     piano->channelEngine()->MIDIOutputPort = drummer;
     Performance connected;
     connected.clockedChannels.push_back(piano->channelEngine());
-    const Performance other;
+    connected.outsidePorts.push_back({drummer});
+    const Performance other {.outsidePorts = connected.outsidePorts};
+    const Performance unplugged;
     ClockSender sender;
     JackCycle cycle {.frames = framesPerClock, .rate = 48000};
     const auto play = [&] { project()->transport.advance(framesPerClock, cycle.rate); };
@@ -508,6 +528,13 @@ TEST_F(Tempo, isFoundAgainByADrumMachineThatHasMissedClocks)
         project()->transport.start(false);
         expectInTime(missed, "the clock was started in another patch meanwhile");
     }
+    isSent(unplugged);
+    project()->transport.stop();
+    isSent(unplugged);
+    project()->transport.start(false);
+    for (int clock = 0; clock < 57; ++clock)
+        isSent(unplugged);
+    expectInTime(58, "the clock was stopped and started while its cable was loose");
 }
 
 TEST_F(Tempo, theTransportFollowsMIDIAndRestsWhileTheLayoutIsEdited)

@@ -34,7 +34,7 @@ bool ClockFollower::isEcho(
 {
     const bool isSending = sent.clock != 0 && moment.time <= sent.clock + clockIsGone;
     if (status == midi::Clock)
-        return isSending && isEchoOfClock(project, port, moment);
+        return isSending && isEchoOfClock(project, port, moment, sent);
     const bool isOfStart = sent.start != 0 && moment.time <= sent.start + longestEcho;
     if (isOfStart)
         m_follower = port;
@@ -42,15 +42,16 @@ bool ClockFollower::isEcho(
     return isOfStart || (isSending && PnTransportIsPlaying(project) && port == m_follower);
 }
 
-// An echo has this program's own tempo, soon after that has changed. The longer a clock is heard, the smaller a
-// difference tells.
-bool ClockFollower::isEchoOfClock(PNDOCUMENT project, WsMIDIPortReference port, Moment moment)
+// An echo has this program's own tempo, soon after that has changed or started anew. The longer a clock is heard, the
+// smaller a difference tells.
+bool ClockFollower::isEchoOfClock(PNDOCUMENT project, WsMIDIPortReference port, Moment moment, const SentClock& sent)
 {
     constexpr double differenceInBeats = 0.03;
     constexpr int mostBeats = 16;
     const double tempo = PnTransportGetPlayedTempo(project);
     const bool isGone = moment.time > m_suspect.lastClock + clockIsGone;
-    if (m_suspect.port == WsMIDIPortReference::none() || isGone || m_suspect.ownTempo != tempo)
+    const bool isNew = m_suspect.port == WsMIDIPortReference::none() || m_suspect.since < sent.start;
+    if (isNew || isGone || m_suspect.ownTempo != tempo)
         m_suspect = {port, tempo, moment.time};
     if (port != m_suspect.port)
         return true;
@@ -91,6 +92,8 @@ bool ClockFollower::follow(const Performance& performance, PNDOCUMENT project, W
     if (!leads && ((port != m_leader && !canTakeOver) || isEcho(project, port, status, moment, sent)))
         return false;
     m_follower = WsMIDIPortReference::none();
+    if (startsSong)
+        m_tempo = {};  // its clock can begin anew
     if (status != midi::Stop && std::exchange(m_leader, port) != port) {
         m_tempo = {};
         m_nextClock = unknown;  // until it starts its song
@@ -128,13 +131,18 @@ bool ClockFollower::follow(const Performance& performance, PNDOCUMENT project, W
     default: break;
     }
     if (m_nextClock != unknown && m_song != Song::Stopped) {
-        if (std::exchange(m_song, Song::Playing) == Song::Playing && !hasLeader) {
+        const bool playedOn = std::exchange(m_song, Song::Playing) == Song::Playing;
+        if (!playedOn || !hasLeader)
+            m_lostClocks = {};
+        if (playedOn && !hasLeader) {
             // It has played on while its cable was loose.
             const double clocksPerMicrosecond = PnTransportGetTempo(project) * clocksPerQuarter / 60e6;
             m_nextClock += std::llround(double(time - m_lastClock) * clocksPerMicrosecond) - 1;
         }
+        const auto lost = m_lostClocks.clock(time, m_meanTempo);
+        m_nextClock += lost.value_or(0);
         // The first clocks may be those of an echo.
-        if (m_waitsForClock || time > m_lastStart + longestEcho) {
+        if (lost && (m_waitsForClock || time > m_lastStart + longestEcho)) {
             const bool begins = std::exchange(m_begins, false);
             PnTransportFollow(project, moment.frame, double(m_nextClock) / clocksPerQuarter, begins);
         }
@@ -160,7 +168,7 @@ void ClockSender::send(const Performance* performance, PNDOCUMENT project, const
     const auto meter = PnSong_GetMeter(project);
     const int clocksPerBar = std::max(4 * clocksPerBeat * meter.numerator / meter.denominator, 1);
     if (std::exchange(m_project, project) != project) {
-        stopStarted(cycle.timeOf(0));
+        stopStarted(performance, cycle.timeOf(0));
         m_startClock = m_numClocks - clocksPerBeat;
     }
     while (const auto pulse = PnTransportTakePulse(project)) {
@@ -189,7 +197,7 @@ void ClockSender::send(const Performance* performance, PNDOCUMENT project, const
                 sendPulse(port, pulse->status, time, clocksPerBar);
         }
         if (pulse->status == midi::Stop)
-            stopStarted(time);
+            stopStarted(performance, time);
     }
 }
 
@@ -230,6 +238,8 @@ void ClockSender::sendStart(Instrument& instrument, uint64_t time)
     constexpr int32_t lastPosition = 0x3FFF;
     const int32_t position = m_lastStart.sixteenth;
     const bool jumps = position != PnClockPulse::kNoJump;
+    if (jumps && instrument.isPlaying)
+        sendStatus(instrument.port, midi::Stop, time);  // it was unplugged at the last one
     if (auto* ports = WsMIDIPorts(); ports && jumps && position <= lastPosition) {
         const uint8_t message[] {midi::SongPosition, uint8_t(position & 0x7F), uint8_t(position >> 7)};
         ports->send(instrument.port.index - 1, message, time);
@@ -244,9 +254,12 @@ void ClockSender::sendStart(Instrument& instrument, uint64_t time)
     sendStatus(instrument.port, status, time);
 }
 
-void ClockSender::stopStarted(uint64_t time)
+void ClockSender::stopStarted(const Performance* performance, uint64_t time)
 {
     for (auto& instrument : m_instruments) {
+        const auto isIt = [&](const OutsidePort& online) { return online.port == instrument.port; };
+        if (performance && std::ranges::none_of(performance->outsidePorts, isIt))
+            continue;  // it is unplugged, and will play on with the next clock
         if (std::exchange(instrument.isPlaying, false))
             sendStatus(instrument.port, midi::Stop, time);
     }

@@ -49,7 +49,7 @@ private:
     bool hasLeader(uint64_t time) const;
     bool canStartSong(uint64_t time) const;
     bool isEcho(PNDOCUMENT project, WsMIDIPortReference port, uint8_t status, Moment moment, const SentClock& sent);
-    bool isEchoOfClock(PNDOCUMENT project, WsMIDIPortReference port, Moment moment);
+    bool isEchoOfClock(PNDOCUMENT project, WsMIDIPortReference port, Moment moment, const SentClock& sent);
 
     ClockTempo m_tempo;
     double m_meanTempo = 1;  // of the last steady beats
@@ -61,6 +61,7 @@ private:
     uint64_t m_lastStart = 0;
     static constexpr int64_t unknown = -1;
     int64_t m_nextClock = unknown;  // its number since the start of the song
+    LostClocks m_lostClocks;
     std::optional<int64_t> m_wantedClock;            // with which it continues
     bool m_waitsForClock = false;                    // with the start of the song
     bool m_begins = false;                           // at the next clock that is followed
@@ -94,7 +95,7 @@ private:
     void sendPulse(WsMIDIPortReference port, uint8_t status, uint64_t time, int clocksPerBar);
     void sendStatus(WsMIDIPortReference port, uint8_t status, uint64_t time);
     void sendStart(Instrument& instrument, uint64_t time);
-    void stopStarted(uint64_t time);
+    void stopStarted(const Performance* performance, uint64_t time);
 
     SentClock m_sent;
     PNDOCUMENT m_project = nullptr;              // only compared, never dereferenced

@@ -1,6 +1,7 @@
 #include "corvina/Source/Engine/Time/TempoMeasures.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "pelionpro/core/Time/PnSong.h"
@@ -8,6 +9,7 @@
 namespace {
 
 constexpr double microsecondsPerMinute = 60e6;
+constexpr int clocksPerBeat = 24;
 
 }  // namespace
 
@@ -29,7 +31,6 @@ std::optional<double> TapTempo::tap(uint64_t time)
 
 std::optional<double> ClockTempo::clock(uint64_t time)
 {
-    constexpr int clocksPerBeat = 24;
     const auto last = std::exchange(m_last, time);
     if (!last)
         return {};
@@ -37,15 +38,42 @@ std::optional<double> ClockTempo::clock(uint64_t time)
     if (m_intervals++ == 0) {
         m_first = *last;
         m_shortest = m_longest = interval;
+        m_weightedSum = 0;
     }
     m_shortest = std::min(m_shortest, interval);
     m_longest = std::max(m_longest, interval);
+    m_weightedSum += (m_intervals - clocksPerBeat / 2) * double(time - m_first);
     if (m_intervals < clocksPerBeat)
         return {};
     m_intervals = 0;
-    const auto beat = double(time - m_first);
+    // Fit a line to all clocks of the beat, so that a single late one hardly counts.
+    constexpr double sumOfSquares = 1300;  // of the weights
+    const double beat = clocksPerBeat * m_weightedSum / sumOfSquares;
     const double mean = beat / clocksPerBeat;
     const bool isSteady = double(m_shortest) > 0.5 * mean && double(m_longest) < 1.5 * mean;
     return isSteady && PnIsTempo(microsecondsPerMinute / beat) ? std::optional(microsecondsPerMinute / beat)
                                                                : std::nullopt;
+}
+
+std::optional<int> LostClocks::clock(uint64_t time, double tempo)
+{
+    constexpr double late = 5000;
+    constexpr int clocksToJudge = 6;
+    constexpr double jitter = 0.1;  // in clocks
+    const double interval = microsecondsPerMinute / tempo / clocksPerBeat;
+    const uint64_t last = std::exchange(m_last, time);
+    if (m_clocksSinceGap == 0) {
+        if (last == 0 || double(time - last) < interval + late)
+            return 0;
+        m_lastBeforeGap = last;
+        m_fewest = clocksPerBeat;
+    }
+    const double missing = double(time - m_lastBeforeGap) / interval - ++m_clocksSinceGap;
+    m_fewest = std::min(m_fewest, missing);
+    if (m_clocksSinceGap < clocksToJudge)
+        return {};
+    m_clocksSinceGap = 0;
+    // In a slower tempo, more and more are missing. A machine that has paused goes on between two of its former clocks.
+    const double lost = std::round(m_fewest);
+    return std::max(missing - m_fewest, std::abs(m_fewest - lost)) < jitter ? int(lost) : 0;
 }

@@ -30,4 +30,18 @@ private:
     uint64_t m_shortest = 0;
     uint64_t m_longest = 0;
     int m_intervals = 0;
+    double m_weightedSum = 0;  // of the times since the first clock
+};
+
+// Clocks that were lost, as by a loose cable, and not only late.
+class LostClocks {
+public:
+    // Returns how many were lost before this clock. After a gap, returns nullopt until the next clocks have shown that.
+    std::optional<int> clock(uint64_t time, double tempo);
+
+private:
+    uint64_t m_last = 0;
+    uint64_t m_lastBeforeGap = 0;
+    int m_clocksSinceGap = 0;  // 0: there is none
+    double m_fewest = 0;       // that can have been lost
 };
