@@ -455,7 +455,9 @@ PnNewInstrument PnSamplerMakeInstrument(int32_t plugIn, const std::vector<std::s
     std::error_code error;
     create_directories(folder, error);
     const auto name = instrumentNameFor(audioFiles);
-    for (const path& known : {path(present), folder / (name + kInstrumentExtension)}) {
+    // A single file tells too little: the "Riff.wav" of another song may have the same size.
+    const path sameName = audioFiles.size() > 1 ? folder / (name + kInstrumentExtension) : path();
+    for (const path& known : {path(present), sameName}) {
         if (known.parent_path() == folder && takesMovedSounds(known, audioFiles)) {
             result.path = known;
             return result;

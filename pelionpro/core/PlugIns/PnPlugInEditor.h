@@ -83,7 +83,7 @@ struct PnNewInstrument {
 // files without a root key, such as drum hits, get one key each, from note 36. Files of one root key share its
 // velocities. If the name is taken, a number is appended. `lowestOctave` is that of note 0 in the files' names: -2 if
 // middle C is called C3. Compressed files of hours take a fifth of a second each: `goesOn` is called before each file,
-// and cancels by returning false. If `present`, or the instrument that would have had the new one's name, has just
-// these sounds, but they lay elsewhere, it takes their new places instead.
+// and cancels by returning false. If `present`, or for several files the instrument that would have had the new one's
+// name, has just these sounds, but they lay elsewhere, it takes their new places instead.
 PnNewInstrument PnSamplerMakeInstrument(int32_t plugIn, const std::vector<std::string>& audioFiles,
     int lowestOctave = -2, const std::function<bool(size_t done)>& goesOn = {}, const std::string& present = {});

@@ -492,6 +492,19 @@ TEST_F(PlugInWindows, soundsThatHaveMovedGoBackToTheirInstrumentInAllChannelStri
     EXPECT_GT(peakOf(other), 0.01);
 }
 
+TEST_F(PlugInWindows, anInstrumentWhoseSoundIsAwayDoesNotTakeOneOfTheSameNameAndSize)
+{
+    const auto music = stage.folder.path() / "Music";
+    const auto make = [&](const char* song) {
+        const auto file = (music / song / "Riff.wav").string();
+        writeSound(file, std::vector<float>(4410, 0.5F));
+        return PnSamplerMakeInstrument(plugIn("SAX2"), {file}).path;
+    };
+    const auto first = make("First Song");
+    std::filesystem::rename(music / "First Song", music / "Away");
+    EXPECT_NE(make("Second Song"), first);
+}
+
 TEST_F(PlugInWindows, aDamagedInstrumentIsPassedOnTheWayToTheNext)
 {
     const auto library = stage.folder.path() / "Pelion/Sampler/Sampler Instruments";
