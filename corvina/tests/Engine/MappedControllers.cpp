@@ -3077,6 +3077,8 @@ TEST_F(MappedControllers, aMotorFaderIsMovedOnFromWhereItWasSent)
         {Relative, 20, 88, 88},
         {PickUp, 20, 22, {}},  // a knob has no motor
         {PickUp, 86, 87, {}},
+        {PickUp, 89, 89, 89},
+        {PickUp, 88, 89, 89},
         {Relative, 20, 22, 92},
         {Relative, 88, 89, 91},
     };

@@ -44,8 +44,10 @@ std::optional<Move> moveAbsolute(const Control& control, Position hardware)
     if (control.behavior == ControllerBehavior::Relative)
         return hardware == before ? std::nullopt : std::optional(moveTo(state, position + hardware - before));
     if (control.behavior == ControllerBehavior::PickUp && !state.isPickedUp) {
-        // Nothing passes a value at an end, and worn pedals do not even reach it.
-        constexpr Position near = 0.5, worn = 10;
+        // Nothing passes a value at an end, and worn pedals do not even reach it. A fader whose motor has just moved it
+        // by a step or two does not pass it either.
+        constexpr Position worn = 10;
+        const Position near = state.feedbackAt > state.movedAt ? 1 : 0.5F;
         const Position low = std::min(before, hardware), high = std::max(before, hardware);
         const bool isAtEnd = (position <= near && low <= worn) || (position >= top - near && high >= top - worn);
         if (!isAtEnd && (position < low - near || position > high + near))
