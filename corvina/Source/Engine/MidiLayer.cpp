@@ -428,7 +428,8 @@ void MidiLayer::followClock(WsMIDIPortReference port, const CEv& event)
     if (!performance)
         return;
     if (event.status == midi::SongPosition)
-        return m_clockFollower.locate(*performance, port, event.data1 + 128 * event.value7(), timeOfEvent());
+        return m_clockFollower.locate(
+            *performance, port, event.data1 + 128 * event.value7(), timeOfEvent(), m_clockSender.sent());
     const ClockFollower::Moment moment {timeOfEvent(), playedTimeOf(event.frame), int32_t(event.frame)};
     if (m_clockFollower.follow(*performance, project, port, event.status, moment, m_clockSender.sent()))
         engine->wakeProcessThread();

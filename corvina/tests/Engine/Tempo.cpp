@@ -295,6 +295,17 @@ TEST_F(Tempo, isNeverThatOfItsOwnEcho)
         sent.start = uint64_t(time);
         EXPECT_EQ(clock(40, 120, stranger), 0) << "its own clock begins anew";
     }
+    // A busy machine passes them on once in each period.
+    for (double tempo = 150; tempo < 230; tempo += 3.1) {
+        PnTransportSetTempo(project(), tempo);
+        for (int i = 0; i < 600; ++i) {
+            constexpr uint64_t period = 8000;
+            time += 60e6 / tempo / 24;
+            sent.clock = uint64_t(time);
+            const auto next = (sent.clock / period + 1) * period;
+            EXPECT_FALSE(follower.follow(performance, project(), stranger, midi::Clock, {next, next}, sent)) << tempo;
+        }
+    }
 }
 
 TEST_F(Tempo, changesWithoutTheEchoOfTheFormerOne)
@@ -470,6 +481,7 @@ TEST_F(Tempo, theTransportStandsAtTheBeatOfTheClockThatItFollows)
         send(midi::Stop);
         play(pause);
         follower.locate(performance, drummer, 34, uint64_t(time));
+        follower.locate(performance, stranger, 50, uint64_t(time) + 1000, {.start = uint64_t(time)});  // an echo
         send(midi::Continue);
         EXPECT_NEAR(play(9), 34 * 6 + 9, 0.3) << "it was set to another place";
     }

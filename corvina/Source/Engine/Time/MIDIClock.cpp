@@ -58,19 +58,20 @@ bool ClockFollower::isEchoOfClock(PNDOCUMENT project, WsMIDIPortReference port, 
     m_suspect.lastClock = moment.time;
     if (moment.time < m_suspect.since + longestEcho)
         return true;
-    const auto measured = m_suspect.tempo.clock(moment.played);
-    if (!measured)
+    if (!m_suspect.tempo.clock(moment.played))
         return true;
-    m_suspect.ahead += *measured / tempo - 1;
+    m_suspect.ahead += m_suspect.tempo.meanOfBeat() / tempo - 1;
     const bool isOther = std::abs(m_suspect.ahead) > differenceInBeats;
     if (isOther || ++m_suspect.numBeats == mostBeats)
         m_suspect = {};
     return !isOther;
 }
 
-void ClockFollower::locate(const Performance& performance, WsMIDIPortReference port, int32_t sixteenth, uint64_t time)
+void ClockFollower::locate(
+    const Performance& performance, WsMIDIPortReference port, int32_t sixteenth, uint64_t time, const SentClock& sent)
 {
-    if (MIDIInput {performance.clockPort}.includes({port}) && (port == m_leader || canStartSong(time)))
+    const bool isEcho = sent.start != 0 && time <= sent.start + longestEcho;
+    if (MIDIInput {performance.clockPort}.includes({port}) && (port == m_leader || (canStartSong(time) && !isEcho)))
         m_wantedClock = int64_t(sixteenth) * clocksPerQuarter / 4;
 }
 

@@ -33,7 +33,8 @@ public:
     bool follow(const Performance& performance, PNDOCUMENT project, WsMIDIPortReference port, uint8_t status,
         Moment moment, const SentClock& sent = {});
     // The other machine has moved to that sixteenth note of its song. It goes on there when it continues.
-    void locate(const Performance& performance, WsMIDIPortReference port, int32_t sixteenth, uint64_t time);
+    void locate(const Performance& performance, WsMIDIPortReference port, int32_t sixteenth, uint64_t time,
+        const SentClock& sent = {});
 
 private:
     // A clock that came while this program sent its own.

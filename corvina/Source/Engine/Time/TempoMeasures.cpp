@@ -55,6 +55,8 @@ std::optional<double> ClockTempo::clock(uint64_t time)
                                                                : std::nullopt;
 }
 
+double ClockTempo::meanOfBeat() const { return microsecondsPerMinute / double(*m_last - m_first); }
+
 std::optional<int> LostClocks::clock(uint64_t time, double tempo)
 {
     constexpr double late = 5000;

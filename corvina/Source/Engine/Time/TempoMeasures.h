@@ -18,11 +18,14 @@ private:
     size_t m_count = 0;
 };
 
-// The mean over the 24 clocks of each beat.
+// The tempo of each beat of 24 clocks.
 class ClockTempo {
 public:
     // Returns the tempo of the beat that this clock completes; nullopt if the beat contains a pause or a burst.
     std::optional<double> clock(uint64_t time);
+    // The same, measured from its first to its last clock; only valid then. A late clock changes it more, but not the
+    // mean of many beats.
+    double meanOfBeat() const;
 
 private:
     std::optional<uint64_t> m_last;
