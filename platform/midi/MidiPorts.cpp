@@ -5,6 +5,7 @@
 #include <atomic>
 #include <mutex>
 #include <ranges>
+#include <set>
 #include <tuple>
 #include <utility>
 
@@ -117,6 +118,7 @@ struct Destination {
 // For which device a port is kept; another one may use it meanwhile.
 struct Keeping {
     HardwareId owner;
+    std::string lastLocation;  // of the device that was online last
     bool isExpected = false;   // the owner was named by add()
     bool hadOwner = false;     // the expected owner has been online
     bool hasReturned = false;  // the owner was away since the program started
@@ -380,10 +382,8 @@ private:
         link.owner = id;
         link.isExpected = true;
         link.hasReturned = false;
-        link.hadOwner = port.isOnline && HardwareId {port.serialNumber, port.location} == id;
-        if (link.hadOwner)
-            port.isRecognized = true;
-        else if (m_jack.isOnline())
+        link.hadOwner = false;
+        if (m_jack.isOnline())
             update();
         else
             takeOffline(port);
@@ -405,7 +405,7 @@ private:
         bool hasPort = false;
     };
 
-    std::vector<Device> devices() const
+    std::vector<Device> devices()
     {
         std::vector<Device> found;
         for (const auto& peer : m_jack.peers())
@@ -414,6 +414,13 @@ private:
         // The server's order can be another one each time. "Keys [4]" comes before "Keys [20]".
         std::ranges::sort(
             found, {}, [](const Device& device) { return std::tuple(device.peer.name.size(), device.peer.name); });
+        for (const auto& device : found)
+            for (const auto& other : found)
+                if (device.id.serialNumber == other.id.serialNumber && device.id.location != other.id.location)
+                    m_sharedNumbers.insert(device.id.serialNumber);
+        for (auto& device : found)
+            if (m_sharedNumbers.contains(device.id.serialNumber))
+                device.id.serialNumber.clear();
         return found;
     }
 
@@ -424,8 +431,8 @@ private:
             takeOffline(port);
         auto present = devices();
         using FindPort = MidiPort* (Implementation::*)(const Device&, const std::vector<Device>&);
-        for (const FindPort find : {&Implementation::portOfOwner, &Implementation::portOfSerialNumber,
-                 &Implementation::portOfLocation, &Implementation::formerPort, &Implementation::freePort}) {
+        for (const FindPort find : {&Implementation::portOfLocation, &Implementation::portOfSerialNumber,
+                 &Implementation::formerPort, &Implementation::freePort}) {
             for (auto& device : present) {
                 auto* port = device.hasPort ? nullptr : (this->*find)(device, present);
                 if (port)
@@ -493,6 +500,7 @@ private:
         link.isNew = !link.port || link.peer != device.peer.name;
         port.numConnections += link.isNew;
         link.peer = device.peer.name;
+        link.lastLocation = device.id.location;
         if (!link.port)
             link.port = port.isSource ? m_jack.addPort("from " + port.name, JackPortKind::MidiInput)
                                       : m_jack.addPort("to " + port.name, JackPortKind::MidiOutput);
@@ -538,22 +546,11 @@ private:
         return found == m_ports.end() ? nullptr : &*found;
     }
 
-    MidiPort* portOfOwner(const Device& device, const std::vector<Device>&)
-    {
-        return offlinePort(device, [&](const Link& link) { return !device.id.isEmpty() && link.owner == device.id; });
-    }
-
-    // Some makers give all their devices the same number.
-    MidiPort* portOfSerialNumber(const Device& device, const std::vector<Device>& present)
+    MidiPort* portOfSerialNumber(const Device& device, const std::vector<Device>&)
     {
         const auto& number = device.id.serialNumber;
-        const auto hasNumber = [&](const Device& other) {
-            return other.id.serialNumber == number && other.peer.isSource == device.peer.isSource
-                && other.name == device.name;
-        };
-        if (number.empty() || std::ranges::count_if(present, hasNumber) != 1)
-            return nullptr;
-        return offlinePort(device, [&](const Link& link) { return link.owner.serialNumber == number; });
+        return offlinePort(
+            device, [&](const Link& link) { return !number.empty() && link.owner.serialNumber == number; });
     }
 
     MidiPort* portOfLocation(const Device& device, const std::vector<Device>&)
@@ -595,8 +592,11 @@ private:
     MidiPort* formerPort(const Device& device, const std::vector<Device>& present)
     {
         const bool isMoved = mayBeMoved(device, present);
-        return offlinePort(device,
-            [&](const Link& link) { return link.peer == device.peer.name && (isMoved || !isKeptForOwner(link)); });
+        return offlinePort(device, [&](const Link& link) {
+            const auto& location = device.id.location;
+            const bool wasHere = location.empty() ? link.peer == device.peer.name : link.lastLocation == location;
+            return wasHere && (isMoved ? link.isExpected : !isKeptForOwner(link));
+        });
     }
 
     // Further devices of one name are numbered from 2 on.
@@ -629,6 +629,7 @@ private:
     std::mutex m_editing;
     std::vector<MidiPort> m_ports;
     std::vector<Link> m_links;  // by number
+    std::set<std::string> m_sharedNumbers;  // serial numbers that a maker gives to several devices
 
     // Copy of m_ports after the last change, for readers, which must not wait for m_editing.
     mutable std::mutex m_mutex;

@@ -260,6 +260,7 @@ private:
 };
 
 using Places = std::map<std::string, std::string>;
+constexpr const char* names[] {"Keys MIDI 1", "Keys MIDI 1 2", "Keys MIDI 1 3"};
 
 }  // namespace
 
@@ -382,6 +383,48 @@ TEST_F(EqualKeyboards, areAllHeardWhenTheyWereOnInOtherSocketsBeforeTheConcertOp
         unplug(2);
         std::filesystem::remove_all(sys / "devices");
     }
+}
+
+TEST_F(EqualKeyboards, ofWhichSomeHaveOtherSocketsAreAllHeardAndStayWhereTheyAreWhenTheirHubGoesOffAndOn)
+{
+    for (const char* second : {"2", "5"}) {
+        SCOPED_TRACE(second);
+        plug(1, "4");
+        plug(2, second);
+        plug(3, "3");
+        JackClient jack("Corvina", server.name());
+        MidiPorts midi(jack, sys);
+        ASSERT_TRUE(eventually([&] { return places(midi).size() == 3; }));
+        for (int i = 0; i < 3; ++i)
+            midi.add({.isSource = true, .name = names[i], .location = "usb-0000:00:14.0-" + std::to_string(i + 1)});
+        const auto before = places(midi);
+        for (const char* name : names)
+            EXPECT_TRUE(before.contains(name)) << name;
+        for (int card = 1; card <= 3; ++card)
+            unplug(card);
+        ASSERT_TRUE(eventually([&] { return places(midi).empty(); }));
+        plug(1, second);
+        plug(2, "4");
+        plug(3, "3");
+        EXPECT_TRUE(eventually([&] { return places(midi) == before; }));
+        for (int card = 1; card <= 3; ++card)
+            unplug(card);
+    }
+}
+
+TEST_F(EqualKeyboards, withTheSameSerialNumberDoNotPlayTheSoundOfAMissingOne)
+{
+    plug(1, "1", "0001");
+    plug(2, "3", "0001");
+    JackClient jack("Corvina", server.name());
+    MidiPorts midi(jack, sys);
+    ASSERT_TRUE(eventually([&] { return places(midi).size() == 2; }));
+    for (int i = 0; i < 3; ++i)
+        midi.add({.isSource = true,
+            .name = names[i],
+            .serialNumber = "0001",
+            .location = "usb-0000:00:14.0-" + std::to_string(i + 1)});
+    EXPECT_EQ(places(midi), (Places {{names[0], "1"}, {names[2], "3"}}));
 }
 
 TEST_F(EqualKeyboards, comeBackToTheirPortsAfterAnotherConcertHasAskedForOthers)
