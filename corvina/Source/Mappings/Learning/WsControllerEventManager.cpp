@@ -47,6 +47,17 @@ bool accompaniesBreath(const WsController& controller, const WsController& breat
         && controller.port() == breath.port();
 }
 
+// A keyboard with several zones sends each movement on the channel of each. The first one counts, as other sounds of
+// that keyboard may have fewer zones.
+bool isCopy(const MIDIActivity& activity, const WsController& first, uint64_t timeOfFirst)
+{
+    constexpr uint64_t latestCopy = 20'000;
+    auto controller = *activity.controller;
+    controller.setChannelID(first.channelID());
+    return controller == first && activity.controller->channelID() != first.channelID()
+        && activity.time < timeOfFirst + latestCopy;
+}
+
 bool isNote(const WsController& controller)
 {
     return controller.controllerID() < 0 && controller.type() == WsController::Note;
@@ -107,7 +118,7 @@ void WsControllerEventManager::addToLearnQueue(const MIDIActivity& activity)
         const std::lock_guard lock(m_lock);
         const bool isOfBreath = m_last && accompaniesBreath(*activity.controller, m_last->controller)
             && activity.time < m_last->time + longestPause;
-        if (isOfBreath || neverRests(activity))
+        if (isOfBreath || neverRests(activity) || (m_last && isCopy(activity, m_last->controller, m_last->time)))
             return;
         const auto movement = movementBy(activity);
         controller = movement.controller;
