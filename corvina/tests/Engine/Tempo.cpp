@@ -468,14 +468,17 @@ TEST_F(Tempo, theTransportStandsAtTheBeatOfTheClockThatItFollows)
     transport.advance(101 * framesPerClock, rate);
     EXPECT_NEAR(play(9), 145, 0.3) << "its cable was loose";
 
-    time += 7 * 60e6 / 120 / 24;
-    transport.advance(7 * framesPerClock, rate);
-    EXPECT_NEAR(play(9), 161, 0.3) << "it was loose for a moment";
+    for (const int lost : {7, 26}) {
+        const double before = play(1);
+        time += lost * 60e6 / 120 / 24;
+        transport.advance(lost * framesPerClock, rate);
+        EXPECT_NEAR(play(9), before + lost + 9, 0.3) << "it was loose for a moment";
+    }
 
     send(midi::Stop);
     time += 10e6;
     send(midi::Continue);
-    EXPECT_NEAR(play(9), 170, 0.3) << "it sends no clock while it stands";
+    EXPECT_NEAR(play(9), 207, 0.3) << "it sends no clock while it stands";
 
     for (const int pause : {5, 50}) {
         send(midi::Stop);

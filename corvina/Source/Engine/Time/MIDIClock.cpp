@@ -202,6 +202,12 @@ void ClockSender::send(const Performance* performance, PNDOCUMENT project, const
     }
 }
 
+void ClockSender::sendToPort(WsMIDIPortReference port, std::span<const uint8_t> message, uint64_t time)
+{
+    if (auto* ports = WsMIDIPorts())
+        ports->send(port.index - 1, message, time);
+}
+
 void ClockSender::sendPulse(WsMIDIPortReference port, uint8_t status, uint64_t time, int clocksPerBar)
 {
     auto instrument = std::ranges::find(m_instruments, port, &Instrument::port);
@@ -230,8 +236,7 @@ void ClockSender::sendPulse(WsMIDIPortReference port, uint8_t status, uint64_t t
 void ClockSender::sendStatus(WsMIDIPortReference port, uint8_t status, uint64_t time)
 {
     (status == midi::Clock ? m_sent.clock : m_sent.start) = time;
-    if (auto* ports = WsMIDIPorts())
-        ports->send(port.index - 1, {&status, 1}, time);
+    m_output(port, {&status, 1}, time);
 }
 
 void ClockSender::sendStart(Instrument& instrument, uint64_t time)
@@ -241,9 +246,9 @@ void ClockSender::sendStart(Instrument& instrument, uint64_t time)
     const bool jumps = position != PnClockPulse::kNoJump;
     if (jumps && instrument.isPlaying)
         sendStatus(instrument.port, midi::Stop, time);  // it was unplugged at the last one
-    if (auto* ports = WsMIDIPorts(); ports && jumps && position <= lastPosition) {
+    if (jumps && position <= lastPosition) {
         const uint8_t message[] {midi::SongPosition, uint8_t(position & 0x7F), uint8_t(position >> 7)};
-        ports->send(instrument.port.index - 1, message, time);
+        m_output(instrument.port, message, time);
     }
     // One that was never started can stand anywhere in its pattern.
     const uint8_t status = instrument.nextClock == 0 && !jumps ? uint8_t(midi::Start) : m_lastStart.status;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "corvina/Source/Engine/Performance.h"
@@ -78,7 +79,9 @@ private:
 // has missed clocks, also before it was stopped or started, goes on once these are whole bars, so that it is in time.
 class ClockSender {
 public:
-    ClockSender() { m_instruments.reserve(mostPorts); }
+    // Real-time safe. `time` is in microseconds.
+    using Output = void (*)(WsMIDIPortReference port, std::span<const uint8_t> message, uint64_t time);
+    explicit ClockSender(Output output = sendToPort) : m_output(output) { m_instruments.reserve(mostPorts); }
     // Call once per cycle. Both pointers may be null. When the project changes, the instruments that the previous one
     // has started are stopped.
     void send(const Performance* performance, PNDOCUMENT project, const JackCycle& cycle);
@@ -97,7 +100,9 @@ private:
     void sendStatus(WsMIDIPortReference port, uint8_t status, uint64_t time);
     void sendStart(Instrument& instrument, uint64_t time);
     void stopStarted(const Performance* performance, uint64_t time);
+    static void sendToPort(WsMIDIPortReference port, std::span<const uint8_t> message, uint64_t time);
 
+    const Output m_output;
     SentClock m_sent;
     PNDOCUMENT m_project = nullptr;              // only compared, never dereferenced
     std::vector<Instrument> m_instruments;       // that were started once; never grows

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <utility>
 
 #include "pelionpro/core/Time/PnSong.h"
@@ -68,7 +69,7 @@ std::optional<int> LostClocks::clock(uint64_t time, double tempo)
         if (last == 0 || double(time - last) < interval + late)
             return 0;
         m_lastBeforeGap = last;
-        m_fewest = clocksPerBeat;
+        m_fewest = std::numeric_limits<double>::max();
     }
     const double missing = double(time - m_lastBeforeGap) / interval - ++m_clocksSinceGap;
     m_fewest = std::min(m_fewest, missing);
