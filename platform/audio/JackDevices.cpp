@@ -69,8 +69,13 @@ void JackDevices::portsAreLost()
     std::lock_guard lock(m_mutex);
     for (const auto& [client, device] : m_known) {
         for (auto* stream : m_streams) {
-            if (stream->isOn(*device, AudioSide::Output) && hasOutputGone(*device))
-                stream->replaceLostOutput(m_known.at(*next));
+            if (!stream->isOn(*device, AudioSide::Output) || !hasOutputGone(*device))
+                continue;
+            stream->replaceLostOutput(m_known.at(*next));
+            // It may be back before the ports are listed: listeners have to know that it was away.
+            auto hardware = device->hardware();
+            hardware.ports[size_t(AudioSide::Output)].clear();
+            device->update(std::move(hardware));
         }
     }
 }

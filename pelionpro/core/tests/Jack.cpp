@@ -266,5 +266,10 @@ TEST_F(Jack, oneEnginePlaysOnWhileDevicesComeAndGo)
     headset.plug();
     EXPECT_TRUE(reaches("Headset:playback_1", "Microphone:capture_1"));
     EXPECT_TRUE(isHeard()) << "the note is still held";
+    for (int i = 0; i < 10; ++i) {
+        headset.unplug();
+        headset.plug();
+        ASSERT_TRUE(reaches("Headset:playback_1", "Microphone:capture_1")) << "back before it was missed, " << i;
+    }
     EXPECT_EQ(numStarts, 0);
 }
