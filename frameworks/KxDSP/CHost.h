@@ -75,8 +75,9 @@ public:
     virtual void changeLoop(Loop before, Loop now) = 0;
     // Starts the clock for a first take that has ended at `position` and gives the tempo.
     virtual void startWithLoop(int32_t position, double bpm) = 0;
-    // Call it for each block in which a recorded loop is repeated and heard, with the position of its end.
-    virtual void loopWasHeard(int32_t end) = 0;
+    // Call it for each block in which a recorded loop is repeated and heard, with the position of its end, and how many
+    // quarter notes after a bar that is in the loop.
+    virtual void loopWasHeard(int32_t end, double quarters) = 0;
     // Whether such loops are heard at `position`.
     virtual bool loopsAreHeard(int32_t position) const = 0;
     // Whether loops played on in the last block, even if nobody heard them.

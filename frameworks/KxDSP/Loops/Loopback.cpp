@@ -421,8 +421,9 @@ void Loopback::tellClock()
     const Loop now = !isWanted ? Loop::Gone : sounds ? Loop::Sounding : std::min(m_toldClock, Loop::Silent);
     if (const Loop before = std::exchange(m_toldClock, now); before != now && songClock())
         songClock()->changeLoop(before, now);
-    if (now == Loop::Sounding && !isEmpty() && songClock() && host()->isHeard())
-        songClock()->loopWasHeard(m_endOfBlock);
+    const Head& head = m_heads[Main];
+    if (isWanted && head.tape && !isEmpty() && songClock() && host()->isHeard())
+        songClock()->loopWasHeard(m_endOfBlock, double(head.frame) / sampleRate() * quantity(Tempo) / 60);
 }
 
 void Loopback::forgetTake()

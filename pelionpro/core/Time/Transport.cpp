@@ -162,7 +162,7 @@ void Transport::startWithLoop(int32_t position, double bpm)
 bool Transport::loopsAreHeard(int32_t position) const
 {
     constexpr int32_t longestBlock = 1 << 16;
-    const int32_t ahead = framesBetween(position, m_endOfLoops);
+    const int32_t ahead = framesBetween(position, m_heardLoop.load().end);
     return m_numSoundingLoops > 0 && ahead >= 0 && ahead <= longestBlock;
 }
 
@@ -516,6 +516,7 @@ void Transport::followWish(int32_t position)
     ++m_jumps;
     m_followedWish = wish;
     const bool rewinds = wish / kRewind != before / kRewind;
+    const bool hearsLoops = m_isOfLoops && loopsAreHeard(position);
     if (rewinds) {
         m_ticks = 0;
         m_nextStep = 0;
@@ -527,9 +528,16 @@ void Transport::followWish(int32_t position)
         m_followsOutside = false;
         m_outsideEnds = -1;
         m_stop = position;
-    } else if ((m_isOfLoops || m_leader) && m_stop) {
-        // The loops or the song have played on meanwhile.
-        moveTo(m_ticks + framesBetween(*m_stop, position) * ticksPerFrame(), 0, 0, 0);
+    } else if (hearsLoops || ((m_isOfLoops || m_leader) && m_stop)) {
+        // The loops or the song have played on meanwhile. Loops can also have begun on another beat.
+        double ticks = m_ticks + framesBetween(m_stop.value_or(position), position) * ticksPerFrame();
+        if (hearsLoops) {
+            const auto [end, quarters] = m_heardLoop.load();
+            const double ofLoops =
+                double(quarters) * kPnTicksPerQuarter + framesBetween(end, position) * ticksPerFrame();
+            ticks += std::remainder(ofLoops - ticks, double(ticksPerBar(meter)));
+        }
+        moveTo(ticks, 0, 0, 0);
     } else if (m_nextStep <= 0) {
         m_ticks = 0;  // a count-in that was broken off does not go on
         m_nextStep = 0;

@@ -61,7 +61,7 @@ public:
     void countIn(const void* leader, int32_t position) override;
     void changeLoop(Loop before, Loop now) override;
     void startWithLoop(int32_t position, double bpm) override;
-    void loopWasHeard(int32_t end) override { m_endOfLoops = end; }
+    void loopWasHeard(int32_t end, double quarters) override { m_heardLoop = {end, float(quarters)}; }
     bool loopsAreHeard(int32_t position) const override;
     bool loopsPlay() const override { return m_loopsPlay; }
     void startForLoops() override { start(false); }
@@ -158,7 +158,11 @@ private:
     std::atomic<int32_t> m_numLoops = 0;
     std::atomic<int32_t> m_numSoundingLoops = 0;
     std::atomic<bool> m_loopsPlay = false;  // the same for all plug-ins during a block
-    std::atomic<int32_t> m_endOfLoops = 0;  // until when recorded loops were heard
+    struct HeardLoop {
+        int32_t end;     // position until which recorded loops were heard
+        float quarters;  // where they were in their bars
+    };
+    std::atomic<HeardLoop> m_heardLoop {};
     // That the first loop has given, and the patch's own before. 0: none.
     std::atomic<double> m_tempoOfLoops = 0;
     std::atomic<double> m_tempoBeforeLoops = 0;

@@ -160,6 +160,12 @@ struct Band {
         ASSERT_EQ(loop->GetControlValue(Loopback::Play), 1);
         tickForLoop = -1;
     }
+    void expectEvenTicks(double distance) const
+    {
+        ASSERT_GE(ticksOfLoop.size(), 3U);
+        for (size_t i = 1; i < ticksOfLoop.size(); ++i)
+            EXPECT_NEAR(double(ticksOfLoop[i].frame - ticksOfLoop[i - 1].frame) / kRate, distance, 0.001);
+    }
     void expectSecondBeats(double bar, const std::string& when)
     {
         play(0.05);
@@ -781,12 +787,6 @@ TEST(SongTime, isFoundAgainByALoopAfterAPatchWithAnotherTempo)
     const double bar = 240 / 113.0;
     band.recordSecondBeat(bar);
     band.expectSecondBeats(bar, "recorded");
-    const auto expectEvenTicks = [&] {
-        const auto& ticks = band.ticksOfLoop;
-        ASSERT_GE(ticks.size(), 3U);
-        for (size_t i = 1; i < ticks.size(); ++i)
-            EXPECT_NEAR(double(ticks[i].frame - ticks[i - 1].frame) / kRate, bar, 0.001) << "it goes on evenly";
-    };
     for (const auto& [tempo, beats] : {std::pair(131.0, 4), {72.0, 4}, {113.0, 3}}) {
         band.transport.setTempo(tempo);
         band.transport.meter = PnMeter {beats, 4};
@@ -795,7 +795,7 @@ TEST(SongTime, isFoundAgainByALoopAfterAPatchWithAnotherTempo)
         band.transport.setTempo(113);
         band.transport.meter = PnMeter();
         band.play(1.1 * bar);
-        expectEvenTicks();
+        band.expectEvenTicks(bar);
         band.expectSecondBeats(bar, "back in its own tempo");
     }
 
@@ -808,7 +808,26 @@ TEST(SongTime, isFoundAgainByALoopAfterAPatchWithAnotherTempo)
     band.play(0.7 * bar);
     band.loop->Prime();  // as when it is bypassed for a moment
     band.play(1.4 * bar);
-    expectEvenTicks();
+    band.expectEvenTicks(bar);
+}
+
+// The first take of another loop starts it.
+TEST(SongTime, isThatOfALoopThatWasSwitchedOnAfterStop)
+{
+    Band band;
+    band.transport.setTempo(120);
+    band.transport.start(true);
+    band.recordSecondBeat(2);
+    band.loop->SetControlValue(Loopback::Play, 0);
+    band.play(0.5);
+    band.transport.stop();
+    band.play(0.7);
+    band.loop->SetControlValue(Loopback::Play, 1);
+    band.ticksOfLoop.clear();
+    band.play(3.3);
+    band.transport.startForLoops();
+    band.play(5);
+    band.expectEvenTicks(2);
 }
 
 // Such as after Next by mistake.

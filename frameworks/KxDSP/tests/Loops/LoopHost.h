@@ -111,7 +111,7 @@ struct LoopHost : CHost, KxDSPSongClock {
         tempo = bpm;
         lead(nullptr, position, 0);
     }
-    void loopWasHeard(int32_t) override {}
+    void loopWasHeard(int32_t, double) override {}
     bool loopsAreHeard(int32_t) const override { return false; }
     bool loopsPlay() const override { return false; }
     void startForLoops() override {}
