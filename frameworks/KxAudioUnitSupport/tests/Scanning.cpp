@@ -133,6 +133,7 @@ TEST_F(Scanning, triesOnlyWhatIsNewOrHasChanged)
 
     bundles.add("abort", TestBundles::Sound);
     scan();
+    scan();  // by now the first one has written the cache
     const auto before = scanner.revision();
     last_write_time(PlugInScanner::cacheFile(), std::filesystem::file_time_type::clock::now() - std::chrono::years(30));
     scan();
