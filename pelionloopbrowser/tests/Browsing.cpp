@@ -395,6 +395,7 @@ TEST_F(Browsing, DoesNotWaitForAServerThatHangs)
     }
     NotificationCenter::defaultCenter().post(loopbrowser::loopLibraryWillChange);  // as when the window opens
     server.answer();
+    EXPECT_TRUE(eventually([&] { return isThere((library.root() + "/Funk.wav").toStdString()); }));
     browser.click("Funk");
     EXPECT_EQ(calls, QStringList("play Funk in -2"));
 }
