@@ -289,6 +289,8 @@ private:
             m_sender.send(&performance, document.pelionDocument(),
                 {.frames = frames, .rate = uint32_t(rate), .time = timeOf(double(m_now))});
             configuration.followOutsideTempo();
+            if (std::exchange(m_wasPlaying, transport().isPlaying()) != transport().isPlaying())
+                m_lastPress = double(m_now);  // a song has ended, or begun
         }
     }
 
@@ -332,6 +334,7 @@ private:
     bool m_drumsAreConnected = true, m_delayIsConnected = true;
     bool m_isKnown = false;     // where the drums are
     bool m_wasStopped = false;  // by the user
+    bool m_wasPlaying = false;
     int64_t m_now = 0;          // in frames, as the following
     double m_lastPress = -rate;
     double m_loose = 0;  // since when the drums' cable is

@@ -529,6 +529,7 @@ void Playback::start(int32_t position)
         endVoice();
     m_reading->isStarting = true;
     m_startedAt = m_rest;
+    m_followed.reset();
     beginVoice(m_rest);
     m_reader->wake();
 }
@@ -605,12 +606,19 @@ void Playback::followSong(int32_t position)
     if (!voice.stream)
         return;
     int64_t frame = voice.frame + wayToSong(voice.frame, cycles ? length : 0, hasJumped, now);
+    if (hasJumped && !cycles && m_followed) {
+        // Move as far as the clock. The tempo of another machine is not known well enough to count many bars.
+        const double framesPerBeat = sampleRate() / now.beatsPerSecond();
+        const double expected = m_followed->beat + double(voice.frame - m_followed->frame) / framesPerBeat;
+        frame = voice.frame + std::llround(std::remainder(now.beats - expected, now.beatsPerBar) * framesPerBeat);
+    }
     if (cycles)
         frame = (frame + length) % length;
     else if (frame < 0)  // the clock's bar began before the song
         frame += std::llround(framesPerBar(now, sampleRate()));
     if (frame < 0 || frame >= length)
         frame = voice.frame;
+    m_followed = {frame, now.beats};
     countFrom(now, frame);
     if (frame != voice.frame) {
         endVoice();

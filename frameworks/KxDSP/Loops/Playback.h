@@ -8,6 +8,7 @@
 
 #include <array>
 #include <mutex>
+#include <optional>
 
 #include "frameworks/KxDSP/Loops/LoopPlugIn.h"
 #include "frameworks/KxDSP/Loops/ReadingThread.h"
@@ -119,6 +120,12 @@ private:
     Lead m_lead = Lead::None;
     double m_firstBeat = 0;  // the song's beat at the start of the file: later ones after repetitions
     double m_tempoOfFile = 0;
+    // While it follows the clock: the last frame of the file, and the clock's beat there.
+    struct Place {
+        int64_t frame = 0;
+        double beat = 0;
+    };
+    std::optional<Place> m_followed;
     bool m_joins = false;  // what is about to start waits for a bar of the clock
     bool m_joinsOutside = false;  // the same for the clock of another machine
     bool m_needsMetronome = false;

@@ -18,7 +18,7 @@ static_assert(kTicksPerClock % kTicksPerStep == 0 && ticksPerBeat({1, kPnShortes
 
 // In seconds.
 constexpr double kInaudible = 0.003;    // smaller corrections move the clock without a jump
-constexpr double kAudible = 0.02;       // songs and loops follow larger ones
+constexpr double kAudible = 0.01;       // songs and loops follow larger ones
 constexpr double kAudiblyLate = 0.005;  // later clicks are dropped
 constexpr double kOutsideIsGone = 0.6;  // longer than one clock interval at the slowest tempo
 constexpr double kLatestRequest = 2;    // later ones come from before a break

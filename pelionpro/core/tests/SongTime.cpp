@@ -1258,6 +1258,23 @@ TEST(SongTime, isThatOfADrumMachineThatPlaysOnAfterAStop)
     }
 }
 
+TEST(SongTime, comesBackToADrumMachineWhoseTempoIsOnlyMeasured)
+{
+    Band band;
+    band.songs.push_back(std::make_unique<Song>(band.transport, 120));
+    DrumMachine machine(band, 120);
+    machine.start();
+    machine.play(1);
+    band.transport.setTempo(120.09);
+    band.songs.front()->set(Playback::Play, 1);
+    machine.play(50);
+    band.transport.stop();  // as for a look at the layout
+    machine.play(1.3);
+    band.transport.start(false);
+    machine.play(0.1);
+    machine.expectSongsOnBeat(4, "late in the song");
+}
+
 TEST(SongTime, isThatOfAnOutsideClock)
 {
     Band band;
