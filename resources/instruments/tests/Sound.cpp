@@ -42,6 +42,19 @@ TEST_P(Instrument, isInTuneOnEveryKeyAndEndsWithoutAClick)
     }
 }
 
+TEST_P(Instrument, beginsOnEveryKeyWithoutAClick)
+{
+    for (int key = 36; key <= 96; ++key) {
+        played.press(key, 100, 0.01);
+        played.play(0.5);
+        for (const size_t side : {0, 1})
+            EXPECT_LT(played.largestStep(0, 0.02, side), 1.5 * played.largestStep(0.02, 0.5, side))
+                << key << " " << side;
+        played.release(key);
+        played.play(3);
+    }
+}
+
 TEST_P(Instrument, soundsOnAllKeysAndGetsLouderWithoutAJump)
 {
     for (const int key : {0, 21, 108, 127}) {

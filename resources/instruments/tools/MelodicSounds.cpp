@@ -146,8 +146,10 @@ Samples drawbars(int key)
     Samples samples(2 * length);
     for (size_t i = 0; i < samples.size(); ++i) {
         const double place = double(i / 2) / double(length);
-        const double angle = twoPi * (place + (i % 2 ? 0.35 : 0));  // the horn passes one side after the other
-        const double phase = twoPi * (periods * place + frequency * delay * std::sin(angle));
+        const double start = i % 2 ? twoPi * 0.35 : 0;  // the horn passes one side after the other
+        const double angle = start + twoPi * place;
+        // Both sides begin at zero, so that no key clicks.
+        const double phase = twoPi * (periods * place + frequency * delay * (std::sin(angle) - std::sin(start)));
         double sum = 0;
         for (const auto& [harmonic, level] : harmonics)
             if (harmonic * frequency < 9000)
