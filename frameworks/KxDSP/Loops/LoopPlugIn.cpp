@@ -175,7 +175,7 @@ void LoopPlugIn::beginCountIn(int32_t position, bool leads, double beats)
     leads = leads || !now.isPlaying;
     if (leads)
         now = asLeader(now);
-    m_framesOfCountIn = wait + std::llround(framesPerBar(now, m_sampleRate));
+    m_framesOfCountIn = wait + int64_t(framesPerBar(now, m_sampleRate));
     KxDSPSongClock* clock = songClock();
     if (clock && leads)
         clock->lead(host(), begin, beats - now.beatsPerBar);
@@ -189,6 +189,8 @@ void LoopPlugIn::waitForBar(int32_t position)
     constexpr double justBegun = 0.05;
     const auto now = song(position);
     const int64_t wait = framesToBar(now, m_sampleRate);
+    if (m_framesOfCountIn && areWholeBars(*m_framesOfCountIn - wait, now))
+        return;  // it waits for one already
     const bool isLate = !isOn(CountIn) && framesPerBar(now, m_sampleRate) - double(wait) < justBegun * m_sampleRate;
     m_framesOfCountIn = isLate ? 0 : wait;
 }

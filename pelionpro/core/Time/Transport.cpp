@@ -547,8 +547,8 @@ void Transport::followWish(int32_t position)
     }
 }
 
-// Plays the frames from `from` to `to` of the block. Steps are rounded to the nearest frame, like the starts of songs:
-// a click that came one block before its song would find the song's metronome still off.
+// Plays the frames from `from` to `to` of the block. Steps are rounded up, and count-ins down: a click that came one
+// block before its song would find the song's metronome still off.
 void Transport::run(int32_t from, int32_t to, std::optional<Beat>& beat)
 {
     if (!(m_followedWish & kPlays) || from >= to)
@@ -558,8 +558,9 @@ void Transport::run(int32_t from, int32_t to, std::optional<Beat>& beat)
     const double begin = m_ticks;
     const double end = begin + (to - from) * perFrame;
     const double earliestClick = begin - kAudiblyLate * m_rate * perFrame;
-    for (; double(m_nextStep) < end - perFrame / 2; m_nextStep += kTicksPerStep) {
-        const auto frame = from + std::max(int32_t(std::lround((double(m_nextStep) - begin) / perFrame)), 0);
+    constexpr double up = 0.999;  // a step that is on a frame but for rounding stays there
+    for (; double(m_nextStep) < end - up * perFrame; m_nextStep += kTicksPerStep) {
+        const int32_t frame = from + std::max(int32_t((double(m_nextStep) - begin) / perFrame + up), 0);
         const bool isCountIn = m_nextStep < m_endOfCountIn;
         if (m_owesStart && !isCountIn && m_nextStep >= 0 && m_nextStep % kTicksPerSixteenth == 0) {
             m_owesStart = false;

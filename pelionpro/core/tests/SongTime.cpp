@@ -343,20 +343,41 @@ TEST(SongTime, isAlsoThatOfASongWithAMetronomeAndWithoutSync)
         << "a clock that was stopped stays that of its song";
 }
 
-// The song switches its metronome on as it begins, at the same frame as this click.
+// The song switches its metronome on as it begins, at the same frame as this click: it must not be in the block before.
 TEST(SongTime, isClickedFromTheFirstBeatAfterTheCountIn)
 {
-    for (const int tempo : {72, 80, 90, 97, 100, 125, 150}) {  // in most of these, a bar has whole blocks
+    struct Case {
+        double tempo;  // in most of these, a bar has whole blocks
+        int markers = 0;
+        bool isClockPlaying = false, isLoop = false;
+    };
+    for (const auto& [tempo, markers, isClockPlaying, isLoop] :
+        {Case {72}, {80}, {90}, {97}, {100}, {125}, {150}, {147.3, 2}, {78.5, 0, true}, {78.5, 0, true, true}}) {
+        SCOPED_TRACE(testing::Message() << tempo << " BPM, " << markers << isClockPlaying << isLoop);
+        const double bar = 240 / tempo;
         Band band;
         band.transport.setTempoAfterSong(tempo);
         band.songs.push_back(std::make_unique<Song>(band.transport, tempo));
         Song& song = *band.songs.front();
+        if (isLoop)
+            song.becomeLoop(2);
+        song.set(Playback::Sync, !isClockPlaying || isLoop);
+        for (int i = 0; i < markers; ++i) {
+            song.set(Playback::NextMarker, 1);
+            band.play(0.01);
+        }
+        if (isClockPlaying) {
+            band.transport.start(true);
+            band.play(0.4 * bar);
+        }
         song.set(Playback::Metronome, 1);
         song.set(Playback::CountIn, 1);
         song.set(Playback::Play, 1);
-        band.play(230.0 / tempo);
+        band.play((isClockPlaying ? 1.56 : 0.96) * bar);
         EXPECT_EQ(band.clicks.size(), 4U);
-        band.expectOneTime(300.0 / tempo, std::to_string(tempo) + " BPM");
+        EXPECT_TRUE(band.beatsOfSongs.empty());
+        band.expectOneTime(1.25 * bar, "counted in");
+        EXPECT_EQ(band.clicks.size(), 5U);
     }
 }
 
