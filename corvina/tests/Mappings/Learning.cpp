@@ -159,15 +159,18 @@ TEST_F(Learning, takesTheBreathOfAWindControllerThatAlsoSendsNotesPressureAndPit
     EXPECT_EQ(learned.back().controllerID(), WsController::PitchBend) << "a bite without breath";
 }
 
-TEST_F(Learning, takesTheFirstChannelOfAPedalThatSendsOnSeveral)
+TEST_F(Learning, takesTheFirstOfSeveralChannelsAndCablesThatAPedalSendsThrough)
 {
     manager->setLearnMode(true);
     for (const int value : {127, 0}) {
         receive(0xB0, 82, value, 120 * ms);
         receive(0xB1, 82, value, 0);
         receive(0xB2, 82, value, 1 * ms);
+        port = 2;
+        receive(0xB0, 82, value, 1 * ms);
+        port = 1;
     }
-    EXPECT_EQ(learned.back().channelID(), 1);
+    EXPECT_EQ(learned.back(), WsController({Port::Hardware, 1}, 1, 82));
     EXPECT_EQ(learned.back().type(), WsController::ButtonMomentary);
     receive(0xB1, 82, 127, 300 * ms);
     EXPECT_EQ(learned.back().channelID(), 2) << "another pedal";

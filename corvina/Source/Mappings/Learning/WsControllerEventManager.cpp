@@ -47,14 +47,12 @@ bool accompaniesBreath(const WsController& controller, const WsController& breat
         && controller.port() == breath.port();
 }
 
-// A keyboard with several zones sends each movement on the channel of each. The first one counts, as other sounds of
-// that keyboard may have fewer zones.
+// A keyboard with several zones sends each movement on the channel of each, and one with two cables through both. The
+// first channel counts, as other sounds of that keyboard may have fewer zones.
 bool isCopy(const MIDIActivity& activity, const WsController& first, uint64_t timeOfFirst)
 {
     constexpr uint64_t latestCopy = 20'000;
-    auto controller = *activity.controller;
-    controller.setChannelID(first.channelID());
-    return controller == first && activity.controller->channelID() != first.channelID()
+    return *activity.controller != first && activity.controller->controllerID() == first.controllerID()
         && activity.time < timeOfFirst + latestCopy;
 }
 
