@@ -111,7 +111,8 @@ struct DrumKit : LoadedInstrument, testing::Test {
 
 TEST_F(DrumKit, playsEachDrumToItsEndAlthoughTheKeyIsReleasedAtOnce)
 {
-    for (const int key : {36, 37, 38, 39, 41, 42, 43, 44, 45, 46, 47, 48, 49, 50, 51, 54, 56, 70}) {
+    for (const int key :
+        {22, 26, 35, 36, 37, 38, 39, 40, 41, 42, 43, 44, 45, 46, 47, 48, 49, 50, 51, 52, 53, 54, 55, 56, 57, 59, 70}) {
         played.press(key, 100);
         played.release(key, 0.001);
         played.play(4);
@@ -132,7 +133,7 @@ TEST_F(DrumKit, endsTheOpenHatWhenItIsClosed)
 
 TEST_F(DrumKit, playsTheLoudestBeatWithinTheRange)
 {
-    for (const int key : {36, 38, 39, 41, 46, 49, 51})
+    for (const int key : {36, 38, 39, 41, 46, 49, 51, 57})
         played.press(key, 127);
     played.play(1);
     EXPECT_LT(played.peak(), 1);

@@ -39,6 +39,16 @@ public:
         zone->data.volume = -6;  // dB; headroom for chords that accumulate with the sustain pedal
         return *zone;
     }
+    // Adds a zone for another key, which plays the same sample, higher by `semitones`.
+    void addKey(const CSamplerZone& like, int key, int semitones)
+    {
+        auto* zone =
+            m_instrument.AddObject(std::make_unique<CSamplerZone>(m_instrument.GetNextIndex(kSamplerZone), &like));
+        zone->file = like.file;
+        zone->group = like.group;
+        zone->data.keyLow = zone->data.keyHigh = int8_t(key);
+        zone->data.rootKey = int8_t(key - semitones);
+    }
     CSamplerGroup& addGroup()
     {
         return *m_instrument.AddObject(std::make_unique<CSamplerGroup>(m_instrument.GetNextIndex(kSamplerGroup)));
@@ -172,12 +182,20 @@ bool makeDrumKit(const std::filesystem::path& folder)
         {56, "Cowbell", -9, 20, cowbell()},
         {70, "Shaker", -12, -45, shaker()},
     };
+    // Second drums, edges and rims, as drum modules and MIDI files play them.
+    constexpr struct {
+        int key, like, semitones;
+    } others[] = {{22, 42, 0}, {26, 46, 0}, {35, 36, -1}, {40, 38, 1}, {52, 49, -3}, {53, 51, 5}, {55, 49, 4},
+        {57, 49, -1}, {59, 51, -1}};
     for (const auto& drum : drums) {
         auto& zone = instrument.add(drum.name, drum.key, drum.samples);
         zone.group = drum.group;
         zone.data.flags |= kZoneOneShot;
         zone.data.volume = drum.volume;
         zone.data.pan = drum.pan;
+        for (const auto& other : others)
+            if (other.like == drum.key)
+                instrument.addKey(zone, other.key, other.semitones);
     }
     return instrument.save({{kControlVoices, 32}, {kControlVolume, -8}, {kControlLevelFixed, -40}});
 }
