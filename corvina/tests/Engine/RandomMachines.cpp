@@ -219,6 +219,7 @@ private:
         case 11:
             m_drums.tempo = which % 3 ? tempoOfSongs + 0.03 : 110;
             m_isKnown = m_isKnown && m_drumsAreConnected;
+            m_lastPress = now;
             return note(QString("the drums play at %1").arg(m_drums.tempo));
         case 12:
             m_drumsAreConnected = !m_drumsAreConnected;

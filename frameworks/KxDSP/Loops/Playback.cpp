@@ -23,6 +23,8 @@ std::span<const KxDSPControl> controls()
     return instance;
 }
 
+constexpr double errorOfTempo = 0.15;  // of an outside clock, in BPM
+
 // Below this level a sound can start or end without a fade.
 constexpr float kAlmostSilent = 0.003F;
 bool isAlmostSilent(const SoundStream::Frames& frames, int32_t at)
@@ -383,6 +385,7 @@ void Playback::takeStream()
         return int64_t(std::lround(double(place) / before->sampleRate() * now->sampleRate()));
     };
     m_startedAt = isSameFile ? scaled(m_startedAt) : 0;
+    m_followed.reset();
     m_rest = isSameFile ? placeIn(*now, scaled(frame)) : 0;
     m_startedAt = std::min(m_startedAt.load(), m_rest);
     if (!m_voices[Main].stream) {
@@ -502,10 +505,27 @@ void Playback::wantStart()
 void Playback::goToBar(const KxDSPSongPosition& now)
 {
     constexpr double almostThere = 0.02;  // in bars
-    const double seconds = now.beatsPerBar / now.beatsPerSecond();
-    const double bars = double(m_rest) / sampleRate() / seconds;
-    const auto bar = std::llround(std::floor(bars + almostThere) * seconds * sampleRate());
-    m_rest = std::max<int64_t>(bar + wayToSong(bar, 0, true, now), 0);
+    const double length = framesPerBar(now, sampleRate());
+    const double known = m_rest > 0 ? double(knownBar(now)) : 0;
+    const double bars = (double(m_rest) - known) / length;
+    // A marker that can be a bar is one.
+    const double error = now.followsOutside ? std::abs(bars) * errorOfTempo / now.tempo : 0;
+    const double inBar = bars - std::floor(bars + almostThere + error);
+    if (std::abs(inBar) > error)
+        m_rest -= std::llround(inBar * length);
+    m_rest = std::max<int64_t>(m_rest + wayToSong(0, 0, true, now), 0);
+}
+
+// Returns the frame at which the last bar began in which the song has followed another machine. Bars that are counted
+// from the beginning of the file are off later on, as that machine's tempo is only measured. Returns 0 if the song was
+// off its own bars, as in another tempo.
+int64_t Playback::knownBar(const KxDSPSongPosition& now) const
+{
+    if (!now.followsOutside || !m_followed)
+        return 0;
+    const double length = framesPerBar(now, sampleRate());
+    const double bar = double(m_followed->frame) - std::fmod(m_followed->beat / now.beatsPerBar, 1) * length;
+    return std::abs(std::remainder(bar, length)) < bar * errorOfTempo / now.tempo ? std::llround(bar) : 0;
 }
 
 void Playback::start(int32_t position)
@@ -605,13 +625,8 @@ void Playback::followSong(int32_t position)
     }
     if (!voice.stream)
         return;
-    int64_t frame = voice.frame + wayToSong(voice.frame, cycles ? length : 0, hasJumped, now);
-    if (hasJumped && !cycles && m_followed) {
-        // Move as far as the clock. The tempo of another machine is not known well enough to count many bars.
-        const double framesPerBeat = sampleRate() / now.beatsPerSecond();
-        const double expected = m_followed->beat + double(voice.frame - m_followed->frame) / framesPerBeat;
-        frame = voice.frame + std::llround(std::remainder(now.beats - expected, now.beatsPerBar) * framesPerBeat);
-    }
+    const int64_t bar = cycles ? 0 : knownBar(now);
+    int64_t frame = voice.frame + wayToSong(voice.frame - bar, cycles ? length : 0, hasJumped, now);
     if (cycles)
         frame = (frame + length) % length;
     else if (frame < 0)  // the clock's bar began before the song

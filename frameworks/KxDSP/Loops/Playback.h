@@ -82,6 +82,7 @@ private:
     void countFrom(const KxDSPSongPosition& now, int64_t frame);
     void followSong(int32_t position);
     void goToBar(const KxDSPSongPosition& now);
+    int64_t knownBar(const KxDSPSongPosition& now) const;
     void keepTime(int32_t position);
     void passSeam(int32_t position);
     void endVoice();

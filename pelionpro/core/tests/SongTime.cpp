@@ -1288,12 +1288,29 @@ TEST(SongTime, comesBackToADrumMachineWhoseTempoIsOnlyMeasured)
     machine.play(1);
     band.transport.setTempo(120.09);
     band.songs.front()->set(Playback::Play, 1);
-    machine.play(50);
+    machine.play(2.1);
+    for (int marker = 0; marker < 2; ++marker) {
+        band.songs.front()->set(Playback::NextMarker, 1);
+        machine.play(2.1);
+    }
+    machine.expectSongsOnBeat(4, "after a jump to a marker");
+    machine.play(20);
     band.transport.stop();  // as for a look at the layout
     machine.play(1.3);
     band.transport.start(false);
     machine.play(0.1);
     machine.expectSongsOnBeat(4, "late in the song");
+    band.songs.front()->set(Playback::Play, 0);
+    machine.play(0.7);
+    band.songs.front()->set(Playback::Play, 1);
+    machine.play(2.1);
+    machine.expectSongsOnBeat(3, "stopped, and continued");
+    machine.setTempo(110);
+    machine.play(2.3);
+    machine.setTempo(120);
+    machine.start();
+    machine.play(0.1);
+    machine.expectSongsOnBeat(4, "the machine had another tempo");
 }
 
 TEST(SongTime, isThatOfAnOutsideClock)
