@@ -139,6 +139,7 @@ Samples drawbars(int key)
 {
     constexpr double turn = 1.5;       // seconds
     constexpr double delay = 0.00035;  // seconds, between the near and the middle position of the horn
+    constexpr double start = 0.075;    // in turns: equally far from both sides, so that both begin at zero
     constexpr std::pair<int, double> harmonics[] {{1, 1}, {2, 0.6}, {3, 0.5}, {4, 0.2}, {6, 0.03}, {8, 0.02}};
     const double frequency = frequencyOf(key);
     const double periods = std::round(turn * frequency);
@@ -146,10 +147,10 @@ Samples drawbars(int key)
     Samples samples(2 * length);
     for (size_t i = 0; i < samples.size(); ++i) {
         const double place = double(i / 2) / double(length);
-        const double start = i % 2 ? twoPi * 0.35 : 0;  // the horn passes one side after the other
-        const double angle = start + twoPi * place;
-        // Both sides begin at zero, so that no key clicks.
-        const double phase = twoPi * (periods * place + frequency * delay * (std::sin(angle) - std::sin(start)));
+        const double angle =
+            twoPi * (place + (i % 2 ? 0.5 - start : start));  // the horn passes one side after the other
+        const double phase =
+            twoPi * (periods * place + frequency * delay * (std::sin(angle) - std::sin(twoPi * start)));
         double sum = 0;
         for (const auto& [harmonic, level] : harmonics)
             if (harmonic * frequency < 9000)
