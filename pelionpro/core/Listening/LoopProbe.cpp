@@ -17,10 +17,10 @@ namespace {
 constexpr int kLongestDelay = 10;
 constexpr int kLongestGentleDelay = 5;
 // The duration of each step, in calls: the change of the delay, the way round, and then kNumSamples. They differ, so
-// that the beats of a chorus don't keep time with them.
-constexpr std::array kSteps {9, 12, 9, 15, 10, 13, 9, 12};
+// that no chorus or slow vibrato keeps time with them.
+constexpr std::array kSteps {9, 10, 9, 10, 9, 18, 19, 11};
 // A howl follows in this number of steps in a row. Before, it may still be settling, most of all if there is reverb.
-constexpr size_t kNumFollowing = 6;
+constexpr size_t kNumFollowing = 7;  // a singer's pitch hardly ever does so by chance
 constexpr size_t kNumSettling = kSteps.size() - kNumFollowing;
 constexpr double kSmallestStep = 0.03;  // bins
 constexpr double kLargestFall = 0.75;   // of the level: a howl stays as loud as the loudspeaker can be

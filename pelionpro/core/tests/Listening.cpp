@@ -237,15 +237,15 @@ struct Instrument {
     std::vector<double> overtones;
     double attack = 0.05;  // seconds
     double vibrato = 0;    // cents
+    double vibratoRate = 5.5;  // Hz
     double wobble = 0;     // cents by which the player misses the pitch
     double crescendo = 0;  // decibels
     double decay = 0;      // decibels a second
     double distortion = 0;
 };
 
-std::vector<float> noteOf(const Instrument& instrument, double frequency)
+std::vector<float> noteOf(const Instrument& instrument, double frequency, double length = 3)
 {
-    constexpr double length = 3;
     std::minstd_rand random(1);
     std::normal_distribution<double> noise;
     std::vector<float> heard;
@@ -254,7 +254,8 @@ std::vector<float> noteOf(const Instrument& instrument, double frequency)
     for (size_t i = 0; i < size_t(length * rate); ++i) {
         const double time = double(i) / rate - 0.3;
         offPitch += 0.0005 * (noise(random) - offPitch);  // slower than 4 Hz
-        const double cents = instrument.vibrato * std::sin(turn * 5.5 * time) + instrument.wobble * offPitch / 0.0158;
+        const double cents =
+            instrument.vibrato * std::sin(turn * instrument.vibratoRate * time) + instrument.wobble * offPitch / 0.0158;
         phase += turn * frequency * std::pow(2, cents / 1200) / rate;
         double sum = 0;
         for (size_t overtone = 0; overtone < instrument.overtones.size(); ++overtone)
@@ -312,7 +313,7 @@ double howlIn(double loopGain, const std::vector<float>& played, const Echoes& r
     constexpr double angle = turn * 830 / rate, width = 0.018;  // of the room's resonance
     FeedbackDetector detector;
     LoopProbe probe;
-    std::vector<float> heard(size_t(6 * rate));
+    std::vector<float> heard(size_t(7 * rate));
     double in[2] {}, out[2] {};
     for (size_t i = 0; i < heard.size(); ++i) {
         const size_t delay = roundTrip + size_t(probe.delay());
@@ -393,6 +394,14 @@ TEST(Feedback, isNoInstrumentInARoomThatIsCloseToIt)
                 sample = std::clamp(20 * sample, -1.0F, 1.0F);
             EXPECT_EQ(howlIn(0, played), 0) << instrument.name << ", " << frequency << " Hz, far too loud";
         }
+    }
+}
+
+TEST(Feedback, isNoToneWithASlowVibratoOrChorus)
+{
+    for (double vibratoRate = 0.5; vibratoRate < 8; vibratoRate *= 1.1) {
+        const Instrument synthesiser {.name = "", .overtones = {1, 0.3}, .vibrato = 5, .vibratoRate = vibratoRate};
+        EXPECT_EQ(howlIn(0, noteOf(synthesiser, 440, 7)), 0) << vibratoRate << " Hz";
     }
 }
 
