@@ -6,10 +6,12 @@
 
 namespace {
 
+std::filesystem::path instrumentFolder() { return resourceFolder() / "Sampler/Sampler Instruments"; }
+
 struct LoadedInstrument {
     explicit LoadedInstrument(const std::string& name)
     {
-        const auto file = resourceFolder() / "Sampler/Sampler Instruments" / (name + ".ovt");
+        const auto file = instrumentFolder() / (name + ".ovt");
         EXPECT_EQ(instrument.Load(CFileRef(file.c_str())), 0);
         played.sampler.GetControlValueLimit(kControlInstrument);
         EXPECT_EQ(played.sampler.SetControlValue(kControlInstrument, 1), 0);
@@ -22,7 +24,7 @@ struct LoadedInstrument {
     PlayedSampler played;
 };
 
-struct Instrument : LoadedInstrument, testing::TestWithParam<const char*> {
+struct Instrument : LoadedInstrument, testing::TestWithParam<std::string> {
     Instrument() : LoadedInstrument(GetParam()) {}
 };
 
@@ -103,7 +105,17 @@ TEST_P(Instrument, leavesRoomForChordsUnderThePedal)
     EXPECT_LT(peak, 1);
 }
 
-INSTANTIATE_TEST_SUITE_P(Melodic, Instrument, testing::Values("Electric Piano", "Finger Bass", "Warm Pad", "Organ"));
+// All that are there.
+std::vector<std::string> melodicInstruments()
+{
+    std::vector<std::string> names;
+    for (const auto& file : std::filesystem::directory_iterator(instrumentFolder()))
+        if (const auto name = file.path().stem().string(); name != "Drum Kit")
+            names.push_back(name);
+    return names;
+}
+
+INSTANTIATE_TEST_SUITE_P(Melodic, Instrument, testing::ValuesIn(melodicInstruments()));
 
 struct DrumKit : LoadedInstrument, testing::Test {
     DrumKit() : LoadedInstrument("Drum Kit") {}
