@@ -12,7 +12,7 @@ std::optional<int32_t> ExpressionPedals::positionOf(const WsController& controll
     std::optional<int32_t> position;
     for (const auto& each : m_pedals) {
         const Pedal pedal = each;
-        const uint32_t age = uint16_t(turn - pedal.turn);
+        const uint32_t age = pedal.age(turn);
         if (pedal.channel == 0 || age >= leastAge
             || !controller.matchesController(
                 WsController(pedal.port(), pedal.channel, midi::Expression, WsController::Absolute)))

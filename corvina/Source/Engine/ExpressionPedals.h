@@ -4,10 +4,12 @@
 // Written by the MIDI thread. Any thread may ask for positions.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <optional>
 
 #include "platform/midi/MidiMessage.h"
@@ -21,11 +23,16 @@ public:
     // one that has moved last. Empty for a pedal that has not moved, and for other controllers.
     std::optional<int32_t> positionOf(const WsController& controller) const;
 
-    // Calls `run(port, event)` with the last message of each pedal.
+    // Calls `run(port, event)` with the last message of each pedal. The one that has moved last comes last, as it
+    // counts where a keyboard follows several.
     template <typename Run>
     void each(Run run) const
     {
-        for (const Pedal pedal : m_pedals)
+        std::array<Pedal, mostPedals> pedals;
+        std::ranges::copy(m_pedals, pedals.begin());
+        std::ranges::sort(
+            pedals, std::greater(), [turn = m_turn.load()](const Pedal& pedal) { return pedal.age(turn); });
+        for (const auto& pedal : pedals)
             if (pedal.channel > 0)
                 run(pedal.port(),
                     eventFromMessage(midi::ControlChange, midi::Expression, pedal.position).onChannel(pedal.channel));
@@ -47,12 +54,14 @@ private:
         uint16_t turn = 0;  // see m_turn
 
         WsMIDIPortReference port() const { return {portType, portIndex}; }
+        uint16_t age(uint16_t turnNow) const { return uint16_t(turnNow - turn); }
     };
     static_assert(std::atomic<Pedal>::is_always_lock_free);
     template <typename Which>
     void forgetWhere(Which which);
 
-    std::array<std::atomic<Pedal>, 64> m_pedals {};
+    static constexpr size_t mostPedals = 64;
+    std::array<std::atomic<Pedal>, mostPedals> m_pedals {};
     std::atomic<uint16_t> m_turn = 0;  // incremented when another pedal than the last one moves; wraps around
     size_t m_last = 0;                 // the pedal that has moved last
 };

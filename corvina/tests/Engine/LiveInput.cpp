@@ -140,6 +140,16 @@ TEST_F(LiveInput, thePedalsExpressionFollowsIntoAPatchAndEndsWithAPanicAndAnothe
     EXPECT_EQ(piano->expression(), 100) << "the pedal moves unheard from now on";
 }
 
+TEST_F(LiveInput, aConcertThatComesToTheFrontBeginsAtThePedalThatHasMovedLast)
+{
+    desk->play({{0, {0xB0, 11, 100}}, {0, {0xB1, 11, 20}}, {0, {0xB0, 11, 90}}});
+    ASSERT_TRUE(eventually([&] { return piano->expression() == 90; }));
+    documents.setCurrentDocument(nullptr);
+    documents.setCurrentDocument(concert);
+    ASSERT_TRUE(isHeard(*desk, *piano, [] {}));
+    EXPECT_EQ(piano->expression(), 90);
+}
+
 TEST_F(LiveInput, aKeyboardThatReplacesAnotherIsHeardThoughThePedalOfTheFormerWasAtTheHeel)
 {
     const AlertAnswer answer("OK");
