@@ -177,6 +177,7 @@ bool Transport::returnsToOutside()
 
 void Transport::followOutside(int32_t frame, double quarters, bool begins)
 {
+    m_outsideEnds = m_frames + int64_t(kOutsideIsGone * m_rate);
     ask(begins ? Request::StartOutside : Request::Follow, nullptr, frame, quarters, true);
 }
 
@@ -382,7 +383,6 @@ void Transport::obey(const Request& request, int32_t frame, int32_t late)
         break;
     case Request::Follow:
     case Request::StartOutside:
-        m_outsideEnds = m_frames + int64_t(kOutsideIsGone * m_rate);
         if (const bool begins = request.kind == Request::StartOutside; plays || begins)
             follow(request.beats * double(kPnTicksPerQuarter), frame, begins);
         break;

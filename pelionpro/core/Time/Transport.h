@@ -190,12 +190,12 @@ private:
 
     std::atomic<double> m_ticks = 0;
     std::atomic<int64_t> m_frames = 0;  // total frames passed to advance()
+    std::atomic<double> m_rate = 44100;
     HandoffQueue<Pulse> m_pulses {4095};  // for a minute without a sound server
 
     // Only used in advance().
     std::array<Request, 32> m_waiting {};  // for their position; oldest first
     size_t m_numWaiting = 0;
-    double m_rate = 44100;
     int64_t m_nextStep = 0;  // in ticks
     std::optional<int32_t> m_stop;  // position at which it was stopped last
     PnMeter m_meterOfBars {};      // of the bars that were played last

@@ -1279,6 +1279,21 @@ TEST(SongTime, isThatOfADrumMachineThatPlaysOnAfterAStop)
     }
 }
 
+TEST(SongTime, beginsAtOnceSoonAfterADrumMachineHasStopped)
+{
+    Band band;
+    band.songs.push_back(std::make_unique<Song>(band.transport, 100));
+    DrumMachine machine(band, 120);
+    machine.start();
+    machine.play(4);
+    band.transport.followOutside(0, machine.number / 24.0, false);  // the last clock comes together with Stop
+    machine.stop();
+    machine.play(0.1);
+    band.songs.front()->set(Playback::Play, 1);
+    machine.play(0.1);
+    EXPECT_FALSE(band.beatsOfSongs.empty());
+}
+
 TEST(SongTime, comesBackToADrumMachineWhoseTempoIsOnlyMeasured)
 {
     Band band;
