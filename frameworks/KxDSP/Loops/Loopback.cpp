@@ -462,10 +462,14 @@ void Loopback::wantTake(int32_t position, uint32_t frame)
         return;
     }
     const auto now = song(position);
-    if (isEmpty() && isOn(Sync) && !now.isPlaying && songClock() && songClock()->loopsAreHeard(position)) {
-        songClock()->startForLoops();
-        m_recordWasOn = false;  // the press counts as soon as the clock plays
-        return;
+    if (KxDSPSongClock* clock = songClock(); clock && isEmpty() && isOn(Sync)) {
+        const bool isOfLoops = !now.isPlaying && clock->loopsAreHeard(position);
+        if (isOfLoops)
+            clock->startForLoops();
+        if (isOfLoops || clock->returnsToOutside()) {
+            m_recordWasOn = false;  // the press counts as soon as the clock plays
+            return;
+        }
     }
     m_take = Take::Waiting;
     if (isEmpty())

@@ -1279,6 +1279,29 @@ TEST(SongTime, isThatOfADrumMachineThatPlaysOnAfterAStop)
     }
 }
 
+TEST(SongTime, isThatOfADrumMachineForALoopThatIsRecordedAfterAStop)
+{
+    Band band;
+    band.addLoop();
+    DrumMachine machine(band, 120);
+    machine.start();
+    machine.play(1);
+    band.transport.stop();
+    machine.play(0.92);
+    band.tickForLoop = band.now + std::llround(0.58 * kRate);  // the second beat of its next bar
+    band.loop->SetControlValue(Loopback::Record, 1);
+    machine.play(1.95);
+    band.loop->SetControlValue(Loopback::Record, 0);
+    machine.play(8);
+    ASSERT_GE(band.ticksOfLoop.size(), 3U);
+    for (const auto& tick : band.ticksOfLoop) {
+        const auto beat = std::ranges::find_if(
+            machine.beats, [&](const Heard& each) { return std::abs(each.frame - tick.frame) < 0.01 * kRate; });
+        ASSERT_NE(beat, machine.beats.end());
+        EXPECT_TRUE(beat > machine.beats.begin() && (beat - 1)->isFirst);
+    }
+}
+
 TEST(SongTime, beginsAtOnceSoonAfterADrumMachineHasStopped)
 {
     Band band;
