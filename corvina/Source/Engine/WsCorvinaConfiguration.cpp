@@ -26,13 +26,12 @@ constexpr int32_t masterStrip = PnInstance(kPnMasterStrip, 0);
 
 float tempoOfMIDILayer(PNDOCUMENT project) { return float(WsMIDIGetTempo(project) / 10000.0); }
 
-// Activates the strips now: the main thread activates the channels, but possibly much later.
-void wakeStrips(PNDOCUMENT project, const WsNodeEngine& node)
+std::vector<int32_t> stripsOf(const WsNodeEngine& node)
 {
     std::vector<int32_t> strips;
     for (const auto& channel : node.effectiveChannelEngines())
         strips.push_back(channel->instID);
-    PnStripsWake(project, strips);
+    return strips;
 }
 
 // Whether an instrument keeps what the message sets. "All Notes Off" or a step must not be sent again.
@@ -86,11 +85,15 @@ void WsCorvinaConfiguration::update(UpdateMode mode)
     const std::lock_guard lock(m_lock);
     const auto node = m_engine.currentNode();
     if (node) {
+        // The echoes of the former patch ring out in its tempo.
+        PnStripsKeepTempo(pelionDocument(), std::exchange(m_strips, stripsOf(*node)), true);
+        PnStripsKeepTempo(pelionDocument(), m_strips, false);
         updateTime(*node, mode);
         updateTuning(*node);
     }
+    // The main thread activates the channels, too, but possibly much later.
     if (node && mode == PatchChange)
-        wakeStrips(pelionDocument(), *node);
+        PnStripsWake(pelionDocument(), m_strips);
     auto performance = makePerformance(node.get(), m_engine.concertNode().get(), m_hardwareSetup.get());
     performance->mappings =
         m_engine.mappingEngine().update(node, m_hardwareSetup.get(), mode == PatchChange, performance.get());

@@ -121,6 +121,7 @@ private:
     WsCorvinaEngine& m_engine;
     std::recursive_mutex m_lock;
     std::shared_ptr<WsHardwareSetup> m_hardwareSetup;
+    std::vector<int32_t> m_strips;  // of the current node. Process thread only.
     std::atomic<PNDOCUMENT> m_pelionDocument = nullptr;
     std::atomic<float> m_tempo = 120;
     std::atomic<WsTimeSignature> m_timeSignature;

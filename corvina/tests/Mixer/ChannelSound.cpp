@@ -1,14 +1,19 @@
 // Channels as they are heard, in recordings of the device that needs no hardware.
+#include <fstream>
 #include <thread>
 
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
+#include "corvina/tests/Engine/EngineOnThisThread.h"
 #include "corvina/tests/Mixer/PlayedConcert.h"
+#include "frameworks/KxAudioUnitSupport/tests/TestBundles.h"
 #include "frameworks/KxDSP/Loops/LoopPlugIn.h"
 #include "kxaudioengine/tests/Sampler/SamplerHost.h"
+#include "pelionpro/core/PlugIns/PnLv2PlugIns.h"
 #include "pelionpro/core/Time/PnTransport.h"
 #include "pelionpro/core/tests/Catalogue.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/testing/Benchmark.h"
+#include "platform/testing/Eventually.h"
 
 namespace {
 
@@ -159,6 +164,43 @@ TEST_F(ChannelSound, aHeldNoteRingsOnWithoutAGapWhenThePatchChanges)
             EXPECT_NEAR(measure(from, 0.05).peak, steady, steady / 20) << from;
         release(channel);
     }
+}
+
+TEST_F(ChannelSound, anEffectOfTheFormerPatchRingsOutInItsOwnTempo)
+{
+    const TestBundles bundles;
+    create_directory(bundles.path("metro.lv2"));
+    // With an input, it is offered as an effect.
+    std::ofstream(bundles.path("metro.lv2/manifest.ttl"))
+        << "@prefix lv2: <http://lv2plug.in/ns/lv2core#> .\n"
+           "<http://lv2plug.in/plugins/eg-metro> a lv2:Plugin ;\n"
+           "lv2:binary <file:///usr/lib/lv2/eg-metro.lv2/metro.so> ;\n"
+           "<http://www.w3.org/2000/01/rdf-schema#seeAlso> <file:///usr/lib/lv2/eg-metro.lv2/metro.ttl> ;\n"
+           "lv2:port [ a lv2:AudioPort, lv2:InputPort ; lv2:index 2 ; lv2:symbol \"in\" ; lv2:name \"In\" ] .\n";
+    PnLv2PlugInsScan();
+    ASSERT_TRUE(eventually([&] {
+        play(0.05);
+        return !PnLv2PlugInsAreScanning() && plugInNamed("Example Metronome") >= 0;
+    }));
+    const auto song = addPatch("Next song");
+    for (const auto& [node, tempo] : {std::pair(patch, 240), std::pair(song, 60)}) {
+        node->engineNode()->setHasTempo(true);
+        node->engineNode()->setTempo(float(tempo));
+    }
+    const auto piano = addSampler(patch);
+    ASSERT_TRUE(piano->setCurrentPlugInIndexForSlot(plugInNamed("Example Metronome"), 1));
+    EngineOnThisThread engine(document);
+    engine.changeTo(patch);
+    press(piano);
+    PnTransportStart(document.pelionDocument(), true);
+    const auto expectBeats = [&] {
+        play(1.1);
+        for (double from = 0; from < 1; from += 0.25)
+            EXPECT_GT(measure(from, 0.26).peak, 0.01) << from;
+    };
+    expectBeats();
+    engine.changeTo(song);
+    expectBeats();
 }
 
 TEST_F(ChannelSound, theNewPatchAnswersAtOnceAlsoThroughAuxesThatWereAsleep)

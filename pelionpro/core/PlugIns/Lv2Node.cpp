@@ -480,6 +480,8 @@ void Lv2Node::sendPosition(Long begin, Long frames)
 {
     constexpr double noticeable = 0.002;  // in seconds
     auto position = songPosition(begin);
+    if (keepsTempo && !isGenerator && position.tempo != m_sentPosition.tempo)
+        return;
     const double beats = std::exchange(position.beats, 0);
     const double beatsPerSecond = position.tempo * position.beatUnit / 240;
     const bool isOff = position.isPlaying && std::abs(beats - m_countedBeats) > noticeable * beatsPerSecond;

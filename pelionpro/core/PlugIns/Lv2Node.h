@@ -38,6 +38,8 @@ public:
 
     // Tells the plug-in whether its patch is played. Thread-safe.
     void setInPlay(bool isInPlay) { m_keylessSound.isInPlay = isInPlay; }
+    // Whether an effect ignores new tempos. Thread-safe.
+    std::atomic<bool> keepsTempo = false;
 
     const lv2::PlugIn& about() const { return m_about; }
     // True if the plug-in has hung or thrown an exception while processing. It is then permanently bypassed, and its

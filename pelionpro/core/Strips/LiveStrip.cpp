@@ -323,6 +323,15 @@ void LiveStrip::tellPlugIns(bool isInPlay)
     }
 }
 
+void LiveStrip::keepTempo(bool keeps)
+{
+    for (const auto& slot : plugIns) {
+        const LivePlugIn* plugIn = slot;
+        if (auto* node = plugIn ? dynamic_cast<Lv2Node*>(plugIn->plug) : nullptr)
+            node->keepsTempo = keeps;
+    }
+}
+
 bool LiveStrip::isBeginning() const
 {
     constexpr uint64_t longest = 1'000'000;

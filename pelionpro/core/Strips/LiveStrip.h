@@ -90,6 +90,8 @@ public:
     bool isBeginning() const;
     // Tells the plug-ins whether the strip's patch is played. Inside an EnginePass.
     void tellPlugIns(bool isInPlay);
+    // See PnStripsKeepTempo(). Inside an EnginePass.
+    void keepTempo(bool keeps);
     // Reasons for silence besides mute: solo of other strips, and the end of its patch.
     void setSilencedBySolo(bool isSilenced, CDriver* engine) { silence(m_isSilencedBySolo, isSilenced, engine); }
     bool isSilencedBySolo() const { return m_isSilencedBySolo; }

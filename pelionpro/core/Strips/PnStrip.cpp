@@ -258,6 +258,16 @@ void PnStripsWake(PNDOCUMENT document, std::span<const int32_t> instances)
         document->wakeAhead(instances);
 }
 
+void PnStripsKeepTempo(PNDOCUMENT document, std::span<const int32_t> instances, bool keep)
+{
+    const EnginePass pass;
+    for (const int32_t instance : instances) {
+        LiveStrip* strip = document ? document->live(instance) : nullptr;
+        if (strip && strip->exists && PnTypeOfInstance(instance) != kPnAuxStrip)
+            strip->keepTempo(keep);
+    }
+}
+
 // ---- Meters --------------------------------------------------------------------------------------------------------
 
 PnLevels PnStripGetLevels(PNDOCUMENT document, int32_t instance, PnMeterPoint point)

@@ -111,6 +111,9 @@ bool PnStripIsSilencedBySolo(PNDOCUMENT document, int32_t instance);
 // Wakes strips that are about to become active, without waiting for the main thread. If that is currently changing the
 // engine, it will wake them itself. Thread-safe, but not real-time safe.
 void PnStripsWake(PNDOCUMENT document, std::span<const int32_t> instances);
+// Whether the echoes of these strips keep their distance when the tempo changes. Those of auxes do not, as other
+// patches may use them. Thread-safe.
+void PnStripsKeepTempo(PNDOCUMENT document, std::span<const int32_t> instances, bool keep);
 
 // ---- Meters
 
