@@ -319,7 +319,9 @@ void PartPlayer::expectMoves(const PartDestination& destination)
 
 bool PartPlayer::MovedChannel::isOf(const Part& part) const
 {
-    return channelNumber == part.channel->number && destination == part.destination(input.channel);
+    // Patches have channels of their own for the same instrument outside.
+    const bool isSameChannel = destination.strip < 0 || channelNumber == part.channel->number;
+    return isSameChannel && destination == part.destination(input.channel);
 }
 
 void PartPlayer::handOverPedals()

@@ -759,6 +759,18 @@ TEST_F(Parts, anOutsideInstrumentGetsThePedalAgainAfterItsProgram)
     player.renewOutsideInstruments();
     player.runRequests();
     EXPECT_EQ(take(), "2:c4 48 0, 2:b4 74 90");
+
+    const auto sameSynthesizer = add(*second, 2, 0, 127, WsChannelType::ExternalInstrument);
+    sameSynthesizer->MIDIOutputPort = lower;
+    sameSynthesizer->MIDIOutputChannel = 5;
+    synthesizer->controllerTransformOut = midi::Expression;
+    EXPECT_EQ(performWith(*first, {strings}), "2:b4 11 90");
+    const OutsideInstrument organ {.channelNumber = 2, .destination = {.port = lower, .channel = 5}, .program = 19};
+    EXPECT_EQ(performWith(*second, {organ}), "2:c4 19 0, 2:b4 11 90") << "another patch has its own channel for it";
+    EXPECT_EQ(performWith(*first, {strings}), "2:c4 48 0, 2:b4 11 90");
+    sameSynthesizer->shouldFilterExpression = true;
+    EXPECT_EQ(performWith(*second, {organ}), "2:c4 19 0, 2:b4 11 127") << "the pedal could not bring it back";
+    EXPECT_EQ(performWith(*first, {strings}), "2:c4 48 0, 2:b4 11 90");
 }
 
 // They all send to one port and channel, each of them all values.
