@@ -50,7 +50,7 @@ QString folderOfFile(const PlugInPlace& place, size_t index)
 {
     const auto files = place.call(PnPlugInFiles);
     const auto file = index < files.size() ? files[index].path : std::string();
-    return !file.empty() && !isOfInstallation(file) && isThere(file) ? QFileInfo(QString::fromStdString(file)).path()
+    return !file.empty() && isThere(file) && !isOfInstallation(file) ? QFileInfo(QString::fromStdString(file)).path()
                                                                      : lastSoundFolder();
 }
 

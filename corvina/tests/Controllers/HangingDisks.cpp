@@ -23,6 +23,8 @@
 #include "corvina/Source/Controllers/Document/RecentConcerts.h"
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
+#include "corvina/Source/Controllers/Exchange/ExchangeCommands.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowser.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
@@ -347,6 +349,18 @@ TEST_F(HangingServers, doNotCloseAConcertThatCannotBeRevertedNow)
     documents.revertDocument(concert);
     EXPECT_EQ(answer.messages().size(), 1);
     EXPECT_EQ(documents.documents().size(), 1);
+    server.answer();
+}
+
+TEST_F(HangingServers, letTheirConcertsBeConsolidatedWhenTheyAnswer)
+{
+    concert->close();
+    concert = documents.openDocumentWithContentsOfURLDisplay(path, true);
+    ASSERT_TRUE(concert);
+    server.hang();
+    const AlertAnswer answer("Cancel");
+    concert->mainWindowController()->findChild<ExchangeCommands*>()->consolidateProject();
+    EXPECT_EQ(answer.messages().size(), 1);
     server.answer();
 }
 

@@ -680,6 +680,22 @@ TEST_F(PlugInWindows, playbackTellsThatItsSongIsMissing)
     EXPECT_EQ(message(), "\"Ferry.wav\" is missing.");
 }
 
+TEST_F(PlugInWindows, anotherSongCanBeChosenWhileTheServerOfTheFormerOneHangs)
+{
+    const HangingServer server(stage.folder);
+    if (!server.isThere)
+        GTEST_SKIP() << "nothing can be mounted here";
+    const auto song = server.path + "/Ferry.wav";
+    outputOf("sox -n -r 48000 '" + song + "' synth 0.1 sine 400");
+    ASSERT_TRUE(PnInsertSet(stage.document, strip, 0, plugInWithID(kPnPlayback)));
+    ASSERT_TRUE(PnPlugInSetFile(stage.document, strip, 0, 0, song));
+    open(0);
+    server.hang();
+    control<QPushButton>("Audio File").click();
+    EXPECT_TRUE(window->findChild<QFileDialog*>());
+    server.answer();
+}
+
 TEST_F(PlugInWindows, theUsersSongIsNotLookedForAmongThoseOfTheProgram)
 {
     const auto folder = stage.folder.path() / "share/corvina/Backing Tracks";

@@ -298,7 +298,8 @@ void ExchangeCommands::renameProject(QObject*)
 
 void ExchangeCommands::consolidateProject(QObject*)
 {
-    showProjectWindow<WsConsolidateProjectWindowController>(m_consolidateProjectController);
+    if (waitForDiskOf(document().filePath(), m_controller.window(), DiskUse::Reads))  // to name the project's folder
+        showProjectWindow<WsConsolidateProjectWindowController>(m_consolidateProjectController);
 }
 
 void ExchangeCommands::cleanUpProject(QObject*)
