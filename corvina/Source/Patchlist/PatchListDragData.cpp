@@ -5,6 +5,7 @@
 #include <QTimer>
 #include <QUrl>
 #include <algorithm>
+#include <optional>
 
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Patchlist/PatchFile.h"
@@ -20,10 +21,13 @@ constexpr QLatin1StringView fileListType {"text/uri-list"};
 // Returns an empty path if the folder cannot be created.
 QString newFolderForPromisedFiles()
 {
-    static const QTemporaryDir all;
-    if (!all.isValid())
+    static std::optional<QTemporaryDir> all;
+    // Many systems delete temporary files after some days.
+    if (!all || !QFileInfo::exists(all->path()))
+        all.emplace();
+    if (!all->isValid())
         return {};
-    QTemporaryDir folder(all.filePath("XXXXXX"));
+    QTemporaryDir folder(all->filePath("XXXXXX"));
     folder.setAutoRemove(false);
     return folder.path();
 }

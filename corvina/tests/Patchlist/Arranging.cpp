@@ -1254,6 +1254,17 @@ TEST_F(ArrangingPatches, draggedOutFilesAreNamedAfterTheirNodes)
     UserSettings::standard().setValue(false, "exportPatchWithNumber");
 }
 
+TEST_F(ArrangingPatches, canBeDraggedOutAfterTheSystemHasDeletedTemporaryFiles)
+{
+    QDir temporary(exported("A").first());
+    ASSERT_TRUE(temporary.cd("../.."));
+    ASSERT_TRUE(temporary.removeRecursively());
+    const AlertAnswer answer("OK");
+    EXPECT_TRUE(QFile::exists(exported("B").value(0)));
+    turn();
+    EXPECT_EQ(answer.messages(), QStringList());
+}
+
 TEST_F(ArrangingPatches, droppedFilesComeInOneAfterTheOther)
 {
     const auto files = exported("A B S");
