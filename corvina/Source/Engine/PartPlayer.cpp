@@ -253,7 +253,7 @@ void PartPlayer::setUpOutsideInstruments(bool restoresValues)
             continue;
         greet(each);
         sendOutsideValues(each.destination, true, room);  // an instrument only takes its bank with the next program
-        if (each.program >= 0) {
+        if (each.program >= 0 && !ringsOn(each)) {
             send(each.destination, eventFromMessage(ProgramChange, uint8_t(each.program)));
             expectMoves(each.destination);
         }
@@ -268,6 +268,30 @@ void PartPlayer::setUpOutsideInstruments(bool restoresValues)
         }
     }
     m_outsideInstruments.assign(instruments.begin(), instruments.end());
+}
+
+// Whether notes are held from a former patch with a channel strip of its own, whose bank and program stay the same.
+bool PartPlayer::ringsOn(const OutsideInstrument& instrument) const
+{
+    const auto& destination = instrument.destination;
+    const auto hasProgram = [&](OutsideInstrument former) {
+        former.channelNumber = instrument.channelNumber;
+        return former == instrument;
+    };
+    const auto choosesBank = [&](const OutsideValue& value) {
+        return isBank(value.event) && value.destination == destination;
+    };
+    bool isHeld = isSustained(destination);
+    m_notes.forEachHeld([&](const HeldNote& note) { isHeld |= note.destination == destination; });
+    return isHeld && std::ranges::any_of(m_outsideInstruments, hasProgram)
+        && std::ranges::none_of(m_performance->outsideValues, choosesBank);
+}
+
+bool PartPlayer::isSustained(const PartDestination& destination) const
+{
+    return std::ranges::any_of(m_controls, [&](const HeldControl& held) {
+        return held.isDown && held.soundingController == Sustain && held.destination == destination;
+    });
 }
 
 void PartPlayer::sendOutsideValues(const PartDestination& destination, bool areBanks, size_t& room) const
@@ -292,9 +316,7 @@ void PartPlayer::greet(const OutsideInstrument& instrument)
     }
     if (std::exchange(known->connection, instrument.connection) == instrument.connection)
         return;
-    const bool isPedalDown = std::ranges::any_of(m_controls, [&](const HeldControl& held) {
-        return held.isDown && held.soundingController == Sustain && held.destination == destination;
-    });
+    const bool isPedalDown = isSustained(destination);
     std::bitset<midi::keyCount> held;
     m_notes.forEachHeld([&](const HeldNote& note) {
         if (note.destination == destination)

@@ -189,6 +189,8 @@ private:
     void endWhatPlaysElsewhere();
     void endEverything();
     void setUpOutsideInstruments(bool restoresValues);
+    bool ringsOn(const OutsideInstrument& instrument) const;
+    bool isSustained(const PartDestination& destination) const;
     void sendOutsideValues(const PartDestination& destination, bool areBanks, size_t& room) const;
     void greet(const OutsideInstrument& instrument);
     // The instrument has lost what pedals and wheels had set, as with a new program, and gets their positions again.

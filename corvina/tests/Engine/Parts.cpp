@@ -701,6 +701,36 @@ TEST_F(Parts, anOutsideInstrumentGetsItsProgramOnceAndBeforeItsNotes)
     EXPECT_EQ(play({0x90, 60, 100}), "2:c4 48 0, 1:90 60 100");
 }
 
+// Each patch has a channel strip of its own for the instrument.
+TEST_F(Parts, aHeldNoteOfAnOutsideInstrumentIsNotCutOffByItsOwnProgram)
+{
+    const PartDestination destination {.port = lower, .channel = 5};
+    const auto performWith = [&](uint32_t channelNumber, int32_t program, std::vector<OutsideValue> values = {}) {
+        auto performance = makePerformance(first.get(), concert.get(), nullptr);
+        performance->outsideInstruments = {
+            {.channelNumber = channelNumber, .destination = destination, .program = program}};
+        performance->outsideValues = std::move(values);
+        player.perform(std::move(performance));
+        player.runRequests();
+        return take();
+    };
+    const auto synthesizer = add(*first, -1, 0, 127, WsChannelType::ExternalInstrument);
+    synthesizer->MIDIOutputPort = destination.port;
+    synthesizer->MIDIOutputChannel = destination.channel;
+    EXPECT_EQ(performWith(1, 48), "2:c4 48 0");
+    for (const auto& [down, up] :
+        {std::pair {Message {0x90, 60, 100}, Message {0x80, 60, 0}}, {{0xB0, 64, 127}, {0xB0, 64, 0}}}) {
+        play(down);
+        EXPECT_EQ(performWith(2, 48), "");
+        EXPECT_EQ(performWith(1, 48), "");
+        play(up);
+        EXPECT_EQ(performWith(2, 48), "2:c4 48 0") << "somebody may have chosen another one by hand";
+    }
+    play({0x90, 60, 100});
+    EXPECT_EQ(performWith(1, 19), "2:c4 19 0");
+    EXPECT_EQ(performWith(2, 19, {{destination, eventFromMessage(0xB4, 0, 6)}}), "2:b4 0 6, 2:c4 19 0");
+}
+
 TEST_F(Parts, anOutsideInstrumentGetsItsBankFirstAndAllItsValuesWhenItComesBack)
 {
     const PartDestination destination {.port = lower, .channel = 5};
