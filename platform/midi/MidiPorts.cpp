@@ -458,7 +458,8 @@ private:
             if (!std::exchange(link.isNew, false))
                 continue;
             link.port->connect({link.peer});
-            link.readyAt = microsecondsNow() + timeOfConnection();
+            constexpr uint64_t startOfProgram = 1'000'000;  // until then, its port can refuse connections
+            link.readyAt = microsecondsNow() + (link.port->isConnected() ? timeOfConnection() : startOfProgram);
             isAnyNew = true;
         }
         if (isAnyNew)

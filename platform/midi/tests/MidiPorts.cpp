@@ -11,6 +11,7 @@
 
 #include "platform/base/Clock.h"
 #include "platform/jack/JackClient.h"
+#include "platform/jack/JackLibrary.h"
 #include "platform/midi/tests/EqualKeyboards.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/JackServer.h"
@@ -185,6 +186,34 @@ TEST(MidiPorts, whatIsSentAsSoonAsADeviceIsThereArrives)
         monitor.stop();
         EXPECT_TRUE(waitForPort(midi, "Monitor input", false));
     }
+}
+
+// Its port is there a moment before it can be connected.
+TEST(MidiPorts, whatIsSentToAProgramThatIsStillStartingArrives)
+{
+    const JackServer server;
+    JackClient jack("Corvina", server.name());
+    MidiPorts midi(jack);
+    struct {
+        const JackLibrary& jack;
+        jack_port_t* port = nullptr;
+        std::atomic<uint32_t> numHeard = 0;
+    } synth {*JackLibrary::forRunningServer(server.name())};
+    auto* client = synth.jack.client_open(
+        "Synth", jack_options_t(JackNoStartServer | JackServerName), nullptr, server.name().c_str());
+    const auto hear = [](jack_nframes_t frames, void* self) {
+        auto& heard = *static_cast<decltype(synth)*>(self);
+        heard.numHeard += heard.jack.midi_get_event_count(heard.jack.port_get_buffer(heard.port, frames));
+        return 0;
+    };
+    synth.jack.set_process_callback(client, hear, &synth);
+    synth.port = synth.jack.port_register(client, "in", JACK_DEFAULT_MIDI_TYPE, JackPortIsInput, 0);
+    const auto port = waitForPort(midi, "Synth in");
+    EXPECT_TRUE(port && midi.send(port->number, Bytes {0xC0, 7}));
+    sleepMicroseconds(200'000);
+    synth.jack.activate(client);
+    EXPECT_TRUE(eventually([&] { return synth.numHeard == 1; }));
+    synth.jack.client_close(client);
 }
 
 TEST(MidiPorts, ofTwoEqualDevicesEachKeepsItsNumberWhenTheOtherIsUnplugged)
