@@ -181,11 +181,14 @@ void Playback::Idle()
     tellFailures();
     if (m_reading->isOutdated.exchange(false) && !m_path.empty())
         openAgain();
-    if (!m_isMissed.exchange(false) || m_path.empty() || m_stream.newest())
+    if (!m_isMissed.exchange(false) || m_path.empty())
         return;
-    if (auto stream = open(m_path)) {
-        play(std::move(stream));
+    // Starts with the next call, when other songs that were started together with this one are open, too.
+    if (m_stream.newest()) {
         moveControl(Play, 1);
+    } else if (auto stream = open(m_path)) {
+        play(std::move(stream));
+        m_isMissed = true;
     }
 }
 

@@ -505,10 +505,36 @@ TEST_F(PlaybackPlugIn, settingsKeepTheFileAndStartNothing)
     EXPECT_EQ(without.plugIn.GetControlValue(Playback::Play), 0);
     without.host.files = host.files;
     without.set(Playback::Play);
-    without.play(0.1);
-    EXPECT_GT(peak(without.play(0.5)), 0.4) << "it is back already";
+    EXPECT_TRUE(eventually([&] { return peak(without.play(0.1)) > 0.4; })) << "it is back already";
     for (size_t size = 0; size < settings.size(); ++size)
         EXPECT_FALSE(other.plugIn.SetSettings(std::span(settings).first(size), 0)) << size;
+}
+
+TEST_F(PlaybackPlugIn, songsThatWereMissingBeginTogetherOnceTheyAreBack)
+{
+    Samples rising(48000);
+    for (size_t i = 0; i < rising.size(); ++i)
+        rising[i] = float(i) / float(rising.size());
+    host.files["song"] = {rising};
+    load("song");
+    LoopRig<Playback> bass, drums;
+    for (auto* song : {&bass, &drums}) {
+        ASSERT_TRUE(song->plugIn.SetSettings(plugIn.GetSettings(), 0));
+        song->isMainThreadBusy = true;
+        song->host.files = host.files;
+        song->set(Playback::Play);
+    }
+    const auto playBoth = [&] { return std::pair(bass.play(0.1).back(), drums.play(0.1).back()); };
+    playBoth();
+    for (auto* song : {&bass, &drums}) {
+        song->plugIn.Idle();
+        playBoth();  // opening the file takes its time
+    }
+    bass.plugIn.Idle();
+    drums.plugIn.Idle();
+    const auto [bassNow, drumsNow] = playBoth();
+    EXPECT_GT(bassNow, 0);
+    EXPECT_EQ(bassNow, drumsNow);
 }
 
 TEST_F(PlaybackPlugIn, theOverviewShowsTheLoudestSamples)
