@@ -132,8 +132,13 @@ bool FeedbackDetector::hasGrown(size_t numBlocks, double decibels) const
     const auto first = m_last.end() - ptrdiff_t(numBlocks) - 1;
     const double growth = m_last.back().decibels - first->decibels;
     const double firstHalf = first[ptrdiff_t(numBlocks) / 2].decibels - first->decibels;
-    return growth >= decibels && firstHalf >= kEvenness * growth && firstHalf <= (1 - kEvenness) * growth
-        && isSteady(numBlocks + 1) && std::all_of(first, m_last.end(), [](const Tone& tone) { return tone.isPure; });
+    // The beats of two steady tones grow like that, too, but only after they have become softer.
+    const auto wasLouder = [first](const Tone& tone) {
+        return tone.decibels > first->decibels + 1 && std::abs(tone.bin - first->bin) < 1;
+    };
+    return growth >= decibels && std::none_of(m_last.begin(), first, wasLouder) && firstHalf >= kEvenness * growth
+        && firstHalf <= (1 - kEvenness) * growth && isSteady(numBlocks + 1)
+        && std::all_of(first, m_last.end(), [](const Tone& tone) { return tone.isPure; });
 }
 
 // With a very high loop gain, feedback reaches the limit within a few blocks and stays there.

@@ -148,6 +148,8 @@ TEST(Feedback, isAWhistleThatGrowsAndNoMusic)
                     sum += 0.2 * std::sin(overtone * phase) / std::pow(overtone, 1.3);
                 return sum * std::min(0.05 + 0.3 * time, 1.0);
             }},
+        {"two sines that are a little out of tune",
+            [](double time) { return 0.15 * std::sin(turn * 440 * time) + 0.1 * std::sin(turn * 440.7 * time); }},
         {"a held sine", [](double time) { return 0.3 * std::sin(turn * 440 * time); }},
         {"noise", [&](double) { return 30 * noise(random); }},
         {"silence", [](double) { return 0.0; }},
