@@ -21,6 +21,7 @@
 #include "pelionpro/ui/PlugInOwnView.h"
 #include "pelionpro/ui/ProgramKeys.h"
 #include "platform/base/HangingDisks.h"
+#include "platform/base/MovedFiles.h"
 #include "platform/model/values/InOneLine.h"
 #include "platform/ui/FileDialogs.h"
 #include "platform/ui/TextField.h"
@@ -244,7 +245,7 @@ void CPnPluginWindow::addForm()
     static_cast<QBoxLayout*>(layout())->addWidget(m_form, 1);
     m_form->show();
     for (const auto& file : m_place.call(PnPlugInFiles))
-        if (file.isPlayedBack && !file.path.empty() && !isThere(file.path))
+        if (file.isPlayedBack && !file.path.empty() && !isThere(presentPath(file.path)))
             showMessage(tr("\"%1\" is missing.").arg(fileNameInText(QString::fromStdString(file.path))));
 }
 

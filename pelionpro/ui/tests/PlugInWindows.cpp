@@ -675,7 +675,12 @@ TEST_F(PlugInWindows, playbackTellsThatItsSongIsMissing)
     outputOf("sox -n -r 48000 '" + song + "' synth 0.1 sine 400");
     ASSERT_TRUE(PnInsertSet(stage.document, strip, 0, plugInWithID(kPnPlayback)));
     ASSERT_TRUE(PnPlugInSetFile(stage.document, strip, 0, 0, song));
-    std::filesystem::remove(song);
+    const auto renamed = stage.folder.path() / "Boat.wav";
+    std::filesystem::rename(song, renamed);
+    open(0);
+    EXPECT_EQ(message(), "") << "it still plays";
+    window->close();
+    std::filesystem::remove(renamed);
     open(0);
     EXPECT_EQ(message(), "\"Ferry.wav\" is missing.");
 }
