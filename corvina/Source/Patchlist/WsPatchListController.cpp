@@ -429,8 +429,14 @@ void WsPatchListController::processQuickSearchWithStringRestrictToPatches(const 
     const auto isShown = [](const WsAbstractNode& node) {
         return node.parent()->isConcert() || node.parent()->expanded();
     };
+    const auto isWholeName = [&](const WsAbstractNode& node) {
+        return withoutAccents(titleOf(node)).compare(withoutAccents(text), Qt::CaseInsensitive) == 0;
+    };
     // Several shows can have the same song, each in another key: those of other shows are skipped or in closed sets.
-    const auto rank = [&](const WsAbstractNode& node) { return node.disabled() ? 2 : isShown(node) ? 0 : 1; };
+    // Among those of one show, "Organ" means "Organ" rather than an "Organ Bass" further up.
+    const auto rank = [&](const WsAbstractNode& node) {
+        return std::pair(node.disabled() ? 2 : isShown(node) ? 0 : 1, !isWholeName(node));
+    };
     const auto find = [&](const auto& matches) {
         std::shared_ptr<WsAbstractNode> found;
         for (const auto& node : nodes)

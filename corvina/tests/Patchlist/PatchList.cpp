@@ -388,11 +388,14 @@ TEST_F(PatchList, aPerformerFindsSongsWithoutTypingTheirAccentsEmojisAndFileNumb
     addPatch("❤️‍🔥 Élodie", *concert);
     addPatch(u"\u200Fשיר"_qs, *concert);
     addPatch("1-17 My Way", *concert);
+    addPatch("Organ Bass", *concert);
+    addPatch("Organ", *concert);
     turn();
     const std::pair<QString, QString> cases[] {{"uber", "Über Nacht"}, {"can't", "Can’t Wait"}, {"SENO", "Señorita"},
         {"ö", "Öland"}, {"o", "Oh Well"}, {"'ro", "‘Round Midnight"}, {"don't", "Don´t Stop"},
         {"elo", "❤️‍🔥 Élodie"}, {"round", "‘Round Midnight"}, {"❤", "❤️‍🔥 Élodie"},
-        {"שי", u"\u200Fשיר"_qs}, {"?", u"\u200Fשיר"_qs}, {"my", "1-17 My Way"}};
+        {"שי", u"\u200Fשיר"_qs}, {"?", u"\u200Fשיר"_qs}, {"my", "1-17 My Way"}, {"organ", "Organ"},
+        {"organ b", "Organ Bass"}};
     for (const auto& [text, found] : cases) {
         pane.controller().processQuickSearchWithStringRestrictToPatches(text, true);
         EXPECT_EQ(playing(), found) << text.toStdString();
@@ -404,14 +407,14 @@ TEST_F(PatchList, aPerformerFindsTheSongOfTonightBeforeThoseThatAreSkippedOrInCl
     piano->setName("Song");
     piano->setDisabled(true);
     organ->setName("Song");
-    const auto tonight = addPatch("Song", *addSet("Tonight"));
+    const auto tonight = addPatch("Song in F", *addSet("Tonight"));
     turn();
     const auto finds = [&](const std::shared_ptr<WsPatch>& patch) {
         document.setCurrentNode(strings);
         turn();
         list.collapseAll();
         list.expand(rowOf(tonight->parent()));
-        pane.controller().processQuickSearchWithStringRestrictToPatches("so", true);
+        pane.controller().processQuickSearchWithStringRestrictToPatches("song", true);
         return document.currentNode() == patch;
     };
     EXPECT_TRUE(finds(tonight));
