@@ -350,7 +350,7 @@ void CPnPluginWindow::askForName()
     dialog->setTextValue(settingName(m_place.call(PnPlugInSettingPath)));
     connect(dialog, &QInputDialog::textValueSelected, this, [this](const QString& name) {
         const auto path = m_place.call(PnPlugInUserSettingPath, name.trimmed().toStdString());
-        if (!QFileInfo::exists(QString::fromStdString(path)))
+        if (!isThere(path))
             return saveSettingAs(name);
         auto* question = new QMessageBox(
             QMessageBox::Question, {}, tr("Replace the setting \"%1\"?").arg(name), QMessageBox::Cancel, this);

@@ -185,7 +185,8 @@ QString WsPreferences::userChannelSettingPath(const QString& name, WsChannelType
     const QString folder = userChannelSettingsFolder(type) + '/', extension = ".cst";
     // A setting that has been saved under a name which USB sticks refuse keeps it.
     const QString known = folder + QString(visible).replace('/', ':').remove(QChar(0)) + extension;
-    return QFileInfo(known).isFile() ? known : folder + FileWrapper::fileName(visible) + extension;
+    return doesDiskAnswer(known) && QFileInfo(known).isFile() ? known
+                                                              : folder + FileWrapper::fileName(visible) + extension;
 }
 
 QString WsPreferences::velvoChannelSettingsFolderName(WsChannelType type)

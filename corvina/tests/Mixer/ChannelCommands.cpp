@@ -26,6 +26,7 @@
 #include "pelionpro/ui/AudioFileProblem.h"
 #include "pelionpro/ui/PlugInForm.h"
 #include "platform/testing/Command.h"
+#include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/HangingServer.h"
 #include "platform/testing/TemporaryFolder.h"
 
@@ -688,6 +689,27 @@ TEST_F(ChannelCommands, aSettingThatIsSavedOnADiskThatHangsDoesNotFreezeTheWindo
     const AlertAnswer answer("Cancel");
     channelStripSaveAction(*piano);
     EXPECT_EQ(answer.messages(), QStringList("Waiting for the disk of \"Piano.cst\"."));
+    server.answer();
+}
+
+TEST_F(ChannelCommands, aSettingIsSavedElsewhereWhileTheDiskOfTheLibraryHangs)
+{
+    const TemporaryFolder folder;
+    const HangingServer server(folder);
+    if (!server.isThere)
+        GTEST_SKIP() << "nothing can be mounted here";
+    const EnvironmentVariable dataHome("XDG_DATA_HOME", server.path);
+    const auto piano = addNamed("Piano", patch);
+    const auto path = folder.path() / "Piano.cst";
+    server.hang();
+    QTimer::singleShot(0, [&] {
+        auto* dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(dialog);
+        dialog->findChild<QLineEdit*>("fileNameEdit")->setText(QString::fromStdString(path));
+        static_cast<QDialog*>(dialog)->accept();
+    });
+    channelStripSaveAction(*piano);
+    EXPECT_TRUE(std::filesystem::exists(path));
     server.answer();
 }
 

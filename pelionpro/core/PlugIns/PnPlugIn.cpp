@@ -334,7 +334,7 @@ int32_t PnPlugInSaveFile(PNDOCUMENT document, int32_t instance, int32_t slot, co
     if (!found)
         return kNoPlugIn;
     const auto setting = writePlugInSetting(found->data());
-    if (setting.size() > largest::setting || replaceChosenFile(path, setting))
+    if (setting.size() > largest::setting || !doesDiskAnswer(path) || replaceChosenFile(path, setting))
         return kWriteFails;
     found->setSettingPath(path);
     return 0;

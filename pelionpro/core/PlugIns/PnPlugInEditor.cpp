@@ -6,6 +6,7 @@
 #include "pelionpro/core/PlugIns/SlotEditing.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Project/PnProject.h"
+#include "platform/base/HangingDisks.h"
 #include "platform/base/Notices.h"
 
 using namespace pelion;
@@ -139,8 +140,8 @@ std::string PnPlugInUserSettingPath(PNDOCUMENT document, int32_t instance, int32
     if (!record || name.empty() || name.starts_with('.') || name.find_first_of({"/\0", 2}) != std::string::npos)
         return {};
     const path folder = PnPlugInSettingFolder(insert->plugIn, true);
-    std::error_code error;
-    create_directories(folder, error);
+    if (std::error_code error; doesDiskAnswer(folder))
+        create_directories(folder, error);
     const auto extension = "." + PnPlugInSettingExtension(insert->plugIn);
     return folder / (name.ends_with(extension) ? name : name + extension);
 }

@@ -363,6 +363,25 @@ TEST_F(PlugInWindows, settingsAreLoadedFromWhereTheyAreSaved)
     EXPECT_TRUE(dialog->directory().exists("Bright.pst")) << dialog->directory().path().toStdString();
 }
 
+TEST_F(PlugInWindows, settingsDoNotWaitForTheServerOfTheLibrary)
+{
+    const HangingServer server(stage.folder);
+    if (!server.isThere)
+        GTEST_SKIP() << "nothing can be mounted here";
+    const EnvironmentVariable dataHome("XDG_DATA_HOME", server.path);
+    insertEQ(strip);
+    open(1);
+    server.hang();
+    auto* menu = control<QPushButton>("Setting").menu();
+    emit menu->aboutToShow();
+    menu->actions()[0]->trigger();
+    EXPECT_TRUE(window->findChild<QFileDialog*>());
+    menu->actions()[1]->trigger();
+    emit window->findChild<QInputDialog*>()->textValueSelected("Bright");
+    EXPECT_EQ(message(), "The setting \"Bright\" could not be saved.");
+    server.answer();
+}
+
 TEST_F(PlugInWindows, aSliderIsNotTurnedByScrollingPastIt)
 {
     insertEQ(strip);

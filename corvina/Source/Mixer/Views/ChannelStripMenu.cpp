@@ -110,7 +110,8 @@ void channelStripSaveAction(WsAbstractChannel& channel)
     const bool hasTitle = !channel.isChannelStripDirty() && !channel.channelStripTitle().isEmpty();
     const QFileInfo suggested(
         WsPreferences::userChannelSettingPath(hasTitle ? channel.channelStripTitle() : channel.name(), channel.type()));
-    QDir().mkpath(suggested.path());
+    if (doesDiskAnswer(suggested.path()))
+        QDir().mkpath(suggested.path());
     const auto path = askWhereToSaveFile(nullptr, WsAbstractChannel::tr("Save Channel Strip Setting as..."),
         suggested.filePath(), WsAbstractChannel::tr("Channel Strip Settings"), "cst");
     if (path.isEmpty() || !waitForDiskOf(path, nullptr))
