@@ -548,6 +548,8 @@ void PartPlayer::letGo(const MIDIInput& input, const CEv& event, bool isHeardOth
     if (event.value7() < midi::middleValue)
         forgetPedal(input, event);
     rememberMissedMove(input, event, !isHeardOtherwise);
+    if (isHeardOtherwise)  // from its keyboard, whose parts alone begin at this position
+        forgetPosition(input, event);
     controlWhereHeld(input, event);
     updateHolding();
 }
@@ -849,6 +851,13 @@ void PartPlayer::rememberPosition(const MIDIInput& input, const CEv& event)
         *known = {input, withoutFrame(event), m_moves};
     else if (m_positions.size() < mostControls)
         m_positions.push_back({input, withoutFrame(event), m_moves});
+}
+
+void PartPlayer::forgetPosition(const MIDIInput& input, const CEv& event)
+{
+    std::erase_if(m_positions, [&](const Position& position) {
+        return position.input == input && controllerOf(position.event) == controllerOf(event);
+    });
 }
 
 void PartPlayer::rememberMovedChannel(const MovedChannel& channel)

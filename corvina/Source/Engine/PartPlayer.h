@@ -220,6 +220,7 @@ private:
     void rememberPedal(const MIDIInput& input, const CEv& event);
     void forgetPedal(const MIDIInput& input, const CEv& event);
     void rememberPosition(const MIDIInput& input, const CEv& event);
+    void forgetPosition(const MIDIInput& input, const CEv& event);
     // The channels that the control has moved before take its position later.
     void rememberMissedMove(const MIDIInput& input, const CEv& event, bool alsoInPlay);
     void rememberMovedChannel(const MovedChannel& channel);

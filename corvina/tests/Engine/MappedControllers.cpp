@@ -2677,6 +2677,29 @@ TEST_F(MappedControllers, everyPatchBeginsWhereThePedalStands)
     EXPECT_EQ(pad->expression(), 127);
 }
 
+TEST_F(MappedControllers, aPatchDoesNotBeginAtThePedalOfAnotherKeyboardThoughOneOnTheStageServesBoth)
+{
+    for (const int port : {1, 2}) {
+        const Key keyboard = std::make_shared<WsPluginIdentity>();
+        document.hardwareSetup()->addKeyboardIdentity(keyboard);
+        document.hardwareSetup()->setPluginIdentityForController(keyboard,
+            WsController::controllerWithNote(
+                {WsMIDIPortReference::Hardware, int16_t(port)}, 0, 1, 0, WsController::KeyboardRange));
+    }
+    addMapping(*document.concert(), addControl(midi::Expression),
+        make<WsAutoAssociateParameterMapping>(WsController(WsMIDIPortReference::all(), 0, midi::Expression)));
+    const auto next = addPatch("Next");
+    const auto own = add(WsChannelType::Instrument, next);
+    const auto others = add(WsChannelType::Instrument, next);
+    others->keyboardLayer()->setKeyboardIndex(1);
+    changeTo(patch);
+    turn(midi::Expression, 30);
+    changeTo(next);
+    deliver();
+    EXPECT_EQ(own->expression(), 30);
+    EXPECT_EQ(others->expression(), 127);
+}
+
 TEST_F(MappedControllers, aPedalWithoutMappingHasAHardwareBehavior)
 {
     using enum ControllerBehavior;
