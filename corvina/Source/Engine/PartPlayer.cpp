@@ -412,9 +412,6 @@ void PartPlayer::followPosition(const Part& part, const Position& position)
     const auto& [input, event, lastMove] = position;
     const auto destination = part.destination(input.channel);
     const auto output = outputOf(*part.channel, event);
-    // What another pedal has done to the strip since then holds.
-    for (auto& other : m_movedChannels)
-        other.isBehind |= other.destination == destination && other.controller == output.data1;
     rememberMovedChannel({input, event, part.channel->number, destination, output.data1, output.value, lastMove, true});
 }
 
@@ -468,6 +465,14 @@ bool PartPlayer::isMappedToExpressionOf(int32_t strip, const MIDIInput& input, c
     return m_mappings && MappingPlayer::mapsExpressionTo(strip, *m_performance, input, event);
 }
 
+bool PartPlayer::hasMappingMovedSince(const MovedChannel& moved) const
+{
+    return moved.controller == Expression && std::ranges::any_of(m_positions, [&](const Position& position) {
+        return position.lastMove > moved.lastMove
+            && isMappedToExpressionOf(moved.destination.strip, position.input, position.event);
+    });
+}
+
 void PartPlayer::restMovedChannel(const MovedChannel& moved)
 {
     std::erase_if(m_controls, [&](const HeldControl& held) {
@@ -491,12 +496,15 @@ void PartPlayer::sendMissedMoves()
         const auto moved = each;
         for (size_t i = 0; moved.isBehind && m_performance && i < m_performance->parts.size(); ++i) {
             if (const auto& part = m_performance->parts[i]; moved.isOf(part)) {
-                if (!drivesParts(moved.input, moved.event))
+                if (!drivesParts(moved.input, moved.event) || hasMappingMovedSince(moved))
                     break;
                 each.isBehind = false;
                 // Pedals have been released where they were held.
-                if (!canBeHeld(moved.event) && takesPosition(moved.event, moved.controller))
-                    controlPart(part, moved.input, moved.event);
+                if (canBeHeld(moved.event) || !takesPosition(moved.event, moved.controller))
+                    continue;
+                controlPart(part, moved.input, moved.event);
+                for (auto& later : m_movedChannels)
+                    later.isBehind |= later.lastMove > moved.lastMove && later.sharesControllerWith(moved);
             }
         }
     }

@@ -169,6 +169,13 @@ private:
 
         static constexpr int32_t atRest = -1;
         bool isOf(const Part& part) const;
+        // Whether both move the same thing. A strip has one expression for all channels.
+        bool sharesControllerWith(const MovedChannel& other) const
+        {
+            return controller == other.controller
+                && (destination.strip < 0 ? destination == other.destination
+                                          : destination.strip == other.destination.strip);
+        }
         // Whether the control of this event has moved the channel `other`.
         bool isBy(const CEv& move, const MIDIInput& from, const PartDestination& other) const
         {
@@ -186,6 +193,8 @@ private:
     // What the mappings do with a control: see MappingPlayer. Only while there is a performance.
     bool drivesParts(const MIDIInput& input, const CEv& event) const;
     bool isMappedToExpressionOf(int32_t strip, const MIDIInput& input, const CEv& event) const;
+    // Whether a pedal that is mapped to the expression of the same strip has moved later.
+    bool hasMappingMovedSince(const MovedChannel& moved) const;
     void endWhatPlaysElsewhere();
     void endEverything();
     void setUpOutsideInstruments(bool restoresValues);

@@ -139,6 +139,8 @@ void LiveStrip::reopenExpression(int32_t value, CDriver* engine)
 
 bool LiveStrip::restoreExpression(CDriver* engine)
 {
+    if (const int32_t value = m_returns[kPnExpression]; value != noReturn)
+        m_ownExpression = value;
     if (m_expression.get() == m_ownExpression.get())
         return false;
     moveExpression(m_ownExpression, engine);

@@ -592,7 +592,7 @@ bool MappingEngine::isSetByPedal(const WsParameterMapping& mapping) const
         const auto pedal =
             control->controller ? m_parts.expressionPedals().positionOf(*control->controller) : std::nullopt;
         return pedal && std::ranges::any_of(control->records, [&](const Record& record) {
-            return record.target == target && record.output(Position(*pedal)) == mapping.longValue();
+            return record.target == target && record.output(Position(*pedal)) == mapping.currentValueToSave();
         });
     });
 }
@@ -635,7 +635,7 @@ void MappingEngine::leaveMovedValues(WsNodeEngine& left) const
         std::optional<bool> isReturned;  // found out only for a control that has moved a value
         for (const auto& mapping : objectsIn<WsMapping>(mappings->objectsForKey(identity))) {
             const auto parameter = mapping->parameterMapping();
-            if (!parameter || !parameter->hasSavedValue() || parameter->longValue() == parameter->savedValue())
+            if (!parameter || !parameter->hasSavedValue() || parameter->currentValueToSave() == parameter->savedValue())
                 continue;
             const auto target = Target::of(*parameter);
             // Plug-ins go on as they are, such as a looper that plays.
@@ -660,15 +660,18 @@ void MappingEngine::returnMovedValues(const Table& table, const Drivers& drivers
         const int32_t strip = channel->instID;
         for (const auto& [index, value] : PnStripTakeReturns(project, strip)) {
             const Target target {Target::Kind::Parameter, {.strip = strip}, -1, midi::SetParameter, -1, index};
-            const bool hasControl = std::ranges::any_of(table.controls(), [&](const auto& control) {
-                return drives(*control, target)
-                    || (target.isExpressionOfStrip()
-                        && playsOnFromPedal(
-                            *control, m_parts.expressionPedals(), PnStripGetParam(project, strip, -1, kPnExpression)));
-            });
-            if (!hasControl) {
+            const auto& controls = table.controls();
+            const bool isDriven =
+                std::ranges::any_of(controls, [&](const auto& control) { return drives(*control, target); });
+            // Then the value returns where the pedal does something else.
+            const bool playsOn =
+                target.isExpressionOfStrip() && std::ranges::any_of(controls, [&](const auto& control) {
+                    return playsOnFromPedal(
+                        *control, m_parts.expressionPedals(), PnStripGetParam(project, strip, -1, kPnExpression));
+                });
+            if (!isDriven && !playsOn) {
                 giveBack(target, [&] { m_outputs.send(target.destination, target.event(value), target.slot, {}); });
-            } else if (isLentByStrip(target, drivers)) {
+            } else if (!isDriven || isLentByStrip(target, drivers)) {
                 PnStripReturnLater(project, strip, index, value);
                 lendFromStrip(target, drivers);
             }
@@ -744,7 +747,7 @@ void MappingEngine::matchHardware(const Control& control, const SavedIn& savedIn
         if (!savedIn[control.indexOf(record)])
             return;
         record.setInput(control.controller, position);
-        restoreValue(control, record, record.output(position));
+        giveBack(record.target, [&] { restoreValue(control, record, record.output(position)); });
     });
 }
 

@@ -1,0 +1,264 @@
+// Moves the expression pedals of two keyboards, which send on several channels, at random while patches change and map
+// one of them. What is heard must be where the feet have left the pedals. A failure prints the steps that it needs.
+//
+// To look for faults, play more than the usual rounds. Round N begins with the seed CORVINA_SEED + N:
+//
+//     CORVINA_ROUNDS=10000 CORVINA_SEED=7000 corvina_source_tests --file=tests/Engine/RandomPedals.cpp
+#include <QSet>
+#include <QString>
+#include <map>
+#include <random>
+
+#include "corvina/Source/Mappings/SavedValues.h"
+#include "corvina/Source/Mappings/WsPassThroughParameterMapping.h"
+#include "corvina/Source/Models/Dictionaries/WsReversingHierarchicalDictionary.h"
+#include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
+#include "corvina/tests/Controllers/Dice.h"
+#include "corvina/tests/Controllers/FewestSteps.h"
+#include "corvina/tests/Engine/MappedConcert.h"
+
+namespace {
+
+constexpr int patchCount = 3, channelCount = 3;
+
+struct Step {
+    Dice dice;
+    bool isSetup = false;  // these come first
+};
+
+// ---- The model
+
+struct Position {
+    int value = midi::highestValue;
+    int time = -1;
+};
+
+// What the pedal on the stage does in a patch.
+struct Task {
+    int32_t parameter = -1;  // of the strip; -1: the pedal moves the expression of all strips, as others do
+    int strip = 0;
+};
+
+struct Model {
+    int port = 0, channel = 0;  // of the pedal on the stage; 0: any
+    std::array<Task, patchCount> tasks {};
+    std::map<std::pair<int, int>, Position> positions;  // by port and channel
+
+    bool moves(int strip, int patch, std::pair<int, int> input) const
+    {
+        const auto& task = tasks[size_t(patch)];
+        const bool isOnStage = (port == 0 || port == input.first) && (channel == 0 || channel == input.second);
+        return !isOnStage || task.parameter < 0 || (task.parameter == kPnExpression && task.strip == strip);
+    }
+    bool mayBeHeard(int expression, int strip, int patch) const
+    {
+        Position last, lastOfAll;
+        for (const auto& [input, position] : positions) {
+            if (position.time > lastOfAll.time)
+                lastOfAll = position;
+            if (position.time > last.time && moves(strip, patch, input))
+                last = position;
+        }
+        // The foot may have moved on since, but on a channel that does something else here.
+        const bool isAtRest = expression == midi::highestValue && lastOfAll.time > last.time;
+        return expression == last.value || isAtRest;
+    }
+};
+
+// ---- The program
+
+class Show {
+public:
+    explicit Show(const std::vector<Step>& steps)
+    {
+        for (const char* name : {"Second", "Third"})
+            m_patches.push_back(m_program.addPatch(name));
+        const auto setup = m_program.document.hardwareSetup();
+        setup->addPluginIdentity(m_pedal);
+        addMapping(*m_program.document.concert(), m_pedal,
+            make<WsAutoAssociateParameterMapping>(WsController::expressionPedalForMainController({})));
+        for (auto [dice, isSetup] : steps)
+            if (isSetup)
+                setUp(dice);
+        setup->setPluginIdentityForController(m_pedal,
+            WsController(m_model.port > 0 ? portAt(m_model.port) : WsMIDIPortReference::all(), m_model.channel,
+                midi::Expression, WsController::Absolute));
+        for (const auto& patch : m_patches) {
+            m_program.changeTo(patch);
+            savedValues::saveAll(*patch);
+        }
+        goTo(0);
+    }
+
+    void act(Dice dice)
+    {
+        switch (dice.below(12)) {
+        case 0:
+        case 1:
+        case 2: return goTo(dice.below(patchCount));
+        case 3: m_zones = 1 + dice.below((1 << channelCount) - 1); return;
+        case 4:
+            m_log += "Layout, ";
+            m_program.changeTo(m_program.document.layoutProxyNode());
+            settle();
+            return goTo(m_patch);
+        case 5: return unplug();
+        case 6:
+            m_log += "saved, ";
+            savedValues::saveAll(*m_patches[size_t(m_patch)]);
+            return settle();
+        case 7: return panic();
+        default: move(dice);
+        }
+    }
+
+    // Returns what is not as in the model, or "".
+    QString fault()
+    {
+        QString fault;
+        for (int strip = 0; strip < m_strips.size(); ++strip) {
+            const int expression = m_strips[strip]->expression();
+            if (channelIn(m_patch, strip) && !m_model.mayBeHeard(expression, strip, m_patch))
+                fault += QStringLiteral("The expression of strip %1 is %2\n").arg(strip).arg(expression);
+        }
+        return fault;
+    }
+
+    const QString& log() const { return m_log; }
+
+private:
+    static WsMIDIPortReference portAt(int number) { return {WsMIDIPortReference::Hardware, int16_t(number)}; }
+
+    // The strip or its alias, if the patch plays it.
+    std::shared_ptr<WsAbstractChannel> channelIn(int patch, int strip) const
+    {
+        for (std::shared_ptr<WsAbstractNode> each = m_patches[size_t(patch)]; each; each = each->parent())
+            for (const auto& channel : each->channels())
+                if (channel->originalChannel() == m_strips[strip])
+                    return channel;
+        return nullptr;
+    }
+    void setUp(Dice& dice)
+    {
+        const int patch = dice.below(patchCount), strip = dice.below(m_strips.size());
+        const auto& node = m_patches[size_t(patch)];
+        const auto channel = channelIn(patch, strip);
+        auto& task = m_model.tasks[size_t(patch)];
+        switch (dice.below(5)) {
+        case 0:
+            m_model.port = dice.below(2);
+            m_model.channel = dice.below(channelCount + 1);
+            m_log += QStringLiteral("pedal at port %1, channel %2\n").arg(m_model.port).arg(m_model.channel);
+            break;
+        case 1:
+            m_strips << m_program.add(WsChannelType::Instrument,
+                dice.below(3) ? std::shared_ptr<WsAbstractNode>(node) : m_program.document.concert());
+            m_log += QStringLiteral("strip %1 in %2\n").arg(m_strips.size() - 1).arg(m_strips.last()->parent()->name());
+            break;
+        case 2:
+            if (channel)
+                break;
+            node->addChannelInteractively(WsChannelAlias::aliasOfChannel(m_strips[strip]), false);
+            m_log += QStringLiteral("strip %1 also in %2\n").arg(strip).arg(node->name());
+            break;
+        default:
+            if (!channel || task.parameter >= 0)
+                break;
+            task = {dice.anyOf(std::vector {kPnExpression, kPnExpression, kPnPan, kPnVolume}), strip};
+            node->engineNode()->parameterMappingMap()->setOverrideForKey(true, m_pedal);
+            addMapping(*node, m_pedal, valueOf(channel, task.parameter));
+            m_log += QStringLiteral("in %1 the pedal moves parameter %2 of strip %3\n")
+                         .arg(node->name())
+                         .arg(task.parameter)
+                         .arg(strip);
+        }
+    }
+
+    void goTo(int patch)
+    {
+        m_patch = patch;
+        m_log += "to " + m_patches[size_t(patch)]->name() + ", ";
+        m_program.changeTo(m_patches[size_t(patch)]);
+        settle();
+    }
+    void settle()
+    {
+        m_program.deliver();
+        m_program.engine->mappingEngine().handleReports();
+        m_program.deliver();
+    }
+    void unplug()
+    {
+        m_log += "unplugged, ";
+        {
+            const Pass pass(m_program.reader);
+            m_program.engine->partPlayer().endPort(portAt(1));
+        }
+        m_program.rebuild();
+        settle();
+    }
+    void panic()
+    {
+        m_log += "panic, ";
+        m_program.engine->partPlayer().endAll();
+        settle();
+        for (const auto& strip : m_strips)
+            PnRestoreExpression(m_program.document.pelionDocument(), strip->instID());
+        m_model.positions.clear();
+    }
+    // With one cable, with another keyboard, or with two cables.
+    void move(Dice& dice)
+    {
+        const int value = dice.below(3) ? dice.below(midi::keyCount) : dice.below(2) * midi::highestValue;
+        const int cables = 1 + dice.below(3);
+        for (int port = 1; port <= 2; ++port) {
+            for (int channel = 1; channel <= channelCount; ++channel) {
+                if (!(cables & port) || !(m_zones >> (channel - 1) & 1))
+                    continue;
+                m_log += QStringLiteral("%1:%2 at %3, ").arg(port).arg(channel).arg(value);
+                m_model.positions[{port, channel}] = {value, ++m_time};
+                const Pass pass(m_program.reader);
+                m_program.engine->partPlayer().play(portAt(port),
+                    eventFromMessage(midi::ControlChange, midi::Expression, uint8_t(value)).onChannel(channel));
+            }
+        }
+        settle();
+    }
+
+    MappedConcert m_program;
+    Model m_model;
+    std::vector<std::shared_ptr<WsPatch>> m_patches {m_program.patch};
+    WsChannels m_strips {m_program.piano};
+    const Key m_pedal = std::make_shared<WsPluginIdentity>();
+    int m_patch = 0, m_time = 0;
+    int m_zones = 1;  // the channels on which the keyboards send, as bits
+    QString m_log;
+};
+
+// Returns what is wrong after these steps, or "".
+std::string play(const std::vector<Step>& steps)
+{
+    Show show(steps);
+    auto fault = show.fault();
+    for (const auto& step : steps) {
+        if (!fault.isEmpty())
+            break;
+        if (!step.isSetup)
+            show.act(step.dice);
+        fault = show.fault();
+    }
+    return fault.isEmpty() ? "" : (show.log() + '\n' + fault).toStdString();
+}
+
+}  // namespace
+
+TEST(RandomPedals, areHeardWhereTheyWereLeft)
+{
+    const auto makeSteps = [](std::mt19937& random) {
+        std::vector<Step> steps;
+        while (steps.size() < 50)
+            steps.push_back({Dice(random), steps.size() < 10});
+        return steps;
+    };
+    playRounds<Step>(200, makeSteps, [](unsigned, const auto& steps) { return play(steps); });
+}
