@@ -186,7 +186,7 @@ public:
             node->setHasTempo(true);
             node->setTempo(i == 2 ? 160 : 200);
             node->setHasTimeSignature(true);
-            node->setTimeSignature({i == 2 ? 3 : 4, 4});
+            node->setTimeSignature({i == 2 ? 3 : 4, 2});
         }
         changeTo(m_patches[0]);
         play(0.5);

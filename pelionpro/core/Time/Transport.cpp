@@ -187,6 +187,7 @@ KxDSPSongPosition Transport::songPosition(int32_t position) const
     int32_t from = 0;
     double ticks = 0;
     double perFrame = 0;
+    double bpm = 0;
     PnMeter bar;
     bool followsOutside = false;
     uint32_t jumps = 0;
@@ -196,6 +197,7 @@ KxDSPSongPosition Transport::songPosition(int32_t position) const
         from = m_shownPosition;
         ticks = m_shownTicks;
         perFrame = m_shownTicksPerFrame;
+        bpm = m_shownTempo;
         bar = m_shownMeter;
         followsOutside = m_showsOutside;
         jumps = m_shownJumps;
@@ -203,11 +205,13 @@ KxDSPSongPosition Transport::songPosition(int32_t position) const
         if (before % 2 == 0 && before == m_shown)
             break;
     }
-    if (perFrame == 0)
+    if (perFrame == 0) {
+        bpm = tempo;
         bar = meter;
+    }
     const PnMeter next = latestMeter();
     ticks += double(framesBetween(from, position)) * perFrame;
-    return {perFrame > 0, tempo, ticks / double(ticksPerBeat(bar)), bar.numerator, bar.denominator, m_leader,
+    return {perFrame > 0, bpm, ticks / double(ticksPerBeat(bar)), bar.numerator, bar.denominator, m_leader,
         followsOutside, jumps, latestTempo(), next.numerator, next.denominator, ticks < double(endOfCountIn)};
 }
 
@@ -217,6 +221,7 @@ void Transport::show(int32_t position)
     m_shownPosition = position;
     m_shownTicks = m_ticks.load();
     m_shownTicksPerFrame = m_followedWish & kPlays ? ticksPerFrame() : 0;
+    m_shownTempo = tempo.load();
     m_shownMeter = meter.load();
     m_showsOutside = m_followsOutside.load();
     m_shownJumps = m_jumps.load();

@@ -179,6 +179,7 @@ private:
     std::atomic<int32_t> m_shownPosition = 0;
     std::atomic<double> m_shownTicks = 0;
     std::atomic<double> m_shownTicksPerFrame = 0;
+    std::atomic<double> m_shownTempo = 0;
     std::atomic<PnMeter> m_shownMeter = PnMeter();
     std::atomic<bool> m_showsOutside = false;
     std::atomic<uint32_t> m_shownJumps = 0;

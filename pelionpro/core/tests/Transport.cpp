@@ -58,8 +58,9 @@ TEST(Transport, thePositionMovesOnlyWithTheSound)
     transport.start(false);
     transport.advance(500, 48000);
     EXPECT_EQ(takeStatuses(transport), std::vector<int>({midi::Start, midi::Clock}));
-    transport.stop();
     transport.tempo = 60;
+    EXPECT_EQ(transport.songPosition(0).tempo, 120);  // as in the sound that plays
+    transport.stop();
     transport.advance(48000, 48000);
     EXPECT_EQ(transport.position(), 20);
     transport.start(false);
