@@ -2496,8 +2496,9 @@ TEST_F(MappedControllers, whatAPanicResetsInStripsIsShownSo)
     constexpr int32_t middle = 64 << 7;
     const struct {
         int32_t message, type, after;
-        bool isFlipped = false;
+        bool isFlipped = false, isMomentary = true;
     } cases[] = {
+        {midi::Modulation, WsController::ButtonMomentary, 0, false, false},
         {midi::Modulation, WsController::Absolute, 0},
         {midi::Foot, WsController::Absolute, 0},
         {midi::Sustain, WsController::ButtonMomentary, 0},
@@ -2508,7 +2509,7 @@ TEST_F(MappedControllers, whatAPanicResetsInStripsIsShownSo)
     };
     addMapping(*patch, addControl(20), WsLevelParameterMapping::levelMappingWithChannelParameterIndex(piano, 1));
     int32_t number = 20;
-    for (const auto& [message, type, after, isFlipped] : cases) {
+    for (const auto& [message, type, after, isFlipped, isMomentary] : cases) {
         const WsController sent(WsMIDIPortReference::all(), 1, message, WsController::Absolute);
         const std::shared_ptr<WsParameterMapping> mappings[] = {
             WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelAndController(piano, sent),
@@ -2516,6 +2517,7 @@ TEST_F(MappedControllers, whatAPanicResetsInStripsIsShownSo)
         for (const auto& made : mappings) {
             const auto mapping = addMapping(*patch, addControl(++number, type), made);
             mapping->setRangeIsFlipped(isFlipped);
+            mapping->setMomentaryType(isMomentary);
             rebuild();
             turn(number, 127);
             if (isFlipped)

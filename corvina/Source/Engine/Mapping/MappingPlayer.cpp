@@ -395,7 +395,7 @@ void MappingPlayer::followPanic(const Control& control)
     }
     if (!position)
         return;
-    control.state->take(control.tellsRelease() ? Move {.held = position} : Move {.position = position}, 0);
+    control.state->take({.position = position, .held = control.tellsRelease() ? position : std::nullopt}, 0);
     reportMove(control);
 }
 
