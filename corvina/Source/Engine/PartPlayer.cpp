@@ -239,6 +239,8 @@ void PartPlayer::renewOutsideInstruments()
 void PartPlayer::leaveOutsideInstruments()
 {
     m_outsideInstruments.clear();
+    for (auto& known : m_greeted)
+        known.program = -1;
     m_lastHandedOver = 0;
 }
 
@@ -253,10 +255,8 @@ void PartPlayer::setUpOutsideInstruments(bool restoresValues)
             continue;
         greet(each);
         sendOutsideValues(each.destination, true, room);  // an instrument only takes its bank with the next program
-        if (each.program >= 0 && !ringsOn(each)) {
+        if (each.program >= 0)
             send(each.destination, eventFromMessage(ProgramChange, uint8_t(each.program)));
-            expectMoves(each.destination);
-        }
         if (!restoresValues)
             sendOutsideValues(each.destination, false, room);
     }
@@ -270,21 +270,29 @@ void PartPlayer::setUpOutsideInstruments(bool restoresValues)
     m_outsideInstruments.assign(instruments.begin(), instruments.end());
 }
 
-// Whether notes are held from a former patch with a channel strip of its own, whose bank and program stay the same.
-bool PartPlayer::ringsOn(const OutsideInstrument& instrument) const
+void PartPlayer::chooseSound(const PartDestination& destination, const CEv& event)
 {
-    const auto& destination = instrument.destination;
-    const auto hasProgram = [&](OutsideInstrument former) {
-        former.channelNumber = instrument.channelNumber;
-        return former == instrument;
-    };
-    const auto choosesBank = [&](const OutsideValue& value) {
-        return isBank(value.event) && value.destination == destination;
-    };
+    send(destination, event);
+    sendMissedMoves();
+}
+
+// Remembers the bank or program, which is about to be sent. Returns false if notes are held on an instrument that has
+// this program already: many instruments would cut them off.
+bool PartPlayer::needsSound(const PartDestination& destination, const CEv& event)
+{
+    const auto known = std::ranges::find(m_greeted, destination, &Greeted::destination);
+    if (known == m_greeted.end())
+        return true;
+    const int32_t value = event.value7();
+    if (isBank(event)) {
+        int32_t& bank = event.isController(BankSelect) ? known->bank : known->fineBank;
+        if (std::exchange(bank, value) != value)
+            known->program = -1;
+        return true;
+    }
     bool isHeld = isSustained(destination);
     m_notes.forEachHeld([&](const HeldNote& note) { isHeld |= note.destination == destination; });
-    return isHeld && std::ranges::any_of(m_outsideInstruments, hasProgram)
-        && std::ranges::none_of(m_performance->outsideValues, choosesBank);
+    return std::exchange(known->program, value) != value || !isHeld;
 }
 
 bool PartPlayer::isSustained(const PartDestination& destination) const
@@ -294,7 +302,7 @@ bool PartPlayer::isSustained(const PartDestination& destination) const
     });
 }
 
-void PartPlayer::sendOutsideValues(const PartDestination& destination, bool areBanks, size_t& room) const
+void PartPlayer::sendOutsideValues(const PartDestination& destination, bool areBanks, size_t& room)
 {
     for (const auto& value : m_performance->outsideValues) {
         if (room == 0 || value.destination != destination || isBank(value.event) != areBanks)
@@ -308,14 +316,15 @@ void PartPlayer::sendOutsideValues(const PartDestination& destination, bool areB
 void PartPlayer::greet(const OutsideInstrument& instrument)
 {
     const auto& destination = instrument.destination;
-    const auto known = std::ranges::find(m_greeted, destination, &OutsideInstrument::destination);
+    const auto known = std::ranges::find(m_greeted, destination, &Greeted::destination);
     if (known == m_greeted.end()) {
         if (m_greeted.size() < mostOutsideInstruments)
-            m_greeted.push_back(instrument);
+            m_greeted.push_back({destination, instrument.connection});
         return;
     }
     if (std::exchange(known->connection, instrument.connection) == instrument.connection)
         return;
+    known->program = -1;
     const bool isPedalDown = isSustained(destination);
     std::bitset<midi::keyCount> held;
     m_notes.forEachHeld([&](const HeldNote& note) {
@@ -1036,7 +1045,7 @@ void PartPlayer::forgetControlsWhere(Which which)
         m_positions, [&](const Position& position) { return which(position) && isBreathOrPressure(position.event); });
 }
 
-void PartPlayer::bringToRest(const HeldControl& held) const
+void PartPlayer::bringToRest(const HeldControl& held)
 {
     if (held.message == ControlChange) {
         if (held.soundingController != Sustain || !isSustainedByOthers(held.input, held.destination))
@@ -1051,7 +1060,7 @@ void PartPlayer::bringToRest(const HeldControl& held) const
 }
 
 // A strip's fader and pan have no position of rest.
-void PartPlayer::restController(const PartDestination& destination, int32_t controller) const
+void PartPlayer::restController(const PartDestination& destination, int32_t controller)
 {
     if (controller == Expression && destination.strip >= 0)
         m_outputs.restoreExpression(destination.strip);
@@ -1061,12 +1070,16 @@ void PartPlayer::restController(const PartDestination& destination, int32_t cont
                 ControlChange, uint8_t(controller), uint8_t(controller == Expression ? midi::highestValue : 0)));
 }
 
-void PartPlayer::send(const PartDestination& destination, CEv event) const
+void PartPlayer::send(const PartDestination& destination, CEv event)
 {
+    if (choosesSound(event) && !needsSound(destination, event))
+        return;
     m_outputs.send(destination, event.onChannel(destination.channel));
+    if (destination.strip < 0 && event.kind() == ProgramChange)
+        expectMoves(destination);
 }
 
-void PartPlayer::endNote(const HeldNote& note, CEv noteOff) const
+void PartPlayer::endNote(const HeldNote& note, CEv noteOff)
 {
     noteOff.data1 = note.soundingKey;
     for (int32_t i = 0; i < note.numPresses; ++i)
@@ -1082,7 +1095,7 @@ bool PartPlayer::isSustainedByOthers(const MIDIInput& input, const PartDestinati
 }
 
 // A sustain pedal that comes up must not end what another keyboard's pedal holds on the same instrument.
-void PartPlayer::sendControl(const MIDIInput& input, const PartDestination& destination, const CEv& event) const
+void PartPlayer::sendControl(const MIDIInput& input, const PartDestination& destination, const CEv& event)
 {
     const bool isSustainUp = event.isController(Sustain) && !isSustainDown(event);
     if (!isSustainUp || !isSustainedByOthers(input, destination))

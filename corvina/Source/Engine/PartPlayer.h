@@ -97,6 +97,8 @@ public:
     void playInParts(const MIDIInput& input, const CEv& event);
     // Plays a note of a mapping. Its note-off waits for keyboards that hold the same key there, and theirs for it.
     void playPastParts(const PartDestination& destination, const CEv& note);
+    // Sends a mapping's bank or program to an instrument outside.
+    void chooseSound(const PartDestination& destination, const CEv& event);
     // For a message that the parts of this patch do not hear. Notes and pedals that were pressed through the parts are
     // released where they sound, and channels that a wheel has moved before take its position in the next patch in
     // which it drives them. isHeardOtherwise: the parts hear the same message from another input.
@@ -182,6 +184,12 @@ private:
             return destination == other && input == from && move.isController(event.data1);
         }
     };
+    // An instrument outside that has been in play, and the sound that was chosen last.
+    struct Greeted {
+        PartDestination destination;
+        int32_t connection = 0;
+        int32_t program = -1, bank = -1, fineBank = -1;  // -1: unknown
+    };
     struct NumberedPerformance {
         std::unique_ptr<const Performance> performance;
         uint64_t number = 0;
@@ -198,9 +206,9 @@ private:
     void endWhatPlaysElsewhere();
     void endEverything();
     void setUpOutsideInstruments(bool restoresValues);
-    bool ringsOn(const OutsideInstrument& instrument) const;
+    bool needsSound(const PartDestination& destination, const CEv& event);
     bool isSustained(const PartDestination& destination) const;
-    void sendOutsideValues(const PartDestination& destination, bool areBanks, size_t& room) const;
+    void sendOutsideValues(const PartDestination& destination, bool areBanks, size_t& room);
     void greet(const OutsideInstrument& instrument);
     // The instrument has lost what pedals and wheels had set, as with a new program, and gets their positions again.
     void expectMoves(const PartDestination& destination);
@@ -235,19 +243,19 @@ private:
     void rememberMovedChannel(const MovedChannel& channel);
     bool hold(const HeldControl& control);
     bool runsModeMessage(const MIDIInput& input, const CEv& event);
-    void send(const PartDestination& destination, CEv event) const;
-    void endNote(const HeldNote& note, CEv noteOff) const;
+    void send(const PartDestination& destination, CEv event);
+    void endNote(const HeldNote& note, CEv noteOff);
     // Whether a pedal of another input holds the sustain of this destination.
     bool isSustainedByOthers(const MIDIInput& input, const PartDestination& destination) const;
-    void sendControl(const MIDIInput& input, const PartDestination& destination, const CEv& event) const;
+    void sendControl(const MIDIInput& input, const PartDestination& destination, const CEv& event);
     template <typename Which>
     void endNotesWhere(Which which);
     template <typename Which>
     void endControlsWhere(Which which);
     template <typename Which>
     void forgetControlsWhere(Which which);
-    void bringToRest(const HeldControl& held) const;
-    void restController(const PartDestination& destination, int32_t controller) const;
+    void bringToRest(const HeldControl& held);
+    void restController(const PartDestination& destination, int32_t controller);
     void updateHolding();
     bool holdsFormerPatchOutside() const;
 
@@ -271,7 +279,7 @@ private:
     ExpressionPedals m_expressionPedals;
     PatchChangeQueue m_waiting;
     std::vector<OutsideInstrument> m_outsideInstruments;  // in play, with the programs that they have received
-    std::vector<OutsideInstrument> m_greeted;             // each destination with its last connection
+    std::vector<Greeted> m_greeted;
     std::vector<HeldPedal> m_pedals;
     std::vector<Position> m_positions;
     std::vector<MovedChannel> m_movedChannels;

@@ -106,6 +106,7 @@ inline bool isBank(const CEv& event)
 {
     return event.isController(midi::BankSelect) || event.isController(midi::BankSelectLSB);
 }
+inline bool choosesSound(const CEv& event) { return isBank(event) || event.kind() == midi::ProgramChange; }
 // An instrument takes its bank with the next program, which resets all other values. So messages that set it up are
 // sent in this order.
 inline int setupOrder(const CEv& event) { return isBank(event) ? 0 : event.kind() == midi::ProgramChange ? 1 : 2; }

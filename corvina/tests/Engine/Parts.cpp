@@ -728,7 +728,9 @@ TEST_F(Parts, aHeldNoteOfAnOutsideInstrumentIsNotCutOffByItsOwnProgram)
     }
     play({0x90, 60, 100});
     EXPECT_EQ(performWith(1, 19), "2:c4 19 0");
-    EXPECT_EQ(performWith(2, 19, {{destination, eventFromMessage(0xB4, 0, 6)}}), "2:b4 0 6, 2:c4 19 0");
+    const std::vector<OutsideValue> bank = {{destination, eventFromMessage(0xB4, 0, 6)}};
+    EXPECT_EQ(performWith(2, 19, bank), "2:b4 0 6, 2:c4 19 0");
+    EXPECT_EQ(performWith(1, 19, bank), "2:b4 0 6") << "the same sound again";
 }
 
 TEST_F(Parts, anOutsideInstrumentGetsItsBankFirstAndAllItsValuesWhenItComesBack)

@@ -296,6 +296,7 @@ TEST_F(Rig, anOutsideInstrumentThatWasOffGetsWhatTheKnobsKeep)
 
 TEST_F(Rig, anOutsideInstrumentThatPatchesShareGetsTheBankOfEachBeforeItsProgram)
 {
+    TimedDesk desk(server.name());
     const auto monitor = server.launch("stdbuf -oL jack_midi_dump Monitor");
     const auto strings = addOutsideInstrument(portNamed("Monitor"), 5);
     ASSERT_TRUE(eventually([&] { return server.areConnected("Corvina", "Monitor:input"); }));
@@ -337,6 +338,22 @@ TEST_F(Rig, anOutsideInstrumentThatPatchesShareGetsTheBankOfEachBeforeItsProgram
     getsBankFirst("02");
     enterSong(knobs[1], knobs[0], 3);
     getsBankFirst("03");
+
+    const auto plays = [&](std::vector<uint8_t> message, const std::string& sent) {
+        return eventually([&] {
+            desk.play({{0, message}});
+            return within(200ms, [&] { return monitor.hasWritten(sent); });
+        });
+    };
+    EXPECT_TRUE(plays({0xB0, midi::Expression, 90}, "b4 0b 5a") && plays({0x90, 60, 100}, "94 3c 64"));
+    enterSong(knobs[0], knobs[1], 4);
+    getsBankFirst("04");
+    EXPECT_TRUE(eventually([&] {
+        return monitor.output().find("b4 0b 5a", heard.rfind("c4 04")) != std::string::npos;
+    })) << "a program resets the pedal";
+    enterSong(knobs[0], knobs[1], 4);
+    EXPECT_TRUE(plays({0x90, 62, 100}, "94 3e 64"));
+    EXPECT_EQ(monitor.output().find("c4 04"), monitor.output().rfind("c4 04")) << "it would cut off the held note";
     concert->setCurrentNode(patch);
     getsBankFirst("7f");
 }

@@ -472,6 +472,8 @@ void MappingPlayer::send(const Message& message)
     const bool isHeld = message.rest && message.value != *message.rest;
     if (target.kind == Target::Kind::Channel && event.kind() == midi::NoteOn)
         m_parts.playPastParts(target.destination, event);
+    else if (target.kind == Target::Kind::Channel && target.destination.strip < 0 && choosesSound(event))
+        m_parts.chooseSound(target.destination, event);
     else if (target.kind == Target::Kind::Parameter || target.kind == Target::Kind::Channel)
         m_outputs.send(target.destination, event, target.slot,
             isHeld ? std::optional(eventWith(*message.rest).value) : std::nullopt);
