@@ -499,7 +499,9 @@ private:
         port.serialNumber = device.id.serialNumber;
         port.location = device.id.location;
         link.isNew = !link.port || link.peer != device.peer.name;
-        port.numConnections += link.isNew;
+        // An instrument that was gone for too short a time to be seen may also have missed something.
+        const bool isBack = !port.isSource && link.port && link.port->isConnected() && link.port->takeInterruption();
+        port.numConnections += link.isNew || isBack;
         link.peer = device.peer.name;
         link.lastLocation = device.id.location;
         if (!link.port)

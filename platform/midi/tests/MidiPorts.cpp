@@ -166,6 +166,20 @@ TEST(MidiPorts, portsComeBackToTheirNumbers)
     }
 }
 
+TEST(MidiPorts, anInstrumentThatWasGoneForAMomentCountsAsConnectedAgain)
+{
+    JackServer server;
+    JackClient jack("Corvina", server.name());
+    MidiPorts midi(jack);
+    const auto synth = server.launch("jack_midi_dump Synth");
+    ASSERT_TRUE(eventually([&] { return server.areConnected("Corvina", "Synth:input"); }));
+    const auto numConnections = [&] { return waitForPort(midi, "Synth input")->numConnections; };
+    EXPECT_EQ(numConnections(), 1);
+    server.run("jack_disconnect 'Corvina:to Synth input' Synth:input");
+    server.run("jack_connect 'Corvina:to Synth input' Synth:input");
+    EXPECT_TRUE(eventually([&] { return numConnections() == 2; }));
+}
+
 // As an instrument gets its program when it is switched on.
 TEST(MidiPorts, whatIsSentAsSoonAsADeviceIsThereArrives)
 {
