@@ -565,8 +565,6 @@ void PartPlayer::letGo(const MIDIInput& input, const CEv& event, bool isHeardOth
     if (event.value7() < midi::middleValue)
         forgetPedal(input, event);
     rememberMissedMove(input, event, !isHeardOtherwise);
-    if (isHeardOtherwise)  // from its keyboard, whose parts alone begin at this position
-        forgetPosition(input, event);
     controlWhereHeld(input, event);
     updateHolding();
 }

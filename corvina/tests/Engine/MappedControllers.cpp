@@ -2688,18 +2688,24 @@ TEST_F(MappedControllers, aPatchDoesNotBeginAtThePedalOfAnotherKeyboardThoughOne
             WsController::controllerWithNote(
                 {WsMIDIPortReference::Hardware, int16_t(port)}, 0, 1, 0, WsController::KeyboardRange));
     }
-    addMapping(*document.concert(), addControl(midi::Expression),
+    const auto pedal = addControl(midi::Expression);
+    addMapping(*document.concert(), pedal,
         make<WsAutoAssociateParameterMapping>(WsController(WsMIDIPortReference::all(), 0, midi::Expression)));
     const auto next = addPatch("Next");
     const auto own = add(WsChannelType::Instrument, next);
     const auto others = add(WsChannelType::Instrument, next);
     others->keyboardLayer()->setKeyboardIndex(1);
-    changeTo(patch);
-    turn(midi::Expression, 30);
-    changeTo(next);
-    deliver();
-    EXPECT_EQ(own->expression(), 30);
-    EXPECT_EQ(others->expression(), 127);
+    const auto wah = addPatch("Wah");
+    wah->engineNode()->parameterMappingMap()->setOverrideForKey(true, pedal);
+    addMapping(*wah, pedal, valueOf(add(WsChannelType::Instrument, wah), kPnPan));
+    for (const auto& [before, value] : {std::pair {patch, 30}, {wah, 60}}) {
+        changeTo(before);
+        turn(midi::Expression, value);
+        changeTo(next);
+        deliver();
+        EXPECT_EQ(own->expression(), value);
+        EXPECT_EQ(others->expression(), 127);
+    }
 }
 
 TEST_F(MappedControllers, aPedalWithoutMappingHasAHardwareBehavior)
