@@ -11,6 +11,7 @@
 #include "corvina/Source/Workspace/Standard/Render/Texture/DecodePicture.h"
 #include "platform/base/FilesBelow.h"
 #include "platform/base/Folders.h"
+#include "platform/base/HeldFolder.h"
 #include "platform/base/Log.h"
 #include "platform/base/ReplaceFile.h"
 #include "platform/model/application/PictureFormats.h"
@@ -98,7 +99,8 @@ QVariantMap infoOf(const QString& bundle)
 // have links to any file of the user.
 std::error_code writeFile(const QString& bundle, const char* name, const QByteArray& data)
 {
-    const std::filesystem::path path = (bundle + '/' + name).toStdString();
+    const HeldFolder folder(bundle.toStdString());
+    const auto path = folder.path() / name;
     std::error_code error, ignored;
     if (std::filesystem::is_symlink(path, ignored))
         std::filesystem::remove(path, error);
@@ -217,6 +219,8 @@ std::error_code GroupedControl::write(
 
 std::error_code GroupedControl::rename(QString& path, const QString& name)
 {
+    const std::filesystem::path from = path.toStdString();
+    const HeldFolder folder(from.parent_path());
     const auto target = freePath(QFileInfo(path).path(), name, path);
     const auto before = infoOf(path);
     auto info = before;
@@ -228,7 +232,7 @@ std::error_code GroupedControl::rename(QString& path, const QString& name)
         return error;
     std::error_code error;
     if (target != path)
-        std::filesystem::rename(path.toStdString(), target.toStdString(), error);
+        error = folder.moveTo(folder, from.filename(), std::filesystem::path(target.toStdString()).filename());
     if (error)
         (void)writeInfo(path, before);
     else

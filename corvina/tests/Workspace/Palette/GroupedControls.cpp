@@ -10,7 +10,9 @@
 #include "platform/model/archives/KeyedArchiver.h"
 #include "platform/model/files/FileContents.h"
 #include "platform/model/files/PropertyListFile.h"
+#include "platform/testing/AnotherUser.h"
 #include "platform/testing/EnvironmentVariable.h"
+#include "platform/testing/ItemExchange.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
@@ -159,6 +161,29 @@ TEST_F(GroupedControls, leaveWhatTheirLinksLeadTo)
     }
     EXPECT_EQ(all()[0].icon.pixelColor(24, 24), QColor(Qt::blue));
     EXPECT_EQ(all()[0].description, "For the left hand");
+}
+
+// In a library that several users share, one can give the folder's name to a private one of another at any moment.
+TEST_F(GroupedControls, areNotRenamedBehindTheLinkOfSomebodyElse)
+{
+    const TemporaryFolder folder;
+    const auto shared = folder.path() / "Shared", home = folder.path() / "home", link = folder.path() / "link";
+    for (const auto& place : {shared, home}) {
+        QString name = "Knobs";
+        ASSERT_FALSE(GroupedControl::write("copy", {}, name, QString::fromStdString(place)));
+    }
+    std::filesystem::permissions(home, std::filesystem::perms(0700));
+    std::filesystem::create_directory_symlink(home, link);
+    if (!giveToStranger(link))
+        GTEST_SKIP() << "needs the administrator";
+    const ItemExchange exchange(shared, link);
+    for (int i = 0; i < 300; ++i) {
+        for (const auto& [before, after] : {std::pair("Knobs", "Faders"), {"Faders", "Knobs"}}) {
+            auto path = QString::fromStdString(shared) + '/' + before + ".mob";
+            (void)GroupedControl::rename(path, after);
+            ASSERT_TRUE(std::filesystem::exists(home / "Knobs.mob"));
+        }
+    }
 }
 
 TEST_F(GroupedControls, keepWhatIsChangedButThoseOfTheProgramDoNotChange)
