@@ -87,8 +87,8 @@ void WsCorvinaConfiguration::update(UpdateMode mode)
     if (node) {
         // The echoes of the former patch ring out in its tempo.
         PnStripsKeepTempo(pelionDocument(), std::exchange(m_strips, stripsOf(*node)), true);
-        PnStripsKeepTempo(pelionDocument(), m_strips, false);
         updateTime(*node, mode);
+        PnStripsKeepTempo(pelionDocument(), m_strips, false);
         updateTuning(*node);
     }
     // The main thread activates the channels, too, but possibly much later.
