@@ -1,7 +1,7 @@
 // Where the expression pedals of the hardware stand that have moved. It does not matter what a pedal has driven
 // meanwhile, or whether its cable is loose.
 //
-// Written by the MIDI thread. Any thread may ask for positions.
+// Written by the MIDI thread. Any thread may ask for positions, and forget all.
 #pragma once
 
 #include <algorithm>
@@ -38,12 +38,13 @@ public:
                     eventFromMessage(midi::ControlChange, midi::Expression, pedal.position).onChannel(pedal.channel));
     }
 
+    void forgetAll();
+
     // ---- The MIDI thread
 
     void move(WsMIDIPortReference port, int32_t channel, int32_t position);
     // Call when the pedals at this port will not come back.
     void forget(WsMIDIPortReference port);
-    void forgetAll();
 
 private:
     struct Pedal {

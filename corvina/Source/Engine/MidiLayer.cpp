@@ -120,6 +120,7 @@ void MidiLayer::panic()
 {
     m_inputs.liftSuspensions();
     m_loopWatch.start();
+    m_pedals.forgetAll();  // or the next concert would be as silent as one without its plug has left this one
 }
 
 void MidiLayer::didSend(const CEv& event)

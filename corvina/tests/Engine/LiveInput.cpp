@@ -148,6 +148,12 @@ TEST_F(LiveInput, aConcertThatComesToTheFrontBeginsAtThePedalThatHasMovedLast)
     documents.setCurrentDocument(concert);
     ASSERT_TRUE(isHeard(*desk, *piano, [] {}));
     EXPECT_EQ(piano->expression(), 90);
+
+    concert->panicWithExternalInstrumentsAllNotesOff(false, false);
+    documents.setCurrentDocument(nullptr);
+    documents.setCurrentDocument(concert);
+    ASSERT_TRUE(isHeard(*desk, *piano, [] {}));
+    EXPECT_EQ(piano->expression(), 127) << "the pedal's plug may be out";
 }
 
 TEST_F(LiveInput, aKeyboardThatReplacesAnotherIsHeardThoughThePedalOfTheFormerWasAtTheHeel)

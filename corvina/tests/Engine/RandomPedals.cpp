@@ -16,6 +16,7 @@
 #include "corvina/tests/Controllers/Dice.h"
 #include "corvina/tests/Controllers/FewestSteps.h"
 #include "corvina/tests/Engine/MappedConcert.h"
+#include "corvina/tests/Mixer/SavedConcert.h"
 
 namespace {
 
@@ -72,19 +73,15 @@ public:
     explicit Show(const std::vector<Step>& steps)
     {
         for (const char* name : {"Second", "Third"})
-            m_patches.push_back(m_program.addPatch(name));
-        const auto setup = m_program.document.hardwareSetup();
-        setup->addPluginIdentity(m_pedal);
-        addMapping(*m_program.document.concert(), m_pedal,
+            m_patches.push_back(m_program->addPatch(name));
+        addMapping(*m_program->document.concert(), m_pedal,
             make<WsAutoAssociateParameterMapping>(WsController::expressionPedalForMainController({})));
         for (auto [dice, isSetup] : steps)
             if (isSetup)
                 setUp(dice);
-        setup->setPluginIdentityForController(m_pedal,
-            WsController(m_model.port > 0 ? portAt(m_model.port) : WsMIDIPortReference::all(), m_model.channel,
-                midi::Expression, WsController::Absolute));
+        addPedal();
         for (const auto& patch : m_patches) {
-            m_program.changeTo(patch);
+            m_program->changeTo(patch);
             savedValues::saveAll(*patch);
         }
         goTo(0);
@@ -99,15 +96,16 @@ public:
         case 3: m_zones = 1 + dice.below((1 << channelCount) - 1); return;
         case 4:
             m_log += "Layout, ";
-            m_program.changeTo(m_program.document.layoutProxyNode());
+            m_program->changeTo(m_program->document.layoutProxyNode());
             settle();
             return goTo(m_patch);
         case 5: return unplug();
         case 6:
             m_log += "saved, ";
-            savedValues::saveAll(*m_patches[size_t(m_patch)]);
+            savedValues::saveAll(*m_patches[m_patch]);
             return settle();
         case 7: return panic();
+        case 8: return reopen();
         default: move(dice);
         }
     }
@@ -132,16 +130,24 @@ private:
     // The strip or its alias, if the patch plays it.
     std::shared_ptr<WsAbstractChannel> channelIn(int patch, int strip) const
     {
-        for (std::shared_ptr<WsAbstractNode> each = m_patches[size_t(patch)]; each; each = each->parent())
+        for (std::shared_ptr<WsAbstractNode> each = m_patches[patch]; each; each = each->parent())
             for (const auto& channel : each->channels())
                 if (channel->originalChannel() == m_strips[strip])
                     return channel;
         return nullptr;
     }
+    void addPedal()
+    {
+        const auto setup = m_program->document.hardwareSetup();
+        setup->addPluginIdentity(m_pedal);
+        setup->setPluginIdentityForController(m_pedal,
+            WsController(m_model.port > 0 ? portAt(m_model.port) : WsMIDIPortReference::all(), m_model.channel,
+                midi::Expression, WsController::Absolute));
+    }
     void setUp(Dice& dice)
     {
         const int patch = dice.below(patchCount), strip = dice.below(m_strips.size());
-        const auto& node = m_patches[size_t(patch)];
+        const auto& node = m_patches[patch];
         const auto channel = channelIn(patch, strip);
         auto& task = m_model.tasks[size_t(patch)];
         switch (dice.below(5)) {
@@ -151,8 +157,7 @@ private:
             m_log += QStringLiteral("pedal at port %1, channel %2\n").arg(m_model.port).arg(m_model.channel);
             break;
         case 1:
-            m_strips << m_program.add(WsChannelType::Instrument,
-                dice.below(3) ? std::shared_ptr<WsAbstractNode>(node) : m_program.document.concert());
+            m_strips << m_program->add(WsChannelType::Instrument, dice.below(3) ? node : m_program->document.concert());
             m_log += QStringLiteral("strip %1 in %2\n").arg(m_strips.size() - 1).arg(m_strips.last()->parent()->name());
             break;
         case 2:
@@ -177,34 +182,64 @@ private:
     void goTo(int patch)
     {
         m_patch = patch;
-        m_log += "to " + m_patches[size_t(patch)]->name() + ", ";
-        m_program.changeTo(m_patches[size_t(patch)]);
+        m_log += "to " + m_patches[patch]->name() + ", ";
+        m_program->changeTo(m_patches[patch]);
         settle();
     }
     void settle()
     {
-        m_program.deliver();
-        m_program.engine->mappingEngine().handleReports();
-        m_program.deliver();
+        m_program->deliver();
+        m_program->engine->mappingEngine().handleReports();
+        m_program->deliver();
     }
     void unplug()
     {
         m_log += "unplugged, ";
         {
-            const Pass pass(m_program.reader);
-            m_program.engine->partPlayer().endPort(portAt(1));
+            const Pass pass(m_program->reader);
+            m_program->engine->partPlayer().endPort(portAt(1));
         }
-        m_program.rebuild();
+        m_program->rebuild();
         settle();
+    }
+    // The next concert hears where the pedals were left.
+    void reopen()
+    {
+        m_log += "opened again, ";
+        savedValues::saveAll(*m_patches[m_patch]);
+        const auto saved = save(m_program->document);
+        QStringList strips;
+        for (const auto& strip : m_strips)
+            strips << strip->UUID();
+        m_program = std::make_unique<MappedConcert>();
+        open(saved, m_program->document);
+        addPedal();
+        for (qsizetype i = 0; i < strips.size(); ++i)
+            m_strips[i] = m_program->mixer()->channelForUUID(strips[i])->originalChannel();
+        const auto nodes = m_program->document.concert()->allNodes();
+        for (auto& patch : m_patches)
+            for (const auto& node : nodes)
+                if (node->name() == patch->name())
+                    patch = node;
+        m_program->engine->mappingEngine().keepValuesOf(nullptr);
+        goTo(m_patch);
+        m_pedals.each([&](WsMIDIPortReference port, const CEv& event) { receive(port, event); });
+        settle();
+    }
+    void receive(WsMIDIPortReference port, const CEv& event)
+    {
+        const Pass pass(m_program->reader);
+        m_program->engine->partPlayer().play(port, event);
     }
     void panic()
     {
         m_log += "panic, ";
-        m_program.engine->partPlayer().endAll();
+        m_program->engine->partPlayer().endAll();
         settle();
         for (const auto& strip : m_strips)
-            PnRestoreExpression(m_program.document.pelionDocument(), strip->instID());
+            PnRestoreExpression(m_program->document.pelionDocument(), strip->instID());
         m_model.positions.clear();
+        m_pedals.forgetAll();
     }
     // With one cable, with another keyboard, or with two cables.
     void move(Dice& dice)
@@ -217,18 +252,19 @@ private:
                     continue;
                 m_log += QStringLiteral("%1:%2 at %3, ").arg(port).arg(channel).arg(value);
                 m_model.positions[{port, channel}] = {value, ++m_time};
-                const Pass pass(m_program.reader);
-                m_program.engine->partPlayer().play(portAt(port),
+                m_pedals.move(portAt(port), channel, value);
+                receive(portAt(port),
                     eventFromMessage(midi::ControlChange, midi::Expression, uint8_t(value)).onChannel(channel));
             }
         }
         settle();
     }
 
-    MappedConcert m_program;
+    std::unique_ptr<MappedConcert> m_program = std::make_unique<MappedConcert>();
+    ExpressionPedals m_pedals;  // as the program remembers them
     Model m_model;
-    std::vector<std::shared_ptr<WsPatch>> m_patches {m_program.patch};
-    WsChannels m_strips {m_program.piano};
+    WsNodes m_patches {m_program->patch};
+    WsChannels m_strips {m_program->piano};
     const Key m_pedal = std::make_shared<WsPluginIdentity>();
     int m_patch = 0, m_time = 0;
     int m_zones = 1;  // the channels on which the keyboards send, as bits
