@@ -80,8 +80,8 @@ public:
     virtual void loopWasHeard(int32_t end, double quarters) = 0;
     // Whether such loops are heard at `position`.
     virtual bool loopsAreHeard(int32_t position) const = 0;
-    // Whether loops played on in the last block, even if nobody heard them.
-    virtual bool loopsPlay() const = 0;
+    // Whether other loops than one's own played on in the last block, even if nobody heard them.
+    virtual bool othersPlay(Loop own) const = 0;
     // Starts the clock again in time with them, if it was stopped.
     virtual void startForLoops() = 0;
     // Starts the clock again if the user has stopped it while the other machine that it follows plays on. Returns true

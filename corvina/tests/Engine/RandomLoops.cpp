@@ -28,7 +28,7 @@ constexpr double rate = 8000;         // few samples, to be quick
 constexpr double late = 0.15 * rate;  // Record is still meant for the bar that has begun
 constexpr double shortest = 0.25 * rate;
 constexpr int64_t fade = 60;  // longer than any of the plug-in's
-constexpr double inaudible = 0.004 * rate;
+constexpr double inaudible = 0.003 * rate;
 
 float sung(int singer, int64_t frame)
 {
@@ -404,8 +404,10 @@ private:
         const auto way =
             std::llround(std::remainder(state.seconds * rate - double(phrase.place(end)), double(phrase.tape.size())));
         const bool mayJump = std::exchange(looper.mayJump, false) && looper.isOn(Loopback::Sync);
-        if (std::abs(way) <= 2)
+        if (std::abs(way) <= 2) {
+            phrase.origin -= way;  // half a frame may be rounded up or down
             return;
+        }
         if (!mayJump && !isBackInTime(looper, way))
             return fail(looper, "skips by " + std::to_string(double(way) / rate));
         for (const auto moved : {0LL, way}) {

@@ -742,7 +742,7 @@ void Loopback::Process(const KxDSPProcessRecord& block)
     if (block.position != m_endOfBlock)  // it was bypassed or asleep
         m_numLatest = 0;
     // A loop that is off stays with the others, so that the same bars meet again later.
-    if (!m_heads[Main].tape && !m_positionOfRest && isOn(Sync) && songClock() && songClock()->loopsPlay())
+    if (!m_heads[Main].tape && !m_positionOfRest && isOn(Sync) && songClock() && songClock()->othersPlay(m_toldClock))
         m_positionOfRest = m_now;
     beginBlock(block);
     if (const auto before = std::exchange(m_positionOfRest, {}); before && !isEmpty()) {

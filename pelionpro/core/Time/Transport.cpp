@@ -586,7 +586,7 @@ void Transport::run(int32_t from, int32_t to, std::optional<Beat>& beat)
 std::optional<Transport::Beat> Transport::advance(int32_t frames, double rate, int32_t position)
 {
     m_rate = rate;
-    m_loopsPlay = m_numSoundingLoops > 0;
+    m_numPlayingLoops = m_numSoundingLoops.load();
     if (!hasSong())
         takeTimeAfterSong();
     beginBarOfNewMeter();

@@ -63,7 +63,7 @@ public:
     void startWithLoop(int32_t position, double bpm) override;
     void loopWasHeard(int32_t end, double quarters) override { m_heardLoop = {end, float(quarters)}; }
     bool loopsAreHeard(int32_t position) const override;
-    bool loopsPlay() const override { return m_loopsPlay; }
+    bool othersPlay(Loop own) const override { return m_numPlayingLoops > int(own == Loop::Sounding); }
     void startForLoops() override { start(false); }
     bool returnsToOutside() override;
     bool isMetronomeOn() const override { return m_isMetronomeOn; }
@@ -157,7 +157,7 @@ private:
     std::atomic<bool> m_isOfLoops = false;     // it plays only for recorded loops
     std::atomic<int32_t> m_numLoops = 0;
     std::atomic<int32_t> m_numSoundingLoops = 0;
-    std::atomic<bool> m_loopsPlay = false;  // the same for all plug-ins during a block
+    std::atomic<int> m_numPlayingLoops = 0;  // the same for all plug-ins during a block
     struct HeardLoop {
         int32_t end;     // position until which recorded loops were heard
         float quarters;  // where they were in their bars

@@ -772,6 +772,31 @@ TEST(SongTime, beginsATakeOnItsBarAlsoIfThatMovesBefore)
     }
 }
 
+TEST(SongTime, beginsWithTheFirstBarOfALoopThatWaitsForAnOverdub)
+{
+    Band band;
+    band.transport.setTempo(120);
+    band.transport.start(true);
+    band.addLoop();
+    const auto set = [&](int32_t control, int32_t value) { band.loop->SetControlValue(control, value); };
+    band.play(0.1);
+    const int64_t tick = band.now + std::llround(0.5 * kRate);
+    band.tickForLoop = tick;
+    set(Loopback::Record, 1);
+    band.play(4);  // two bars
+    set(Loopback::Record, 0);
+    band.play(1);
+    set(Loopback::Play, 0);
+    band.play(0.1);
+    set(Loopback::ReturnToStart, 1);
+    band.play(1.3);
+    set(Loopback::Record, 1);
+    band.ticksOfLoop.clear();
+    band.play(3);
+    ASSERT_EQ(band.ticksOfLoop.size(), 1U);
+    EXPECT_NEAR(double(band.ticksOfLoop.front().frame - tick), 8 * kRate, 2);
+}
+
 TEST(SongTime, hasTheMeterOfItsOwnPatch)
 {
     Band band;

@@ -113,7 +113,7 @@ struct LoopHost : CHost, KxDSPSongClock {
     }
     void loopWasHeard(int32_t, double) override {}
     bool loopsAreHeard(int32_t) const override { return false; }
-    bool loopsPlay() const override { return false; }
+    bool othersPlay(Loop) const override { return false; }
     void startForLoops() override {}
     bool returnsToOutside() override { return false; }
     void returnToTempoOfPatch() override {}
