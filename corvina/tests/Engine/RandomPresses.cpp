@@ -386,12 +386,13 @@ private:
         for (int control = 0; control < hardwareCount; ++control)
             m_model.release(control);
     }
-    // Some time after the hand has left the controls. A loop that is shorter counts as a mistake.
+    // Some time after the hand has left the controls. Two presses must not meet in one block, and a loop that is
+    // shorter counts as a mistake.
     void settle()
     {
         m_program.deliver();
         m_program.engine->mappingEngine().handleReports();
-        m_stage.pass(m_model.isOn[Record] ? 0.3 : 0.004);
+        m_stage.pass(m_model.isOn[Record] ? 0.3 : 0.02);
         for (const auto& control : m_program.engine->mappingEngine().table()->controls())
             control->state->movedAt = control->state->movedAt > 0 ? 1 : 0;
         m_program.engine->mainThreadDeliverInDocument(&m_program.document);
