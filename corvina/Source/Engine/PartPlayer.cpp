@@ -564,7 +564,10 @@ void PartPlayer::letGo(const MIDIInput& input, const CEv& event, bool isHeardOth
         release(input, event);
     if (event.value7() < midi::middleValue)
         forgetPedal(input, event);
-    rememberMissedMove(input, event, !isHeardOtherwise);
+    if (!isHeardOtherwise)
+        rememberMissedMove(input, event);
+    else if (isBreathOrPressure(event))
+        forgetPosition(input, event);
     controlWhereHeld(input, event);
     updateHolding();
 }
@@ -826,7 +829,7 @@ void PartPlayer::rememberPedal(const MIDIInput& input, const CEv& event)
         if (event.value != 0 && m_pedals.size() < mostPedals)
             m_pedals.push_back({input, withoutFrame(event)});
     }
-    rememberMissedMove(input, event, true);
+    rememberMissedMove(input, event);
 }
 
 void PartPlayer::forgetPedal(const MIDIInput& input, const CEv& event)
@@ -835,13 +838,12 @@ void PartPlayer::forgetPedal(const MIDIInput& input, const CEv& event)
         [&](const HeldPedal& pedal) { return pedal.input == input && event.isController(pedal.event.data1); });
 }
 
-void PartPlayer::rememberMissedMove(const MIDIInput& input, const CEv& event, bool alsoInPlay)
+void PartPlayer::rememberMissedMove(const MIDIInput& input, const CEv& event)
 {
     ++m_moves;
     rememberPosition(input, event);
     for (auto& moved : m_movedChannels) {
-        if (moved.input == input && event.isController(moved.event.data1)
-            && (alsoInPlay || !isInPlay(input, moved.destination))) {
+        if (moved.input == input && event.isController(moved.event.data1)) {
             moved.event.value = event.value;
             moved.lastMove = m_moves;
             moved.isBehind = true;

@@ -101,10 +101,8 @@ public:
     void chooseSound(const PartDestination& destination, const CEv& event);
     // For a message that the parts of this patch do not hear. Notes and pedals that were pressed through the parts are
     // released where they sound, and channels that a wheel has moved before take its position in the next patch in
-    // which it drives them. isHeardOtherwise: the parts hear the same message from another input.
+    // which it drives them. isHeardOtherwise: the parts follow it from another input.
     void letGo(const MIDIInput& input, const CEv& event, bool isHeardOtherwise = false);
-    // Parts that come into play no longer begin at the last position of this control.
-    void forgetPosition(const MIDIInput& input, const CEv& event);
     // Tells channels that this control has moved before where it stands now. Those of other patches hear it when they
     // are played again.
     void catchUp(const MIDIInput& input, const CEv& event);
@@ -239,8 +237,9 @@ private:
     void rememberPedal(const MIDIInput& input, const CEv& event);
     void forgetPedal(const MIDIInput& input, const CEv& event);
     void rememberPosition(const MIDIInput& input, const CEv& event);
+    void forgetPosition(const MIDIInput& input, const CEv& event);
     // The channels that the control has moved before take its position later.
-    void rememberMissedMove(const MIDIInput& input, const CEv& event, bool alsoInPlay);
+    void rememberMissedMove(const MIDIInput& input, const CEv& event);
     void rememberMovedChannel(const MovedChannel& channel);
     bool hold(const HeldControl& control);
     bool runsModeMessage(const MIDIInput& input, const CEv& event);

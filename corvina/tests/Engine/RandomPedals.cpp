@@ -20,7 +20,7 @@
 
 namespace {
 
-constexpr int patchCount = 3, channelCount = 3;
+constexpr int patchCount = 3, channelCount = 3, portCount = 3;
 
 struct Step {
     Dice dice;
@@ -44,12 +44,19 @@ struct Model {
     int port = 0, channel = 0;  // of the pedal on the stage; 0: any
     std::array<Task, patchCount> tasks {};
     std::map<std::pair<int, int>, Position> positions;  // by port and channel
+    std::array<int, 2> keyboardPorts {0, 2};
+    std::vector<int> keyboards {0};  // of the strips
 
     bool moves(int strip, int patch, std::pair<int, int> input) const
     {
         const auto& task = tasks[size_t(patch)];
         const bool isOnStage = (port == 0 || port == input.first) && (channel == 0 || channel == input.second);
-        return !isOnStage || task.parameter < 0 || (task.parameter == kPnExpression && task.strip == strip);
+        if (isOnStage && task.parameter >= 0)
+            return task.parameter == kPnExpression && task.strip == strip;
+        const auto isAt = [&](int keyboardPort) { return keyboardPort == 0 || keyboardPort == input.first; };
+        // A pedal with a plug of its own plays all strips.
+        return std::ranges::any_of(keyboardPorts, isAt) ? isAt(keyboardPorts[size_t(keyboards[size_t(strip)])])
+                                                        : isOnStage;
     }
     bool mayBeHeard(int expression, int strip, int patch) const
     {
@@ -79,7 +86,7 @@ public:
         for (auto [dice, isSetup] : steps)
             if (isSetup)
                 setUp(dice);
-        addPedal();
+        addHardware();
         for (const auto& patch : m_patches) {
             m_program->changeTo(patch);
             savedValues::saveAll(*patch);
@@ -125,7 +132,11 @@ public:
     const QString& log() const { return m_log; }
 
 private:
-    static WsMIDIPortReference portAt(int number) { return {WsMIDIPortReference::Hardware, int16_t(number)}; }
+    static WsMIDIPortReference portAt(int number)
+    {
+        return number > 0 ? WsMIDIPortReference {WsMIDIPortReference::Hardware, int16_t(number)}
+                          : WsMIDIPortReference::all();
+    }
 
     // The strip or its alias, if the patch plays it.
     std::shared_ptr<WsAbstractChannel> channelIn(int patch, int strip) const
@@ -136,13 +147,18 @@ private:
                     return channel;
         return nullptr;
     }
-    void addPedal()
+    void addHardware()
     {
         const auto setup = m_program->document.hardwareSetup();
         setup->addPluginIdentity(m_pedal);
-        setup->setPluginIdentityForController(m_pedal,
-            WsController(m_model.port > 0 ? portAt(m_model.port) : WsMIDIPortReference::all(), m_model.channel,
-                midi::Expression, WsController::Absolute));
+        setup->setPluginIdentityForController(
+            m_pedal, WsController(portAt(m_model.port), m_model.channel, midi::Expression, WsController::Absolute));
+        for (const int port : m_model.keyboardPorts) {
+            const Key keyboard = std::make_shared<WsPluginIdentity>();
+            setup->addKeyboardIdentity(keyboard);
+            setup->setPluginIdentityForController(
+                keyboard, WsController::controllerWithNote(portAt(port), 0, 1, 0, WsController::KeyboardRange));
+        }
     }
     void setUp(Dice& dice)
     {
@@ -152,18 +168,28 @@ private:
         auto& task = m_model.tasks[size_t(patch)];
         switch (dice.below(5)) {
         case 0:
-            m_model.port = dice.below(2);
+            m_model.port = dice.below(portCount + 1);
             m_model.channel = dice.below(channelCount + 1);
-            m_log += QStringLiteral("pedal at port %1, channel %2\n").arg(m_model.port).arg(m_model.channel);
+            m_model.keyboardPorts[0] = dice.below(2);
+            m_log += QStringLiteral("pedal at port %1, channel %2; first keyboard at port %3\n")
+                         .arg(m_model.port)
+                         .arg(m_model.channel)
+                         .arg(m_model.keyboardPorts[0]);
             break;
         case 1:
             m_strips << m_program->add(WsChannelType::Instrument, dice.below(3) ? node : m_program->document.concert());
-            m_log += QStringLiteral("strip %1 in %2\n").arg(m_strips.size() - 1).arg(m_strips.last()->parent()->name());
+            m_model.keyboards.push_back(dice.below(2));
+            m_strips.last()->keyboardLayer()->setKeyboardIndex(m_model.keyboards.back());
+            m_log += QStringLiteral("strip %1 in %2, of keyboard %3\n")
+                         .arg(m_strips.size() - 1)
+                         .arg(m_strips.last()->parent()->name())
+                         .arg(m_model.keyboards.back());
             break;
         case 2:
             if (channel)
                 break;
             node->addChannelInteractively(WsChannelAlias::aliasOfChannel(m_strips[strip]), false);
+            channelIn(patch, strip)->keyboardLayer()->setKeyboardIndex(m_model.keyboards[size_t(strip)]);
             m_log += QStringLiteral("strip %1 also in %2\n").arg(strip).arg(node->name());
             break;
         default:
@@ -213,7 +239,7 @@ private:
             strips << strip->UUID();
         m_program = std::make_unique<MappedConcert>();
         open(saved, m_program->document);
-        addPedal();
+        addHardware();
         for (qsizetype i = 0; i < strips.size(); ++i)
             m_strips[i] = m_program->mixer()->channelForUUID(strips[i])->originalChannel();
         const auto nodes = m_program->document.concert()->allNodes();
@@ -241,14 +267,14 @@ private:
         m_model.positions.clear();
         m_pedals.forgetAll();
     }
-    // With one cable, with another keyboard, or with two cables.
+    // With one cable, with another keyboard, or with several cables.
     void move(Dice& dice)
     {
         const int value = dice.below(3) ? dice.below(midi::keyCount) : dice.below(2) * midi::highestValue;
-        const int cables = 1 + dice.below(3);
-        for (int port = 1; port <= 2; ++port) {
+        const int cables = 1 + dice.below((1 << portCount) - 1);
+        for (int port = 1; port <= portCount; ++port) {
             for (int channel = 1; channel <= channelCount; ++channel) {
-                if (!(cables & port) || !(m_zones >> (channel - 1) & 1))
+                if (!(cables >> (port - 1) & 1) || !(m_zones >> (channel - 1) & 1))
                     continue;
                 m_log += QStringLiteral("%1:%2 at %3, ").arg(port).arg(channel).arg(value);
                 m_model.positions[{port, channel}] = {value, ++m_time};

@@ -159,7 +159,7 @@ std::shared_ptr<const Table> MappingEngine::update(const std::shared_ptr<WsNodeE
     // Layout editing is not a patch change: do not restore values.
     const bool isLayout = node && node == m_engine.defaultsNode();
     if (isPatchChange && !isLayout) {
-        restoreValues(*now, *before, node);
+        restoreValues(*now, *before, node, performance);
     } else if (node && !isLayout) {
         lendToNewMappings(*now, *before, false);
         returnExpressions(*now, *before);

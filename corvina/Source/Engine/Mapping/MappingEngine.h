@@ -105,12 +105,13 @@ private:
         const mapping::Control* control, const mapping::Record& record, mapping::Position position, Moved& moved);
     void follow(const Moved& moved);
 
-    void restoreValues(
-        const mapping::Table& table, const mapping::Table& former, const std::shared_ptr<WsNodeEngine>& node);
+    void restoreValues(const mapping::Table& table, const mapping::Table& former,
+        const std::shared_ptr<WsNodeEngine>& node, const Performance* performance);
     // When a node is left, a value that its controls have moved on a strip returns to the saved one, as soon as a node
     // plays the strip without a control for the value. Otherwise a strip that was faded out would stay silent there.
     void leaveMovedValues(WsNodeEngine& left) const;
-    void returnMovedValues(const mapping::Table& table, const mapping::Drivers& drivers, const WsNodeEngine& node);
+    void returnMovedValues(const mapping::Table& table, const mapping::Drivers& drivers, const WsNodeEngine& node,
+        const Performance* performance);
     // A patch can also drive a value of a strip that it only shares, such as one of the concert. Then the strip keeps
     // its own one for the patches without such a control: see PnStripLend().
     void lendFromStrip(const mapping::Target& target, const mapping::Drivers& drivers, std::optional<int32_t> own = {});

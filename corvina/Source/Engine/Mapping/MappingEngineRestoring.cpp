@@ -176,10 +176,22 @@ bool returnsToSaved(WsNodeEngine& node, const Key& identity)
     return behavior != PatchChangeBehavior::Keep && behavior != PatchChangeBehavior::MatchHardware;
 }
 
-// Whether the control is an expression pedal that stands at this value and reaches the parts without a mapping.
-bool playsOnFromPedal(const Control& control, const ExpressionPedals& pedals, int32_t expression)
+// Whether an expression pedal that plays the strip without a mapping stands at this value.
+bool playsOnFromPedal(int32_t strip, int32_t expression, const Table& table, const Performance& performance,
+    const ExpressionPedals& pedals)
 {
-    return control.controller && pedals.positionOf(*control.controller) == expression && control.passesToParts();
+    bool playsOn = false;
+    pedals.each([&](WsMIDIPortReference port, const CEv& event) {
+        const WsController pedal(port, event.channel(), midi::Expression, WsController::Absolute);
+        const auto input = MappingPlayer::inputOf(pedal, &performance);
+        const auto isHeard = [&](const Part& part) { return part.channel->instID == strip && part.hears(input); };
+        const auto passes = [&](const auto& control) {
+            return control->controller && control->controller->matchesController(pedal) && control->passesToParts();
+        };
+        playsOn |= event.value7() == expression && std::ranges::any_of(performance.parts, isHeard)
+            && std::ranges::any_of(table.controls(), passes);
+    });
+    return playsOn;
 }
 
 bool canBeRestored(const Record& record)
@@ -368,7 +380,8 @@ void MappingEngine::keepValuesOf(const std::shared_ptr<WsNodeEngine>& node)
         m_enteredNodes.push_back(each);
 }
 
-void MappingEngine::restoreValues(const Table& table, const Table& former, const std::shared_ptr<WsNodeEngine>& node)
+void MappingEngine::restoreValues(
+    const Table& table, const Table& former, const std::shared_ptr<WsNodeEngine>& node, const Performance* performance)
 {
     m_keptValues = KeptValues();
     for (const auto& control : table.controls())
@@ -391,7 +404,7 @@ void MappingEngine::restoreValues(const Table& table, const Table& former, const
     const Drivers drivers(now);
     endLoansOfStrips(drivers);
     if (node)
-        returnMovedValues(table, drivers, *node);
+        returnMovedValues(table, drivers, *node, performance);
     returnLentValues(drivers, staying);
     if (entered.empty() && former.controls().empty())
         lendToNewMappings(table, former, true);
@@ -653,7 +666,8 @@ void MappingEngine::leaveMovedValues(WsNodeEngine& left) const
     }
 }
 
-void MappingEngine::returnMovedValues(const Table& table, const Drivers& drivers, const WsNodeEngine& node)
+void MappingEngine::returnMovedValues(
+    const Table& table, const Drivers& drivers, const WsNodeEngine& node, const Performance* performance)
 {
     const auto project = m_engine.corvinaConfiguration().pelionDocument();
     for (const auto& channel : node.effectiveChannelEngines()) {
@@ -664,11 +678,9 @@ void MappingEngine::returnMovedValues(const Table& table, const Drivers& drivers
             const bool isDriven =
                 std::ranges::any_of(controls, [&](const auto& control) { return drives(*control, target); });
             // Then the value returns where the pedal does something else.
-            const bool playsOn =
-                target.isExpressionOfStrip() && std::ranges::any_of(controls, [&](const auto& control) {
-                    return playsOnFromPedal(
-                        *control, m_parts.expressionPedals(), PnStripGetParam(project, strip, -1, kPnExpression));
-                });
+            const bool playsOn = performance && target.isExpressionOfStrip()
+                && playsOnFromPedal(strip, PnStripGetParam(project, strip, -1, kPnExpression), table, *performance,
+                    m_parts.expressionPedals());
             if (!isDriven && !playsOn) {
                 giveBack(target, [&] { m_outputs.send(target.destination, target.event(value), target.slot, {}); });
             } else if (!isDriven || isLentByStrip(target, drivers)) {

@@ -167,12 +167,10 @@ std::optional<CEv> MappingPlayer::play(const Performance& performance, WsMIDIPor
     const auto passed = passing ? passThrough(*passing, *position, *message, event)
         : passes                ? std::optional(event)
                                 : std::nullopt;
-    // What the mouse has moved or holds in another patch follows the hardware from now on. New parts begin at this
-    // position only if they hear the keyboard that has sent it.
-    if (*onScreen != inputOf(*message)) {
-        m_parts.letGo(*onScreen, passed.value_or(event), passed.has_value());
-        m_parts.forgetPosition(*onScreen, event);
-    }
+    // What the mouse holds in another patch follows the hardware from now on. Only the parts of a keyboard follow its
+    // pedals.
+    if (const auto input = inputOf(*message); *onScreen != input)
+        m_parts.letGo(*onScreen, passed.value_or(event), !input.isFromMapping());
     if (!passed && event.isChannelMessage())
         m_parts.letGo(inputOf(*message), event);
     return passed;
