@@ -12,6 +12,8 @@
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
+#include "pelionpro/core/Strips/PnEvent.h"
+#include "platform/midi/Midi.h"
 
 namespace savedValues {
 
@@ -131,6 +133,23 @@ WsChannels editedChannels(WsAbstractChannel& channel)
     return inForce.isEmpty() ? held : inForce;
 }
 
+// As saveEverywhere(), after the strip's instrument has got another sound. That has its own values of controllers such
+// as drawbars, too, but an instrument does not tell them.
+Former saveNewSound(WsAbstractChannel& strip, const auto& isMeant)
+{
+    const auto controllers = PnStripSoundControllers(strip.document()->pelionDocument(), strip.instID());
+    const auto isDrawbar = [&](const WsParameterMapping& mapping) {
+        return mapping.kind() == DirectToChannelMIDI && mapping.midiStatus() == midi::ControlChange
+            && std::ranges::any_of(controllers, [&](const CEv& event) { return event.isController(mapping.index()); });
+    };
+    auto former = saveEverywhere(strip, [&](const auto& mapping) { return isMeant(mapping) || isDrawbar(mapping); });
+    for (const auto& [parameter, value] : former) {
+        if (isDrawbar(*parameter))
+            static_cast<WsDirectToChannelMIDIParameterMapping&>(*parameter).forgetValue();
+    }
+    return former;
+}
+
 void setSavedValues(const Former& former)
 {
     for (const auto& [parameter, value] : former) {
@@ -193,10 +212,11 @@ void didEditPlugIn(WsAbstractChannel& channel, int slot, int32_t parameter)
 
 Former didReplaceSetting(WsAbstractChannel& channel, int slot)
 {
-    return saveEverywhere(channel, [=](const WsParameterMapping& mapping) {
-        const bool isOfPlugIn = mapping.kind() == PlugInParameter || mapping.kind() == PlugInPresetNumber;
-        return isOfPlugIn && mapping.slot() == slot && !startsPlayback(mapping);
-    });
+    const auto isOfPlugIn = [=](const WsParameterMapping& mapping) {
+        const bool isOfSetting = mapping.kind() == PlugInParameter || mapping.kind() == PlugInPresetNumber;
+        return isOfSetting && mapping.slot() == slot && !startsPlayback(mapping);
+    };
+    return slot < channel.plugInSlotBase() ? saveNewSound(channel, isOfPlugIn) : saveEverywhere(channel, isOfPlugIn);
 }
 
 void didAddAlias(const std::shared_ptr<WsAbstractChannel>& alias)
@@ -206,7 +226,7 @@ void didAddAlias(const std::shared_ptr<WsAbstractChannel>& alias)
 
 Former didReplaceStrip(WsAbstractChannel& channel)
 {
-    return saveEverywhere(channel, [](const WsParameterMapping& mapping) { return mapping.hasSavedValue(); });
+    return saveNewSound(channel, [](const WsParameterMapping& mapping) { return mapping.hasSavedValue(); });
 }
 
 }  // namespace savedValues

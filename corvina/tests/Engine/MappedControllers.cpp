@@ -1251,6 +1251,33 @@ TEST_F(MappedPlugIn, anotherSettingIsAnotherSoundAlsoWhereOnlyOnePatchHasItsOwnV
     EXPECT_EQ(gainIn(patch), plain - 20);
 }
 
+// The setting has drawbars, too, but the instrument does not tell where they are.
+TEST_F(MappedPlugIn, anotherSettingOfAnOrganDoesNotGetTheFormerRegistration)
+{
+    constexpr int drawbar = 72;
+    const auto project = document.pelionDocument();
+    const auto other = addPatch("Other");
+    addMapping(*patch, addControl(20), messageTo(piano, drawbar));
+    changeTo(patch);
+    turn(20, 30);
+    const auto saveAndComeBack = [&] {
+        savedValues::saveAll(*patch);
+        PnSendCorvinaEvent(project, piano->instID(), eventFromMessage(midi::ControlChange, drawbar, 90));
+        changeTo(other);
+        changeTo(patch);
+        deliver();
+        return PnStripSoundControllers(project, piano->instID()).front().value7();
+    };
+    EXPECT_EQ(saveAndComeBack(), 30);
+    undo.endAction();
+    const auto setting = PnInsertGetData(project, piano->instID(), 0);
+    ASSERT_TRUE(
+        piano->changeSettingForSlot(0, [&] { return PnPlugInRestoreSetting(project, piano->instID(), 0, setting); }));
+    EXPECT_EQ(saveAndComeBack(), 90);
+    undo.undo();
+    EXPECT_EQ(saveAndComeBack(), 30);
+}
+
 TEST_F(MappedControllers, aStripThatWasFadedOutIsHeardInAPatchWithoutAFaderForIt)
 {
     const auto between = addPatch("Between"), other = addPatch("Other");

@@ -146,7 +146,13 @@ int32_t WsDirectToChannelMIDIParameterMapping::currentValueToSave() const
 {
     if (const auto ofStrip = valueOfStrip() ? heldValueReturnsTo() : std::nullopt)
         return midiData() == midi::Volume ? *ofStrip >> 24 : *ofStrip;
-    return m_wasSent || valueOfStrip() ? longValue() : -1;
+    return m_wasSent || savedValue() >= 0 || valueOfStrip() ? longValue() : -1;
+}
+
+void WsDirectToChannelMIDIParameterMapping::forgetValue()
+{
+    m_wasSent = false;
+    setHasSavedValue(false);
 }
 
 void WsDirectToChannelMIDIParameterMapping::restoreExpression()

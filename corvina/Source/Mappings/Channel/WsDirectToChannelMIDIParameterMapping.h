@@ -42,6 +42,8 @@ public:
     int32_t longValue() const override;
     // -1 until a value has been sent: nobody knows that of an instrument.
     int32_t currentValueToSave() const override;
+    // Call when the instrument has got another setting, which may have changed the value.
+    void forgetValue();
     // Call when a patch comes back without a saved value: a strip then gets back its own expression, which this shows.
     void restoreExpression();
     int32_t defaultLongValue() const override;
