@@ -1072,6 +1072,11 @@ TEST_F(Parts, breathThatStandsStillReachesTheNewPatch)
     take();
     perform(*first);
     EXPECT_EQ(take(), "") << "it was unplugged";
+    play({0xD0, 70, 0});
+    player.letGo({upper, 1}, eventFromMessage(midi::ChannelPressure).onChannel(1), true);
+    take();
+    perform(*second);
+    EXPECT_EQ(take(), "") << "the mouse has left it on the screen, but the player has blown since";
 }
 
 TEST_F(Parts, channelsBeginWithTheLastValueOfTheExpressionPedal)
