@@ -53,6 +53,15 @@ public:
     HangingServer(const HangingServer&) = delete;
     HangingServer& operator=(const HangingServer&) = delete;
 
+    // Creates a folder that always answers, in which `name` is a link to the disk. Qt looks for icons in XDG_DATA_HOME.
+    std::string folderWithLink(const std::string& name) const
+    {
+        const auto folder = std::filesystem::path(path + " is linked here");
+        create_directory(folder);
+        create_directory_symlink(path, folder / name);
+        return folder.string();
+    }
+
     bool answers() const { return ::isThere(path + "/file"); }
     void hang() const
     {

@@ -698,7 +698,7 @@ TEST_F(ChannelCommands, aSettingIsSavedElsewhereWhileTheDiskOfTheLibraryHangs)
     const HangingServer server(folder);
     if (!server.isThere)
         GTEST_SKIP() << "nothing can be mounted here";
-    const EnvironmentVariable dataHome("XDG_DATA_HOME", server.path);
+    const EnvironmentVariable dataHome("XDG_DATA_HOME", server.folderWithLink("Pelion"));
     const auto piano = addNamed("Piano", patch);
     const auto path = folder.path() / "Piano.cst";
     server.hang();

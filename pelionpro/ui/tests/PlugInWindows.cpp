@@ -368,7 +368,7 @@ TEST_F(PlugInWindows, settingsDoNotWaitForTheServerOfTheLibrary)
     const HangingServer server(stage.folder);
     if (!server.isThere)
         GTEST_SKIP() << "nothing can be mounted here";
-    const EnvironmentVariable dataHome("XDG_DATA_HOME", server.path);
+    const EnvironmentVariable dataHome("XDG_DATA_HOME", server.folderWithLink("Pelion"));
     insertEQ(strip);
     open(1);
     server.hang();
