@@ -50,4 +50,18 @@ void playRounds(int usualRounds, const std::function<std::vector<Step>(std::mt19
     }
 }
 
+// The same, with steps that are all made alike.
+template <typename Step>
+void playRounds(
+    int usualRounds, size_t numSteps, const std::function<std::string(unsigned seed, const std::vector<Step>&)>& play)
+{
+    const auto makeSteps = [=](std::mt19937& random) {
+        std::vector<Step> steps;
+        while (steps.size() < numSteps)
+            steps.emplace_back(random);
+        return steps;
+    };
+    playRounds<Step>(usualRounds, makeSteps, play);
+}
+
 }  // namespace corvina_tests

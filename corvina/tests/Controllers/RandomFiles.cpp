@@ -374,11 +374,5 @@ struct RandomFiles : testing::Test {
 
 TEST_F(RandomFiles, arePlayedWhereverTheUserMovesThem)
 {
-    const auto makeSteps = [](std::mt19937& random) {
-        std::vector<Dice> steps;
-        while (steps.size() < 30)
-            steps.emplace_back(random);
-        return steps;
-    };
-    playRounds<Dice>(5, makeSteps, [this](unsigned, const auto& steps) { return play(steps); });
+    playRounds<Dice>(5, 30, [this](unsigned, const auto& steps) { return play(steps); });
 }

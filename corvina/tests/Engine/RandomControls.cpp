@@ -13,9 +13,8 @@
 #include "corvina/Source/Models/Dictionaries/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
-#include "corvina/tests/Controllers/Dice.h"
-#include "corvina/tests/Controllers/FewestSteps.h"
 #include "corvina/tests/Engine/MappedConcert.h"
+#include "corvina/tests/Engine/RandomShows.h"
 #include "corvina/tests/Mixer/SavedConcert.h"
 
 namespace {
@@ -161,14 +160,9 @@ struct Model {
 
 // ---- The program
 
-struct Step {
-    Dice dice;
-    bool isMapping = false;  // these come first
-};
-
 class Show {
 public:
-    explicit Show(const std::vector<Step>& steps)
+    explicit Show(const std::vector<ShowStep>& steps)
     {
         const auto concert = m_program->document.concert();
         const auto set = ::make<WsSet>(&m_program->document);
@@ -189,8 +183,8 @@ public:
                 m_model.homes[value] = int(m_nodes.indexOf(m_strips[strip]->parent()));
             }
         }
-        for (auto [dice, isMapping] : steps)
-            if (isMapping)
+        for (auto [dice, isSetup] : steps)
+            if (isSetup)
                 map(dice);
         goTo(1);
     }
@@ -482,30 +476,9 @@ private:
     QString m_log;
 };
 
-// Returns what is wrong after these steps, or "".
-std::string play(const std::vector<Step>& steps)
-{
-    Show show(steps);
-    auto fault = show.fault();
-    for (const auto& step : steps) {
-        if (!fault.isEmpty())
-            break;
-        if (!step.isMapping)
-            show.act(step.dice);
-        fault = show.fault();
-    }
-    return fault.isEmpty() ? "" : (show.log() + '\n' + fault).toStdString();
-}
-
 }  // namespace
 
 TEST(RandomControls, areHeardAndShownAsAModelSays)
 {
-    const auto makeSteps = [](std::mt19937& random) {
-        std::vector<Step> steps;
-        while (steps.size() < 60)
-            steps.push_back({Dice(random), steps.size() < 20});
-        return steps;
-    };
-    playRounds<Step>(50, makeSteps, [](unsigned, const auto& steps) { return play(steps); });
+    playShows(50, 60, 20, [](const auto& steps) { return Show(steps); });
 }

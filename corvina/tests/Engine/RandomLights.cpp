@@ -366,13 +366,7 @@ private:
 
 TEST(RandomLights, showWhatIsHeardAndCountEachTouchOnce)
 {
-    const auto makeSteps = [](std::mt19937& random) {
-        std::vector<Dice> steps;
-        while (steps.size() < 30)
-            steps.emplace_back(random);
-        return steps;
-    };
-    playRounds<Dice>(50, makeSteps, [](unsigned seed, const auto& steps) -> std::string {
+    playRounds<Dice>(50, 30, [](unsigned seed, const auto& steps) -> std::string {
         Show show(seed);
         for (const auto& step : steps)
             show.act(step);

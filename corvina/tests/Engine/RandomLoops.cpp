@@ -444,11 +444,5 @@ private:
 
 TEST(RandomLoops, repeatWhatWasSung)
 {
-    const auto makeSteps = [](std::mt19937& random) {
-        std::vector<Dice> steps;
-        while (steps.size() < 25)
-            steps.emplace_back(random);
-        return steps;
-    };
-    playRounds<Dice>(20, makeSteps, [](unsigned seed, const auto& steps) { return Gig(seed).faultOf(steps); });
+    playRounds<Dice>(20, 25, [](unsigned seed, const auto& steps) { return Gig(seed).faultOf(steps); });
 }

@@ -348,11 +348,5 @@ private:
 
 TEST(RandomMachines, playTogether)
 {
-    const auto makeSteps = [](std::mt19937& random) {
-        std::vector<Step> steps;
-        while (steps.size() < 25)
-            steps.emplace_back(random);
-        return steps;
-    };
-    playRounds<Step>(100, makeSteps, [](unsigned seed, const auto& steps) { return Stage(seed).faultBy(steps); });
+    playRounds<Step>(100, 25, [](unsigned seed, const auto& steps) { return Stage(seed).faultBy(steps); });
 }

@@ -13,19 +13,13 @@
 #include "corvina/Source/Mappings/WsPassThroughParameterMapping.h"
 #include "corvina/Source/Models/Dictionaries/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
-#include "corvina/tests/Controllers/Dice.h"
-#include "corvina/tests/Controllers/FewestSteps.h"
 #include "corvina/tests/Engine/MappedConcert.h"
+#include "corvina/tests/Engine/RandomShows.h"
 #include "corvina/tests/Mixer/SavedConcert.h"
 
 namespace {
 
 constexpr int patchCount = 3, channelCount = 3, portCount = 3;
-
-struct Step {
-    Dice dice;
-    bool isSetup = false;  // these come first
-};
 
 // ---- The model
 
@@ -77,7 +71,7 @@ struct Model {
 
 class Show {
 public:
-    explicit Show(const std::vector<Step>& steps)
+    explicit Show(const std::vector<ShowStep>& steps)
     {
         for (const char* name : {"Second", "Third"})
             m_patches.push_back(m_program->addPatch(name));
@@ -297,30 +291,9 @@ private:
     QString m_log;
 };
 
-// Returns what is wrong after these steps, or "".
-std::string play(const std::vector<Step>& steps)
-{
-    Show show(steps);
-    auto fault = show.fault();
-    for (const auto& step : steps) {
-        if (!fault.isEmpty())
-            break;
-        if (!step.isSetup)
-            show.act(step.dice);
-        fault = show.fault();
-    }
-    return fault.isEmpty() ? "" : (show.log() + '\n' + fault).toStdString();
-}
-
 }  // namespace
 
 TEST(RandomPedals, areHeardWhereTheyWereLeft)
 {
-    const auto makeSteps = [](std::mt19937& random) {
-        std::vector<Step> steps;
-        while (steps.size() < 50)
-            steps.push_back({Dice(random), steps.size() < 10});
-        return steps;
-    };
-    playRounds<Step>(200, makeSteps, [](unsigned, const auto& steps) { return play(steps); });
+    playShows(200, 50, 10, [](const auto& steps) { return Show(steps); });
 }

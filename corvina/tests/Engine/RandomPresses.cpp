@@ -15,9 +15,8 @@
 #include "corvina/Source/Mappings/Channel/WsPlugInParameterMapping.h"
 #include "corvina/Source/Models/Dictionaries/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
-#include "corvina/tests/Controllers/Dice.h"
-#include "corvina/tests/Controllers/FewestSteps.h"
 #include "corvina/tests/Engine/MappedConcert.h"
+#include "corvina/tests/Engine/RandomShows.h"
 #include "frameworks/KxDSP/KxDSPDataSources.h"
 #include "frameworks/KxDSP/Loops/Loopback.h"
 #include "frameworks/KxDSP/Loops/Playback.h"
@@ -180,14 +179,9 @@ std::string songWithParts(const TemporaryFolder& folder)
     return path;
 }
 
-struct Step {
-    Dice dice;
-    bool isMapping = false;  // these come first
-};
-
 class Show {
 public:
-    Show(const std::vector<Step>& steps, const std::string& song)
+    Show(const std::vector<ShowStep>& steps, const std::string& song)
     {
         NotedAction::taps = 0;
         PnDocumentSetActiveDocument(m_program.document.pelionDocument());
@@ -213,8 +207,8 @@ public:
         EXPECT_EQ(PnPlugInLoadFile(m_program.document.pelionDocument(), m_strip->instID(), 0, song), 0);
         for (const auto& [name, status, number, type] : hardware)
             m_controls.push_back(m_program.addControl(type == WsController::Note ? number - 256 : number, type));
-        for (auto [dice, isMapping] : steps)
-            if (isMapping)
+        for (auto [dice, isSetup] : steps)
+            if (isSetup)
                 map(dice);
         m_program.changeTo(concert);
         goTo(m_model.patches[0]);
@@ -414,20 +408,5 @@ TEST(RandomPresses, doOnceWhatTheirPatchSays)
 {
     const TemporaryFolder folder;
     const auto song = songWithParts(folder);
-    const auto makeSteps = [](std::mt19937& random) {
-        std::vector<Step> steps;
-        while (steps.size() < 40)
-            steps.push_back({Dice(random), steps.size() < 15});
-        return steps;
-    };
-    playRounds<Step>(18, makeSteps, [&](unsigned, const auto& steps) -> std::string {
-        Show show(steps, song);
-        auto fault = show.fault();
-        for (auto step = steps.begin(); step != steps.end() && fault.isEmpty(); ++step) {
-            if (!step->isMapping)
-                show.act(step->dice);
-            fault = show.fault();
-        }
-        return fault.isEmpty() ? "" : (show.log() + '\n' + fault).toStdString();
-    });
+    playShows(18, 40, 15, [&](const auto& steps) { return Show(steps, song); });
 }

@@ -523,13 +523,7 @@ private:
 
 TEST(RandomTime, isOneForSongsAndLoops)
 {
-    const auto makeSteps = [](std::mt19937& random) {
-        std::vector<Step> steps;
-        while (steps.size() < 25)
-            steps.emplace_back(random);
-        return steps;
-    };
-    playRounds<Step>(60, makeSteps, [](unsigned seed, const auto& steps) {
+    playRounds<Step>(60, 25, [](unsigned seed, const auto& steps) {
         const bool followsMIDI = seed % 2 == 0;
         Gig gig(followsMIDI);
         const auto breach = gig.breachBy(steps);
