@@ -295,10 +295,11 @@ bool PartPlayer::needsSound(const PartDestination& destination, const CEv& event
     return std::exchange(known->program, value) != value || !isHeld;
 }
 
-bool PartPlayer::isSustained(const PartDestination& destination) const
+bool PartPlayer::isSustained(const PartDestination& destination, const std::optional<MIDIInput>& except) const
 {
     return std::ranges::any_of(m_controls, [&](const HeldControl& held) {
-        return held.isDown && held.soundingController == Sustain && held.destination == destination;
+        return held.isDown && held.soundingController == Sustain && held.destination == destination
+            && held.input != except;
     });
 }
 
@@ -1048,7 +1049,7 @@ void PartPlayer::forgetControlsWhere(Which which)
 void PartPlayer::bringToRest(const HeldControl& held)
 {
     if (held.message == ControlChange) {
-        if (held.soundingController != Sustain || !isSustainedByOthers(held.input, held.destination))
+        if (held.soundingController != Sustain || !isSustained(held.destination, held.input))
             restController(held.destination, held.soundingController);
         return;
     }
@@ -1086,19 +1087,11 @@ void PartPlayer::endNote(const HeldNote& note, CEv noteOff)
         send(note.destination, noteOff);
 }
 
-bool PartPlayer::isSustainedByOthers(const MIDIInput& input, const PartDestination& destination) const
-{
-    return std::ranges::any_of(m_controls, [&](const HeldControl& held) {
-        return held.isDown && held.soundingController == Sustain && held.destination == destination
-            && held.input != input;
-    });
-}
-
 // A sustain pedal that comes up must not end what another keyboard's pedal holds on the same instrument.
 void PartPlayer::sendControl(const MIDIInput& input, const PartDestination& destination, const CEv& event)
 {
     const bool isSustainUp = event.isController(Sustain) && !isSustainDown(event);
-    if (!isSustainUp || !isSustainedByOthers(input, destination))
+    if (!isSustainUp || !isSustained(destination, input))
         send(destination, event);
 }
 

@@ -207,7 +207,8 @@ private:
     void endEverything();
     void setUpOutsideInstruments(bool restoresValues);
     bool needsSound(const PartDestination& destination, const CEv& event);
-    bool isSustained(const PartDestination& destination) const;
+    // Whether a pedal holds the sustain of this destination. `except`: not that of this input.
+    bool isSustained(const PartDestination& destination, const std::optional<MIDIInput>& except = {}) const;
     void sendOutsideValues(const PartDestination& destination, bool areBanks, size_t& room);
     void greet(const OutsideInstrument& instrument);
     // The instrument has lost what pedals and wheels had set, as with a new program, and gets their positions again.
@@ -245,8 +246,6 @@ private:
     bool runsModeMessage(const MIDIInput& input, const CEv& event);
     void send(const PartDestination& destination, CEv event);
     void endNote(const HeldNote& note, CEv noteOff);
-    // Whether a pedal of another input holds the sustain of this destination.
-    bool isSustainedByOthers(const MIDIInput& input, const PartDestination& destination) const;
     void sendControl(const MIDIInput& input, const PartDestination& destination, const CEv& event);
     template <typename Which>
     void endNotesWhere(Which which);

@@ -18,6 +18,11 @@ constexpr int clocksPerQuarter = 24;
 constexpr uint64_t clockIsGone = 600'000;  // longer than one clock interval at the slowest tempo
 constexpr uint64_t longestEcho = 100'000;
 
+bool canBeEchoOfStart(uint64_t time, const SentClock& sent)
+{
+    return sent.start != 0 && time <= sent.start + longestEcho;
+}
+
 }  // namespace
 
 bool ClockFollower::hasLeader(uint64_t time) const { return m_lastClock != 0 && time < m_lastClock + clockIsGone; }
@@ -35,7 +40,7 @@ bool ClockFollower::isEcho(
     const bool isSending = sent.clock != 0 && moment.time <= sent.clock + clockIsGone;
     if (status == midi::Clock)
         return isSending && isEchoOfClock(project, port, moment, sent);
-    const bool isOfStart = sent.start != 0 && moment.time <= sent.start + longestEcho;
+    const bool isOfStart = canBeEchoOfStart(moment.time, sent);
     if (isOfStart)
         m_follower = port;
     // A computer that follows this one also stops and continues to correct its position.
@@ -70,8 +75,8 @@ bool ClockFollower::isEchoOfClock(PNDOCUMENT project, WsMIDIPortReference port, 
 void ClockFollower::locate(
     const Performance& performance, WsMIDIPortReference port, int32_t sixteenth, uint64_t time, const SentClock& sent)
 {
-    const bool isEcho = sent.start != 0 && time <= sent.start + longestEcho;
-    if (MIDIInput {performance.clockPort}.includes({port}) && (port == m_leader || (canStartSong(time) && !isEcho)))
+    if (MIDIInput {performance.clockPort}.includes({port})
+        && (port == m_leader || (canStartSong(time) && !canBeEchoOfStart(time, sent))))
         m_wantedClock = int64_t(sixteenth) * clocksPerQuarter / 4;
 }
 
