@@ -108,7 +108,7 @@ std::vector<int32_t> PnStripsThatUse(PNDOCUMENT document, const std::string& sub
     if (!document || subject.empty())
         return strips;
     for (const auto& [instance, strip] : document->strips())
-        if (std::ranges::any_of(strip->slots, [&](const auto& slot) { return slot && uses(*slot); }))
+        if (std::ranges::any_of(strip->plugInSlots, [&](const auto& slot) { return slot && uses(*slot); }))
             strips.push_back(instance);
     return strips;
 }

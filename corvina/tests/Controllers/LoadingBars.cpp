@@ -3,14 +3,9 @@
 
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/tests/Mixer/PlayedConcert.h"
+#include "pelionpro/core/Project/PnProject.h"
 #include "platform/testing/Command.h"
 #include "platform/testing/Eventually.h"
-
-// The engine framework's own headers use Qt's keyword as a name.
-#pragma push_macro("slots")
-#undef slots
-#include "pelionpro/core/Project/PnProject.h"
-#pragma pop_macro("slots")
 
 namespace {
 

@@ -12,13 +12,8 @@
 #include "corvina/tests/Engine/MappedConcert.h"
 #include "frameworks/KxDSP/Loops/Playback.h"
 #include "frameworks/KxDSP/tests/Loops/LoopHost.h"
-#include "platform/jack/JackClient.h"
-
-// The engine framework's own headers use Qt's keyword as a name.
-#pragma push_macro("slots")
-#undef slots
 #include "pelionpro/core/Project/PnProject.h"
-#pragma pop_macro("slots")
+#include "platform/jack/JackClient.h"
 
 namespace {
 

@@ -15,12 +15,7 @@
 #include "frameworks/KxDSP/Loops/Loopback.h"
 #include "frameworks/KxDSP/Loops/Playback.h"
 #include "frameworks/KxDSP/tests/Loops/LoopHost.h"
-
-// The engine framework's own headers use Qt's keyword as a name.
-#pragma push_macro("slots")
-#undef slots
 #include "pelionpro/core/Project/PnProject.h"
-#pragma pop_macro("slots")
 
 namespace {
 

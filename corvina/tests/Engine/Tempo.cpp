@@ -8,14 +8,9 @@
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/tests/Engine/MappedConcert.h"
 #include "pelionpro/core/PnApplication.h"
+#include "pelionpro/core/Project/PnProject.h"
 #include "pelionpro/core/Time/PnTransport.h"
 #include "platform/jack/JackClient.h"
-
-// The engine framework's own headers use Qt's keyword as a name.
-#pragma push_macro("slots")
-#undef slots
-#include "pelionpro/core/Project/PnProject.h"
-#pragma pop_macro("slots")
 
 namespace {
 

@@ -10,14 +10,9 @@
 #include "corvina/Source/UI/Menus/MenuItems.h"
 #include "corvina/Source/UI/Menus/WsRadioMenu.h"
 #include "corvina/tests/Mixer/ConcertWithEffects.h"
-#include "platform/testing/Benchmark.h"
-
-// The engine framework's own headers use Qt's keyword as a name.
-#pragma push_macro("slots")
-#undef slots
 #include "pelionpro/core/Files/ProjectFile.h"
 #include "pelionpro/core/Project/PnProject.h"
-#pragma pop_macro("slots")
+#include "platform/testing/Benchmark.h"
 
 namespace {
 

@@ -10,6 +10,7 @@
 #include "corvina/Source/Mixer/Views/ChannelStripMenu.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/tests/Mixer/ConcertWithEffects.h"
+#include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/tests/SquareInstrument.h"
 #include "platform/base/LargestSizes.h"
 #include "platform/base/Log.h"
@@ -17,12 +18,6 @@
 #include "platform/testing/Benchmark.h"
 #include "platform/testing/ContentsOf.h"
 #include "platform/testing/Eventually.h"
-
-// The engine framework's own headers use Qt's keyword as a name.
-#pragma push_macro("slots")
-#undef slots
-#include "pelionpro/core/PnRuntime.h"
-#pragma pop_macro("slots")
 
 namespace {
 

@@ -12,18 +12,13 @@
 #include "corvina/tests/Mixer/ShownMixer.h"
 #include "kxaudioengine/tests/TestDevice.h"
 #include "pelionpro/core/Engine/PnAudio.h"
+#include "pelionpro/core/Files/ProjectFile.h"
 #include "pelionpro/core/PlugIns/PnPlugIn.h"
 #include "pelionpro/core/tests/Catalogue.h"
 #include "pelionpro/ui/CPnPluginManager.h"
 #include "platform/audio/AudioDevices.h"
 #include "platform/jack/JackClient.h"
 #include "platform/midi/MidiPorts.h"
-
-// The engine framework's own headers use Qt's keyword as a name.
-#pragma push_macro("slots")
-#undef slots
-#include "pelionpro/core/Files/ProjectFile.h"
-#pragma pop_macro("slots")
 
 namespace {
 

@@ -6,15 +6,12 @@
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "corvina/tests/Program/RunningProgram.h"
-#include "platform/base/ReplaceFile.h"
-#include "platform/model/files/FileWrapper.h"
-#include "platform/testing/Command.h"
-
-// The engine framework's own headers use Qt's keyword as a name.
-#undef slots
 #include "pelionpro/core/Files/ProjectFile.h"
 #include "pelionpro/core/Project/PnDocument.h"
 #include "pelionpro/core/tests/SquareInstrument.h"
+#include "platform/base/ReplaceFile.h"
+#include "platform/model/files/FileWrapper.h"
+#include "platform/testing/Command.h"
 
 using namespace stage;
 namespace fs = std::filesystem;
@@ -44,9 +41,9 @@ QString writeProject(const fs::path& home)
         project.song.flags |= 1U << flag;
     const auto square = writeSquareInstrument(home / "library");
     for (auto& strip : project.strips) {
-        if (strip.slots[0] && !strip.slots[0]->instrumentPath.empty()) {
-            strip.slots[0]->instrumentPath = square;
-            strip.slots[0]->settings.clear();
+        if (strip.plugInSlots[0] && !strip.plugInSlots[0]->instrumentPath.empty()) {
+            strip.plugInSlots[0]->instrumentPath = square;
+            strip.plugInSlots[0]->settings.clear();
         }
     }
     fs::remove(concert / "pelionDataZ");
@@ -129,7 +126,7 @@ TEST(ProjectsOnTour, openWithAllTheirSoundsWhenTheProgramIsKilledWhileItSaves)
         QThread::msleep(milliseconds);
         program.kill();
         for (const auto& strip : readConcert(path.toStdString()).strips) {
-            const auto& sampler = strip.slots[0];
+            const auto& sampler = strip.plugInSlots[0];
             EXPECT_TRUE(!sampler || sampler->instrumentPath.empty() || fs::exists(sampler->instrumentPath))
                 << sampler->instrumentPath << " after " << milliseconds;
         }

@@ -108,7 +108,7 @@ bool flush(const fs::path& folder)
 void openSongsAgain(const PnProject& project)
 {
     for (const auto& [instance, strip] : project.strips()) {
-        for (const auto& slot : strip->slots) {
+        for (const auto& slot : strip->plugInSlots) {
             std::vector<CFileRef> songs;
             if (slot && slot->takesAudioFiles())
                 slot->plugIn()->GetUsedFiles(songs);

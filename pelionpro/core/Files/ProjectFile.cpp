@@ -416,7 +416,7 @@ StripData readStrip(ChunkReader& from, Places& places)
         }
         case kSends: readSend(chunk, strip); return true;
         case kPlugIn: {
-            auto& slot = strip.slots[chunk.number<uint8_t>(0, kPnNumSlots - 1, 0)];
+            auto& slot = strip.plugInSlots[chunk.number<uint8_t>(0, kPnNumSlots - 1, 0)];
             check(!slot);
             slot = readPlugIn(chunk, places);
             return true;

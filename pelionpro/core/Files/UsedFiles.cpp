@@ -63,7 +63,7 @@ UsedFiles filesOf(const ProjectData& project, const PlugInCatalogue& catalogue)
     files.mayBeMore = !project.unknown.empty();
     for (const auto& strip : project.strips) {
         files.mayBeMore = files.mayBeMore || !strip.unknown.empty();
-        for (const auto& plugIn : strip.slots) {
+        for (const auto& plugIn : strip.plugInSlots) {
             if (plugIn)
                 addFilesOf(*plugIn, catalogue, files);
         }
@@ -114,7 +114,7 @@ void replaceSounds(PlugInData& plugIn, const std::function<std::string(const std
 void replaceFiles(ProjectData& project, const std::function<std::string(const std::string& path)>& present)
 {
     for (auto& strip : project.strips) {
-        for (auto& plugIn : strip.slots) {
+        for (auto& plugIn : strip.plugInSlots) {
             if (!plugIn)
                 continue;
             plugIn->instrumentPath = present(plugIn->instrumentPath);

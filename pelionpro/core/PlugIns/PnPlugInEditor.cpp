@@ -93,7 +93,7 @@ void PnPlugInCheckOwnWindows(PNDOCUMENT document)
         return;
     std::vector<PnPlugInChange> changes;
     for (const auto& [instance, strip] : document->strips()) {
-        for (int number = 0; const auto& slot : strip->slots) {
+        for (int number = 0; const auto& slot : strip->plugInSlots) {
             if (slot && slot->editing() && slot->editing()->hasChangedInWindow())
                 changes.push_back({instance, number});
             ++number;

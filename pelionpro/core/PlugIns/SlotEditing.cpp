@@ -161,7 +161,7 @@ void SlotEditing::passOnReports()
             report->hint == AutomationHint::UserMoved ? PnParameterChange::Touched : PnParameterChange::Moved;
         for (PnProject* project : PnRuntime::shared().projects) {
             for (const auto& [instance, strip] : project->strips()) {
-                for (int32_t number = 0; const auto& slot : strip->slots) {
+                for (int32_t number = 0; const auto& slot : strip->plugInSlots) {
                     if (slot && slot->editing() && slot->editing()->m_serialNumber == report->serialNumber)
                         PnPlugInDidChangeParameter(project, {instance, number, report->control, report->value, hint});
                     ++number;

@@ -34,7 +34,7 @@ void PnDocumentClose(PNDOCUMENT document)
     std::set<std::string> needed;
     for (const PnProject* project : runtime.projects) {
         for (const auto& [instance, strip] : project->strips()) {
-            for (const auto& slot : strip->slots) {
+            for (const auto& slot : strip->plugInSlots) {
                 if (slot)
                     needed.insert({slot->identity().instrumentPath, slot->instrumentPath()});
             }
@@ -86,7 +86,7 @@ void findPlugInsOf(const ProjectData& project)
     auto& runtime = PnRuntime::shared();
     runtime.takeLv2PlugIns();
     for (const auto& strip : project.strips) {
-        for (const auto& plugIn : strip.slots) {
+        for (const auto& plugIn : strip.plugInSlots) {
             if (!plugIn || plugIn->makerCode != lv2::kMaker || runtime.catalogue.find(*plugIn) >= 0
                 || !runtime.lv2PlugIns.scanner.isScanning())
                 continue;
@@ -107,7 +107,7 @@ void tellOfMissingPlugInsOf(const ProjectData& project)
     };
     std::set<std::string> missing;
     for (const auto& strip : project.strips) {
-        for (const auto& plugIn : strip.slots) {
+        for (const auto& plugIn : strip.plugInSlots) {
             if (!plugIn || plugIn->makerCode != lv2::kMaker)
                 continue;
             const auto settings = lv2::readSettings(plugIn->settings);

@@ -111,7 +111,7 @@ namespace {
 // Closes the plug-ins' own windows, which can take some time.
 void closeWindows(const Strip& strip)
 {
-    for (const auto& slot : strip.slots) {
+    for (const auto& slot : strip.plugInSlots) {
         if (slot && slot->editing())
             slot->editing()->closeWindow();
     }
@@ -128,7 +128,7 @@ Strip* PnProject::find(int32_t instance) const
 PlugInSlot* pelion::slotAt(PNDOCUMENT document, int32_t instance, int32_t slot)
 {
     const Strip* strip = document ? document->find(instance) : nullptr;
-    return strip && slot >= 0 && slot < kPnNumSlots ? strip->slots[size_t(slot)].get() : nullptr;
+    return strip && slot >= 0 && slot < kPnNumSlots ? strip->plugInSlots[size_t(slot)].get() : nullptr;
 }
 
 LiveStrip* PnProject::live(int32_t instance) const
@@ -183,7 +183,7 @@ void PnProject::remove(int32_t instance)
     m_feedbackWatches.erase(instance);
     if (m_sound)
         m_sound->remove(*strip);
-    for (size_t slot = 0; slot < strip->slots.size(); ++slot)
+    for (size_t slot = 0; slot < strip->plugInSlots.size(); ++slot)
         take(*strip, slot);
     strip->live.exists = false;
     const bool wasProtected = strip->isFeedbackProtected;
@@ -201,12 +201,12 @@ void PnProject::fill(Strip& strip, StripData data)
     strip.live.takeValues(data.values);
     setNumChannels(strip, data.settings.numChannels);
     strip.settings = data.settings;
-    for (size_t slot = 0; slot < strip.slots.size(); ++slot) {
-        auto& plugIn = data.slots[slot];
-        if (plugIn && strip.plugIn(slot) && strip.slots[slot]->takeOver(*plugIn)) {
+    for (size_t slot = 0; slot < strip.plugInSlots.size(); ++slot) {
+        auto& plugIn = data.plugInSlots[slot];
+        if (plugIn && strip.plugIn(slot) && strip.plugInSlots[slot]->takeOver(*plugIn)) {
             addFilesOf(*plugIn, knownFiles);
             strip.plugIn(slot)->SetControlValue(0, strip.isBypassed(slot));
-        } else if (plugIn || strip.slots[slot]) {
+        } else if (plugIn || strip.plugInSlots[slot]) {
             setPlugIn(strip, slot, std::move(plugIn));
         }
     }

@@ -43,10 +43,10 @@ void PnProject::engineDidStart()
         return copies.contains(file) && !isThere(presentPath(file)) ? storedPath(file) : file;
     };
     for (const auto& [instance, strip] : m_strips) {
-        for (size_t slot = 0; slot < strip->slots.size(); ++slot) {
-            if (strip->slots[slot])
-                strip->slots[slot]->findSounds(present);
-            if (strip->slots[slot] && make(*strip, strip->channelsAt(slot), *strip->slots[slot]))
+        for (size_t slot = 0; slot < strip->plugInSlots.size(); ++slot) {
+            if (strip->plugInSlots[slot])
+                strip->plugInSlots[slot]->findSounds(present);
+            if (strip->plugInSlots[slot] && make(*strip, strip->channelsAt(slot), *strip->plugInSlots[slot]))
                 play(*strip, slot);
         }
     }
@@ -63,10 +63,10 @@ void PnProject::engineWillStop()
     transport.forgetRequests();
     for (const auto& [instance, strip] : m_strips) {
         strip->live.keepHeldNotes();
-        for (size_t slot = 0; slot < strip->slots.size(); ++slot) {
+        for (size_t slot = 0; slot < strip->plugInSlots.size(); ++slot) {
             take(*strip, slot);
-            if (strip->slots[slot])
-                strip->slots[slot]->unload();
+            if (strip->plugInSlots[slot])
+                strip->plugInSlots[slot]->unload();
         }
     }
 }

@@ -30,7 +30,7 @@ StripValues ownValues(const Strip& strip)
                 {kPnSendVolume + int32_t(send), kPnSendMute + int32_t(send)});
     }
     uint32_t switched = before.bypassed ^ now.bypassed;
-    for (size_t slot = 0; slot < strip.slots.size(); ++slot) {
+    for (size_t slot = 0; slot < strip.plugInSlots.size(); ++slot) {
         if (strip.live.wasSet(kPnBypass + int32_t(slot)))
             switched |= 1U << slot;
         if (!strip.comparesPlugIn(slot))
@@ -62,16 +62,16 @@ StripData PnProject::heardDataOf(const Strip& strip) const
 {
     const std::lock_guard lock(PnRuntime::shared().streamLock);
     StripData data {strip.instance, strip.settings, strip.live.valuesToSave(), {}, strip.unknown};
-    for (size_t slot = 0; slot < strip.slots.size(); ++slot) {
-        if (strip.slots[slot])
-            data.slots[slot] = strip.slots[slot]->data();
+    for (size_t slot = 0; slot < strip.plugInSlots.size(); ++slot) {
+        if (strip.plugInSlots[slot])
+            data.plugInSlots[slot] = strip.plugInSlots[slot]->data();
     }
     return data;
 }
 
 void PnProject::takeMoves(Strip& strip) const
 {
-    for (size_t slot = 0; slot < strip.slots.size(); ++slot) {
+    for (size_t slot = 0; slot < strip.plugInSlots.size(); ++slot) {
         const LivePlugIn* plugIn = strip.live.plugIns[slot];
         for (size_t index = 1; plugIn && index < plugIn->wasSet.size(); ++index) {
             if (plugIn->wasSet[index])

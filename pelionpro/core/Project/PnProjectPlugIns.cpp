@@ -34,9 +34,9 @@ bool PnProject::make(const Strip& strip, int32_t channels, PlugInSlot& plugIn)
 
 void PnProject::makeFitting(Strip& strip, int32_t channels, NewPlugIns& plugIns)
 {
-    for (size_t slot = 0; slot < strip.slots.size(); ++slot) {
+    for (size_t slot = 0; slot < strip.plugInSlots.size(); ++slot) {
         const auto isNew = plugIns.find(slot);
-        const PlugInSlot* held = isNew == plugIns.end() ? strip.slots[slot].get() : isNew->second.get();
+        const PlugInSlot* held = isNew == plugIns.end() ? strip.plugInSlots[slot].get() : isNew->second.get();
         if (!held || !held->plugIn())
             continue;
         const bool fits = held->inputChannels() == channels && (held->outputChannels() == channels || strip.mayWiden());
@@ -44,7 +44,7 @@ void PnProject::makeFitting(Strip& strip, int32_t channels, NewPlugIns& plugIns)
             if (held->isRecording()) {
                 const MidiLock lock;
                 take(strip, slot);
-                strip.slots[slot]->keepPlaying();  // data() ends the take, as it no longer processes
+                strip.plugInSlots[slot]->keepPlaying();  // data() ends the take, as it no longer processes
             }
             auto fitting = std::make_unique<PlugInSlot>(held->data());
             make(strip, channels, *fitting);
@@ -60,8 +60,8 @@ void PnProject::replace(Strip& strip, NewPlugIns plugIns, std::optional<size_t> 
     for (auto& [slot, plugIn] : plugIns) {
         take(strip, slot);
         if (slot != chosen)
-            plugIn->playOnInPlaceOf(*strip.slots[slot], transport);
-        strip.slots[slot] = std::move(plugIn);
+            plugIn->playOnInPlaceOf(*strip.plugInSlots[slot], transport);
+        strip.plugInSlots[slot] = std::move(plugIn);
         if (strip.plugIn(slot))
             play(strip, slot);
     }
@@ -78,8 +78,8 @@ void PnProject::fitPlugIns(Strip& strip)
 void PnProject::endTakes()
 {
     for (const auto& [instance, strip] : m_strips) {
-        for (size_t slot = 0; slot < strip->slots.size(); ++slot) {
-            const auto& looper = strip->slots[slot];
+        for (size_t slot = 0; slot < strip->plugInSlots.size(); ++slot) {
+            const auto& looper = strip->plugInSlots[slot];
             if (!looper || !looper->isRecording())
                 continue;
             {
@@ -99,9 +99,9 @@ void PnProject::loadMissing()
 {
     bool hasNews = false;
     for (const auto& [instance, strip] : m_strips) {
-        for (size_t slot = 0; slot < strip->slots.size(); ++slot) {
-            if (!strip->slots[slot] || strip->plugIn(slot)
-                || !make(*strip, strip->channelsAt(slot), *strip->slots[slot]))
+        for (size_t slot = 0; slot < strip->plugInSlots.size(); ++slot) {
+            if (!strip->plugInSlots[slot] || strip->plugIn(slot)
+                || !make(*strip, strip->channelsAt(slot), *strip->plugInSlots[slot]))
                 continue;
             NewPlugIns fitting;
             makeFitting(*strip, strip->channelsAt(0), fitting);
@@ -117,7 +117,7 @@ void PnProject::loadMissing()
 
 void PnProject::play(Strip& strip, size_t slot)
 {
-    strip.live.plugIns[slot] = strip.slots[slot]->live();
+    strip.live.plugIns[slot] = strip.plugInSlots[slot]->live();
     if (m_sound)
         m_sound->insert(strip, slot);
 }
@@ -144,12 +144,12 @@ bool PnProject::setPlugIn(Strip& strip, size_t slot, std::optional<PlugInData> p
     plugIns[slot] = std::move(next);
     makeFitting(strip, strip.channelsAt(0), plugIns);
     for (const auto& [replaced, with] : plugIns) {
-        if (const auto& old = strip.slots[replaced]; old && old->editing())
+        if (const auto& old = strip.plugInSlots[replaced]; old && old->editing())
             old->editing()->closeWindow();
     }
     const MidiLock lock;
     replace(strip, std::move(plugIns), slot);
-    return !strip.slots[slot] || strip.plugIn(slot);
+    return !strip.plugInSlots[slot] || strip.plugIn(slot);
 }
 
 // Only the first move can change the order: all others merely make room.
@@ -174,7 +174,7 @@ void PnProject::rearrange(std::span<const PnSlotMove> moves)
     Strip& target = *find(to.instance);
     // Plug-ins' own windows are embedded in the window of the old slot, so close them.
     for (const auto& [place, ignored] : moves) {
-        if (auto* editing = find(place.instance)->slots[size_t(place.slot)]->editing())
+        if (auto* editing = find(place.instance)->plugInSlots[size_t(place.slot)]->editing())
             editing->closeWindow();
     }
     {
@@ -196,16 +196,16 @@ void PnProject::move(std::span<const PnSlotMove> moves, Strip& origin, Strip& ta
     for (const auto& move : moves) {
         Strip& strip = *find(move.from.instance);
         const auto slot = size_t(move.from.slot);
-        lifted.emplace_back(std::move(strip.slots[slot]), strip.isBypassed(slot));
+        lifted.emplace_back(std::move(strip.plugInSlots[slot]), strip.isBypassed(slot));
         strip.live.plugIns[slot] = nullptr;
         strip.live.set(kPnBypass + move.from.slot, 0, nullptr);
     }
     for (size_t i = 0; i < moves.size(); ++i) {
         Strip& strip = *find(moves[i].to.instance);
         const auto slot = size_t(moves[i].to.slot);
-        strip.slots[slot] = std::move(lifted[i].first);
+        strip.plugInSlots[slot] = std::move(lifted[i].first);
         strip.live.set(kPnBypass + moves[i].to.slot, lifted[i].second, nullptr);
-        strip.live.plugIns[slot] = strip.slots[slot]->live();
+        strip.live.plugIns[slot] = strip.plugInSlots[slot]->live();
     }
 
     if (travels) {
@@ -219,7 +219,7 @@ bool PnProject::instrumentCame(const std::string& file)
 {
     bool isNewFailure = false;
     for (const auto& [instance, strip] : m_strips) {
-        for (const auto& slot : strip->slots) {
+        for (const auto& slot : strip->plugInSlots) {
             if (slot && slot->instrumentCame(file))
                 isNewFailure = true;
         }

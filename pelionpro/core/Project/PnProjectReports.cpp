@@ -55,7 +55,7 @@ void PnProject::reportChanges()
         Strip* strip = find(change->instance);
         if (strip && change->hint == PnParameterChange::Touched)
             moveOwnSound(*strip, change->slot, change->index);
-        const auto* plugIn = strip ? strip->slots[size_t(change->slot)].get() : nullptr;
+        const auto* plugIn = strip ? strip->plugInSlots[size_t(change->slot)].get() : nullptr;
         m_hasSongMoved |= plugIn && plugIn->takesAudioFiles() && change->index == LoopPlugIn::Play;
         if (callbacks.parameterChange)
             callbacks.parameterChange(*change);

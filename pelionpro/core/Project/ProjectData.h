@@ -53,7 +53,7 @@ struct StripData {
     int32_t instance = 0;
     StripSettings settings;
     StripValues values;
-    std::array<std::optional<PlugInData>, kPnNumSlots> slots;
+    std::array<std::optional<PlugInData>, kPnNumSlots> plugInSlots;
     std::vector<UnknownChunk> unknown;
 };
 

@@ -116,7 +116,7 @@ void ProjectSound::add(Strip& strip)
     updateOutput(strip);
     for (size_t send = 0; send < strip.settings.sends.size(); ++send)
         updateSend(strip, send);
-    for (size_t slot = 0; slot < strip.slots.size(); ++slot)
+    for (size_t slot = 0; slot < strip.plugInSlots.size(); ++slot)
         insert(strip, slot);
     strip.live.applyLevels(m_engine);
     if (place.kind != kOutputStream && place.kind != kMasterStream)
@@ -137,7 +137,7 @@ void ProjectSound::remove(Strip& strip)
     strip.live.setNoStream();
     m_engine.EnableStream(place->kind, place->index, 0);
     updateInputMeter(strip, false);
-    for (size_t slot = 0; slot < strip.slots.size(); ++slot)
+    for (size_t slot = 0; slot < strip.plugInSlots.size(); ++slot)
         take(strip, slot);
 
     const auto [kind, index, isPair] = *place;
@@ -378,7 +378,7 @@ void ProjectSound::shareReturns()
     std::vector<MDIOPlug*> heard;
     std::vector<MDIOPlug*> former;
     for (const auto& [instance, strip] : m_strips) {
-        for (size_t slot = 0; slot < strip->slots.size(); ++slot) {
+        for (size_t slot = 0; slot < strip->plugInSlots.size(); ++slot) {
             auto* insert = dynamic_cast<MDIOPlug*>(strip->plugIn(slot));
             if (!insert || strip->isBypassed(slot) || strip->live.values().isMuted)
                 continue;
@@ -419,7 +419,7 @@ void ProjectSound::idle(bool holdsOutside)
             sleep(strip);
         if (strip.live.isAwake && strip.isSource() && m_engine.StreamGetInfo(place->kind, place->index, kStreamSleep))
             wake(strip);
-        for (const auto& slot : strip.slots) {
+        for (const auto& slot : strip.plugInSlots) {
             MDPlug* plug = slot && slot->live() ? slot->live()->plug : nullptr;
             if (!plug)
                 continue;

@@ -123,7 +123,7 @@ void PnForgetEffectSounds(PNDOCUMENT document)
     if (!document)
         return;
     for (const auto& [instance, strip] : document->strips()) {
-        for (const auto& slot : strip->slots) {
+        for (const auto& slot : strip->plugInSlots) {
             MDPlug* plug = slot && slot->live() ? slot->live()->plug : nullptr;
             if (plug && !plug->isGenerator && plug->ringsAfterPrime())
                 plug->forgetSound();

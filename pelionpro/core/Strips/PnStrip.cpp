@@ -20,7 +20,7 @@ bool isSend(int32_t send) { return send >= 0 && send < kPnNumSends; }
 std::vector<std::string> instrumentPaths(const StripData& strip)
 {
     std::vector<std::string> paths;
-    for (const auto& plugIn : strip.slots) {
+    for (const auto& plugIn : strip.plugInSlots) {
         if (plugIn && !plugIn->instrumentPath.empty())
             paths.push_back(plugIn->instrumentPath);
     }
@@ -239,7 +239,7 @@ bool PnStripSilence(PNDOCUMENT document, int32_t instance, bool endsSongs)
     }
     // A song that nobody hears would go on leading the tempo, and be heard again when its patch comes back.
     for (int32_t slot = 0; endsSongs && slot < kPnNumSlots; ++slot) {
-        const auto& plugIn = strip->slots[size_t(slot)];
+        const auto& plugIn = strip->plugInSlots[size_t(slot)];
         if (plugIn && plugIn->takesAudioFiles() && PnStripGetParam(document, instance, slot, LoopPlugIn::Play) > 0)
             PnStripSetParam(document, instance, slot, LoopPlugIn::Play, 0);
     }
@@ -301,7 +301,7 @@ int32_t PnStripGetDelay(PNDOCUMENT document, int32_t instance)
 {
     const Strip* strip = find(document, instance);
     int32_t frames = 0;
-    for (size_t slot = 0; strip && slot < strip->slots.size(); ++slot) {
+    for (size_t slot = 0; strip && slot < strip->plugInSlots.size(); ++slot) {
         if (CPlugIn* plugIn = strip->plugIn(slot))
             frames += plugIn->PlugInfo(kInfoLatency);
     }
@@ -436,7 +436,7 @@ bool PnStripEndCompare(PNDOCUMENT document, int32_t instance)
 bool PnInsertIsOnlyCompared(PNDOCUMENT document, int32_t instance, int32_t slot)
 {
     const Strip* strip = find(document, instance);
-    return strip && strip->own && slot >= 0 && slot < kPnNumSlots && strip->slots[size_t(slot)]
+    return strip && strip->own && slot >= 0 && slot < kPnNumSlots && strip->plugInSlots[size_t(slot)]
         && !strip->comparesPlugIn(size_t(slot));
 }
 
@@ -446,7 +446,7 @@ std::pair<std::vector<uint8_t>, bool> PnInsertTakeCompared(PNDOCUMENT document, 
         return {};
     const Strip& strip = *find(document, instance);
     StripData& own = strip.own->data;
-    const auto former = std::exchange(own.slots[size_t(slot)], strip.slots[size_t(slot)]->data());
+    const auto former = std::exchange(own.plugInSlots[size_t(slot)], strip.plugInSlots[size_t(slot)]->data());
     const uint32_t bit = 1U << slot;
     const bool wasBypassed = own.values.bypassed & bit;
     own.values.bypassed = (own.values.bypassed & ~bit) | (strip.live.values().bypassed & bit);

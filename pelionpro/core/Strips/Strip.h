@@ -38,12 +38,12 @@ struct Strip {
     bool isFeedbackProtected = false;
     uint32_t feedback = 0;  // of an input strip: a bit for each channel on which it was detected
     LiveStrip& live;
-    std::array<std::unique_ptr<PlugInSlot>, kPnNumSlots> slots;
+    std::array<std::unique_ptr<PlugInSlot>, kPnNumSlots> plugInSlots;
     // Null if the slot is empty or its plug-in is not loaded.
-    CPlugIn* plugIn(size_t slot) const { return slots[slot] ? slots[slot]->plugIn() : nullptr; }
+    CPlugIn* plugIn(size_t slot) const { return plugInSlots[slot] ? plugInSlots[slot]->plugIn() : nullptr; }
     bool isPlaying() const
     {
-        return std::ranges::any_of(slots, [](const auto& slot) { return slot && slot->isPlaying(); });
+        return std::ranges::any_of(plugInSlots, [](const auto& slot) { return slot && slot->isPlaying(); });
     }
     bool isBypassed(size_t slot) const { return live.values().bypassed >> slot & 1; }
     // The number of channels at the slot's input.
@@ -51,7 +51,7 @@ struct Strip {
     {
         while (slot-- > 0) {
             if (plugIn(slot))
-                return slots[slot]->outputChannels();
+                return plugInSlots[slot]->outputChannels();
         }
         return std::min(settings.numChannels, 2);
     }
@@ -70,8 +70,8 @@ struct Strip {
     // Whether both sounds have the same plug-in in that slot.
     bool comparesPlugIn(size_t slot) const
     {
-        const auto& plugIn = own->data.slots[slot];
-        return plugIn && slots[slot] && slots[slot]->identity().isSamePlugIn(*plugIn);
+        const auto& plugIn = own->data.plugInSlots[slot];
+        return plugIn && plugInSlots[slot] && plugInSlots[slot]->identity().isSamePlugIn(*plugIn);
     }
 
     // Patches.

@@ -11,7 +11,7 @@ std::vector<PnSlot> playingSongs(PNDOCUMENT document)
     std::vector<PnSlot> songs;
     for (const auto& [instance, strip] : document->strips()) {
         for (int32_t slot = 0; slot < kPnNumSlots; ++slot) {
-            const auto& plugIn = strip->slots[size_t(slot)];
+            const auto& plugIn = strip->plugInSlots[size_t(slot)];
             if (plugIn && plugIn->takesAudioFiles() && PnStripGetParam(document, instance, slot, LoopPlugIn::Play) > 0)
                 songs.push_back({instance, slot});
         }
@@ -104,7 +104,7 @@ bool PnLoopersRecord(PNDOCUMENT document)
 {
     const auto records = [](const auto& plugIn) { return plugIn && plugIn->isRecording(); };
     return document && std::ranges::any_of(document->strips(), [&](const auto& strip) {
-        return std::ranges::any_of(strip.second->slots, records);
+        return std::ranges::any_of(strip.second->plugInSlots, records);
     });
 }
 

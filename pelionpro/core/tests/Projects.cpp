@@ -183,7 +183,7 @@ TEST(Projects, keepWhatThisVersionDoesNotKnow)
     StripData& strip = project.strips.emplace_back();
     strip.instance = PnInstance(kPnAudioStrip, 0);
     strip.unknown = { { bytes::fourCC("glow"), {} } };
-    PlugInData& plugIn = strip.slots[5].emplace();
+    PlugInData& plugIn = strip.plugInSlots[5].emplace();
     plugIn.typeCode = bytes::fourCC("Echo");
     plugIn.name = "Somebody's Echo";
     plugIn.settings = { 9, 8, 7 };
@@ -220,7 +220,7 @@ TEST(Projects, ofStrangersAreNotReadForMinutes)
     ProjectData project;
     StripData& strip = project.strips.emplace_back();
     strip.instance = PnInstance(kPnAudioStrip, 0);
-    PlugInData& plugIn = strip.slots[5].emplace();
+    PlugInData& plugIn = strip.plugInSlots[5].emplace();
     ASSERT_TRUE(readProject(writeProject(project)));
     plugIn.values.resize(1'000'000);
     EXPECT_FALSE(readProject(writeProject(project))) << "more parameters than a plug-in can have";
@@ -250,7 +250,7 @@ TEST(Projects, ofStrangersSoonStopToLookForTheirFiles)
             files.push_back("/" + std::to_string(i) + "/" + std::to_string(j) + "/Song.wav");
         auto& data = project.strips.emplace_back();
         data.instance = PnInstance(kPnInstStrip, i);
-        data.slots[0].emplace().settings = settingsWithFiles(Playback().GetSettings(), files);
+        data.plugInSlots[0].emplace().settings = settingsWithFiles(Playback().GetSettings(), files);
         settings.push_back(writeStripSetting({data, ""}));
     }
     const auto start = std::chrono::steady_clock::now();
@@ -455,7 +455,7 @@ TEST(Projects, findWhatCameWithTheProgramWhereThatIsNow)
     ProjectData project;
     auto& strip = project.strips.emplace_back();
     strip.instance = PnInstance(kPnInstStrip, 0);
-    auto& sampler = strip.slots[0].emplace();
+    auto& sampler = strip.plugInSlots[0].emplace();
     for (const auto& [stored, found] :
         {
             std::pair {"/gone/share/corvina/pictures", (resourceFolder() / "pictures").string()},
@@ -468,7 +468,7 @@ TEST(Projects, findWhatCameWithTheProgramWhereThatIsNow)
         sampler.instrumentPath = stored;
         const auto read = readProject(writeProject(project));
         ASSERT_TRUE(read);
-        EXPECT_EQ(read->strips[0].slots[0]->instrumentPath, found);
+        EXPECT_EQ(read->strips[0].plugInSlots[0]->instrumentPath, found);
     }
 
     // The user has an instrument of his own with such a name, and the project is on a disk that is away.
@@ -479,7 +479,7 @@ TEST(Projects, findWhatCameWithTheProgramWhereThatIsNow)
     sampler.instrumentPath = "/away/Show/Sampler Instruments/Organ.ovt";
     const auto read = readProject(writeProject(project));
     ASSERT_TRUE(read);
-    EXPECT_EQ(read->strips[0].slots[0]->instrumentPath, sampler.instrumentPath);
+    EXPECT_EQ(read->strips[0].plugInSlots[0]->instrumentPath, sampler.instrumentPath);
 }
 
 TEST(Projects, twoHundredStripsOpenQuickly)
