@@ -49,7 +49,11 @@ public:
     void stop();
     bool isPlaying() const { return m_wish & kPlays; }
     // True if the transport is stopped and advance() has nothing to do.
-    bool isAtRest() const { return !isPlaying() && m_followedWish == m_wish && m_numRequests == m_numDone; }
+    bool isAtRest() const
+    {
+        return !isPlaying() && m_followedWish == m_wish && m_numRequests == m_numDone
+            && m_numPlayingLoops == m_numSoundingLoops;
+    }
     int64_t position() const;
 
     // ---- For plug-ins, which may process ahead of or behind the clock

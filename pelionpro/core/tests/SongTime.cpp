@@ -78,7 +78,7 @@ struct Band {
     }
     void endBlock()
     {
-        const auto beat = transport.advance(kFrames, kRate, int32_t(now));
+        const auto beat = transport.isAtRest() ? std::nullopt : transport.advance(kFrames, kRate, int32_t(now));
         if (beat && (beat->isCountIn || transport.isMetronomeOn()))
             clicks.push_back({now + beat->frame, beat->isFirst});
         while (const auto pulse = transport.takePulse()) {
@@ -795,6 +795,30 @@ TEST(SongTime, beginsWithTheFirstBarOfALoopThatWaitsForAnOverdub)
     band.play(3);
     ASSERT_EQ(band.ticksOfLoop.size(), 1U);
     EXPECT_NEAR(double(band.ticksOfLoop.front().frame - tick), 8 * kRate, 2);
+}
+
+TEST(SongTime, goesOnForALoopThatIsOffWhileOnlyOthersPlay)
+{
+    using Loop = KxDSPSongClock::Loop;
+    Band band;
+    band.transport.start(true);
+    band.play(0.1);
+    band.recordSecondBeat(2);
+    band.transport.stop();
+    band.play(2);
+    const int64_t tick = band.ticksOfLoop.back().frame;
+    band.transport.changeLoop(Loop::Gone, Loop::Sounding);
+    band.loop->SetControlValue(Loopback::Play, 0);
+    band.play(0.7);
+    band.transport.changeLoop(Loop::Sounding, Loop::Silent);
+    band.play(0.9);
+    band.transport.changeLoop(Loop::Silent, Loop::Sounding);
+    band.play(1.1);
+    band.loop->SetControlValue(Loopback::Play, 1);
+    band.ticksOfLoop.clear();
+    band.play(2.1);
+    ASSERT_FALSE(band.ticksOfLoop.empty());
+    EXPECT_NEAR(std::remainder(double(band.ticksOfLoop.front().frame - tick) / kRate - 0.9, 2), 0, 0.01);
 }
 
 TEST(SongTime, hasTheMeterOfItsOwnPatch)
