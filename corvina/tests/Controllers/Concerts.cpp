@@ -27,6 +27,7 @@
 #include "corvina/Source/Controllers/Document/WsDocumentController.h"
 #include "corvina/Source/Controllers/Scripts/KorvanScript.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Engine/NodeTitle.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
@@ -1534,20 +1535,23 @@ TEST_F(Concerts, askBeforeChangesAreLost)
 
 TEST_F(Concerts, goBackToWhatWasSavedAndPlayTheSamePatch)
 {
-    auto& concert = savedConcert();
+    auto& concert = newConcert();
+    for (const auto& patch : concert.concert()->patches())
+        patch->setName({});  // called after their first channel strips
+    ASSERT_TRUE(concert.saveToURLForSaveOperation(path, SaveOperation::SaveAs));
     concert.concert()->getPatchAtIndex(0)->setName("Lead");
     const auto last = concert.concert()->patches().last();
     concert.setCurrentNode(last);
     concert.concert()->addPatchAtIndex(WsPatch::patchWithNameAndDocument("New", &concert), 0);
     concert.showWindows();
     concert.mainWindowController()->setWindowMode(WsWindowMode::Perform);
-    const auto name = last->name();
+    const auto name = titleOf(*last->engineNode());
     const AlertAnswer answer("Revert");
     concert.revertDocumentToSaved();
     ASSERT_TRUE(eventually([&] { return documents.currentDocument() != nullptr; }));
     auto& saved = *documents.currentDocument();
-    EXPECT_EQ(saved.concert()->getPatchAtIndex(0)->name(), "Electric Piano");
-    EXPECT_EQ(saved.currentNode()->name(), name);
+    EXPECT_EQ(saved.concert()->getPatchAtIndex(0)->name(), QString());
+    EXPECT_EQ(titleOf(*saved.currentNode()->engineNode()), name);
     EXPECT_EQ(saved.mainWindowController()->windowMode(), WsWindowMode::Perform);
     EXPECT_EQ(documents.documents().size(), 1);
 
@@ -1555,7 +1559,7 @@ TEST_F(Concerts, goBackToWhatWasSavedAndPlayTheSamePatch)
     saved.revertDocumentToSaved();
     EXPECT_TRUE(eventually([&] {
         const auto* current = documents.currentDocument();
-        return current && current->currentNode()->name() == name;
+        return current && titleOf(*current->currentNode()->engineNode()) == name;
     }));
 }
 

@@ -126,6 +126,7 @@ TEST_F(PlugInWindowsOfAConcert, followTheSelectionAndHideInLayoutMode)
 // Or a Clear in a loop's window would meet the former song.
 TEST_F(PlugInWindowsOfAConcert, nameTheirPatchWhileACopyOfItIsPlayed)
 {
+    patch->setName({});  // it is called after its first channel strip
     const auto strip = add(WsChannelType::Audio, patch);
     strip->setName("Voice");
     addGainer(strip, 0);
@@ -138,7 +139,7 @@ TEST_F(PlugInWindowsOfAConcert, nameTheirPatchWhileACopyOfItIsPlayed)
     ASSERT_TRUE(openPlugIn(*strip, 0));
     const auto* window = document.pluginManager()->pluginControllers().first();
     for (const auto& [node, title] :
-        {std::pair {copy, patch->name() + ": Audio [Voice]: Gainer"}, {sharing, QString("Audio [Voice]: Gainer")}}) {
+        {std::pair {copy, "Voice: Audio [Voice]: Gainer"}, {sharing, "Audio [Voice]: Gainer"}}) {
         document.setCurrentNode(node);
         EXPECT_TRUE(eventually([&] { return window->windowTitle() == title; })) << qPrintable(window->windowTitle());
     }

@@ -15,6 +15,7 @@
 #include "corvina/Source/Controllers/Help/WsSplashPanel.h"
 #include "corvina/Source/Controllers/Window/StageMessage.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Engine/NodeTitle.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModelController.h"
 #include "corvina/Source/Models/WsPreferences.h"
@@ -57,7 +58,9 @@ void show(WsDocument& document, QWidget* templatePicker)
 void goOnFrom(const WsDocument& former, WsDocument& document)
 {
     const auto current = former.currentNode();
-    const auto isNamed = [&](const auto& patch) { return patch && patch->name() == current->name(); };
+    const auto isNamed = [&](const auto& patch) {
+        return patch && titleOf(*patch->engineNode()) == titleOf(*current->engineNode());
+    };
     const auto patches = document.concert()->patches();
     auto same = patches.value(former.concert()->patches().indexOf(current));
     const auto named = std::ranges::find_if(patches, isNamed);

@@ -6,6 +6,7 @@
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Controllers/WsLoadInfo.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Engine/NodeTitle.h"
 #include "corvina/Source/Engine/Scripts/ControllerInfo.h"
 #include "corvina/Source/Engine/WsCorvinaController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
@@ -66,7 +67,7 @@ void WsDocument::registerPelionCallbacks()
         const bool isHere = !node || !current
             || std::ranges::any_of(
                 current->effectiveChannels(), [&](const auto& strip) { return strip->instID() == instID; });
-        return isHere ? title : node->name().toStdString() + ": " + title;
+        return isHere ? title : titleOf(*node->engineNode()).toStdString() + ": " + title;
     });
     PnApplicationRegisterChannelStripNameCallback(project, [this](auto instID) { return channelStripName(instID); });
     PnApplicationRegisterDocumentStartupTextCallback(project, [this](const auto& progress) {

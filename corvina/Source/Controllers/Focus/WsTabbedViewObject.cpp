@@ -14,7 +14,7 @@ std::shared_ptr<QWidget> tabContent(std::unique_ptr<QWidget> view)
             }};
 }
 
-std::shared_ptr<QWidget> scrolledTabContent(std::unique_ptr<QWidget> view)
+std::unique_ptr<QWidget> scrollable(std::unique_ptr<QWidget> view)
 {
     view->setMinimumWidth(1);  // uses the available width
     auto scrolled = std::make_unique<QScrollArea>();
@@ -22,7 +22,12 @@ std::shared_ptr<QWidget> scrolledTabContent(std::unique_ptr<QWidget> view)
     scrolled->setWidgetResizable(true);
     scrolled->setFocusPolicy(Qt::NoFocus);
     scrolled->setWidget(view.release());
-    return tabContent(std::move(scrolled));
+    return scrolled;
+}
+
+std::shared_ptr<QWidget> scrolledTabContent(std::unique_ptr<QWidget> view)
+{
+    return tabContent(scrollable(std::move(view)));
 }
 
 std::shared_ptr<QWidget> messageTabContent(const QString& message)

@@ -21,7 +21,8 @@ class WsPaneTabViewTabView;
 // The view is deleted with the last tab that uses it. Deletion is deferred, as it may be caused by an event of the
 // view.
 std::shared_ptr<QWidget> tabContent(std::unique_ptr<QWidget> view);
-// The same for a form that may be higher than the pane: it has the pane's width, and scrolls vertically.
+// For a form that may be higher than the pane: it has the pane's width, and scrolls vertically.
+std::unique_ptr<QWidget> scrollable(std::unique_ptr<QWidget> view);
 std::shared_ptr<QWidget> scrolledTabContent(std::unique_ptr<QWidget> view);
 // A text in the middle of the pane, for a selection without settings. It can have the keyboard focus, so that screen
 // readers read it.

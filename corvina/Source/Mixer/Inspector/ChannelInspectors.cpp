@@ -47,9 +47,10 @@ void ChannelInspectors::loadInspectors()
     m_multipleTab = WsTabbedViewObject::tabWithViewTitle(
         messageTabContent(tr("Multiple channel strips are currently selected.")), {});
     m_attributesTab = WsTabbedViewObject::tabWithViewTitle(
-        scrolledTabContent(withSong(m_channelController, newAttributesView(m_channelController))), tr("Attributes"));
+        tabContent(withSong(m_channelController, scrollable(newAttributesView(m_channelController)))),
+        tr("Attributes"));
     m_midiInputTab = WsTabbedViewObject::tabWithViewTitle(
-        scrolledTabContent(withSong(m_channelController, newMIDIInputView(m_channelController))), tr("MIDI Input"));
+        tabContent(withSong(m_channelController, scrollable(newMIDIInputView(m_channelController)))), tr("MIDI Input"));
     m_midiOutputTab = WsTabbedViewObject::tabWithViewTitle(
         scrolledTabContent(newMIDIOutputView(m_channelController)), tr("MIDI Out"));
 
