@@ -779,32 +779,43 @@ TEST_F(Concerts, stayClosedWhenTheirFolderHasGoneOrIsAnotherOne)
 
 TEST_F(Concerts, stayClosedWhenTheirFolderIsExchangedWhileTheyAreFirstSavedThere)
 {
-    const auto own = folder.path() / "own", mates = folder.path() / "mates", place = own / "Live.concert";
-    for (const auto& each : {own, mates})
-        fs::create_directory(each);
-    fs::permissions(own, fs::perms(0700));
-    for (const auto& open : {folder.path(), mates})
-        fs::permissions(open, fs::perms(0777));
-    auto& concert = newConcert();
-    {
-        const std::jthread mate([&](const std::stop_token& end) {
-            const auto isBeingWritten = [&] {
-                std::error_code gone;
-                const fs::directory_iterator all(own, gone);
-                return std::ranges::any_of(
-                    all, [&](const auto& item) { return fs::exists(item.path() / "new/Live.concert", gone); });
-            };
-            while (!end.stop_requested() && !isBeingWritten()) {}
-            fs::rename(own, folder.path() / "former");
-            fs::rename(mates, own);
-        });
-        ASSERT_TRUE(concert.saveToURLForSaveOperation(QString::fromStdString(place), SaveOperation::SaveAs));
+    fs::permissions(folder.path(), fs::perms(0777));
+    for (const bool isConcertClosed : {false, true}) {
+        const auto shared = folder.path() / (isConcertClosed ? "concert" : "folder");
+        const auto own = shared / "own", mates = shared / "mates", place = own / "Live.concert";
+        for (const auto& open : {shared, own, mates}) {
+            fs::create_directory(open);
+            fs::permissions(open, fs::perms(0777));
+        }
+        auto& concert = newConcert();
+        if (isConcertClosed) {
+            const auto original = folder.path() / "Live.concert";
+            ASSERT_TRUE(concert.saveToURLForSaveOperation(QString::fromStdString(original), SaveOperation::SaveAs));
+            fs::permissions(original, fs::perms(0700));
+        } else {
+            fs::permissions(own, fs::perms(0700));
+        }
+        {
+            const std::jthread mate([&](const std::stop_token& end) {
+                const auto isBeingWritten = [&] {
+                    std::error_code gone;
+                    const fs::directory_iterator all(own, gone);
+                    return std::ranges::any_of(
+                        all, [&](const auto& item) { return fs::exists(item.path() / "new/Live.concert", gone); });
+                };
+                while (!end.stop_requested() && !isBeingWritten()) {}
+                fs::rename(own, shared / "former");
+                fs::rename(mates, own);
+            });
+            ASSERT_TRUE(concert.saveToURLForSaveOperation(QString::fromStdString(place), SaveOperation::SaveAs));
+        }
+        const AlertAnswer answer("Save");
+        concert.setDirty(true);
+        concert.saveDocument();
+        const bool isFollowed = !fs::exists(place);  // the mate was too late
+        EXPECT_TRUE(isFollowed || fs::status(place).permissions() == fs::perms(0700)) << shared;
+        concert.close();
     }
-    const AlertAnswer answer("Save");
-    concert.setDirty(true);
-    concert.saveDocument();
-    const bool isFollowed = !fs::exists(place);  // the mate was too late
-    EXPECT_TRUE(isFollowed || fs::status(place).permissions() == fs::perms(0700));
 }
 
 // Its members get there by their group, and are "others" for a concert that one of them has copied there.

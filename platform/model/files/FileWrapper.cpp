@@ -230,7 +230,10 @@ public:
         m_fresh = path;
         m_limits = package.m_limits;
         m_around = m_limits.empty() ? std::vector<Permissions>() : folder.permissions();
+        auto& limits = package.m_limitsWhenWritten = folder.limitsIfShared();
         auto error = write(package, path, former);
+        if (const auto own = Permissions::of(path); own && !limits.empty())
+            limits.insert(limits.begin(), *own);
         std::ranges::transform(m_itemsLeftOut, std::back_inserter(m_leftOut), known);  // before the package moves
         // Somebody else has replaced the whole original. His package has the files: the user can save again.
         if (!error && m_isCopy && !m_itemsLeftOut.empty() && HeldFolder(m_copying.within).place().empty()) {

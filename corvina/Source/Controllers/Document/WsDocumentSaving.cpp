@@ -283,8 +283,6 @@ void WsDocument::Saving::Writing::run()
         package->setThrowAway(toTrash(target->place().toStdString()));
     else
         package->setWritten(target->written());
-    const auto folder = std::filesystem::path(target->place().toStdString()).parent_path();
-    const auto limits = target->isInPlace() ? target->formerLimits() : HeldFolder(folder).limitsIfShared();
     FileWrapper::Untaken untaken;
     const auto error = package->write(target->place(), &untaken, [this](const QString& file, int percent) {
         progress = CopyingProgress {file, double(percent)};
@@ -301,8 +299,10 @@ void WsDocument::Saving::Writing::run()
     leftOut += untaken.leftOut;
     if (!error) {
         place = ConcertPlace::of(path);
-        if (!place.identity || place.identity->folder != package->state().number)
-            place = {place.disk, {}, target->place(), {}, limits};  // moved or exchanged since it was written
+        if (!place.identity || place.identity->folder != package->state().number) {  // moved or exchanged since then
+            place = {place.disk, {}, target->place(), {},
+                target->isInPlace() ? target->formerLimits() : package->limitsWhenWritten()};
+        }
         if (target->isInPlace())
             place.keepFolder(target->formerFolder());
         place.version = ConcertVersion(*package);
