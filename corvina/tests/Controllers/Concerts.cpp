@@ -65,6 +65,7 @@
 #include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/FileSizeLimit.h"
+#include "platform/testing/ItemExchange.h"
 #include "platform/testing/Screen.h"
 #include "platform/testing/TemporaryFolder.h"
 
@@ -815,6 +816,30 @@ TEST_F(Concerts, stayClosedWhenTheirFolderIsExchangedWhileTheyAreFirstSavedThere
         const bool isFollowed = !fs::exists(place);  // the mate was too late
         EXPECT_TRUE(isFollowed || fs::status(place).permissions() == fs::perms(0700)) << shared;
         concert.close();
+    }
+}
+
+TEST_F(Concerts, stayClosedWhenTheirFolderIsExchangedWhileTheyAreOpened)
+{
+    const auto own = folder.path() / "own", mates = folder.path() / "mates", place = own / "Live.concert";
+    fs::create_directories(mates / "Live.concert");
+    fs::create_directory(own);
+    auto& made = newConcert();
+    ASSERT_TRUE(made.saveToURLForSaveOperation(QString::fromStdString(place), SaveOperation::SaveAs));
+    made.close();
+    fs::permissions(place, fs::perms(0700));
+    for (const auto& open : {folder.path(), own, mates})
+        fs::permissions(open, fs::perms(0777));
+    for (int opened = 0; opened < 10;) {
+        WsDocument concert;
+        {
+            const ItemExchange mate(own, mates);
+            if (!concert.readFromURL(QString::fromStdString(place)))
+                continue;
+        }
+        const auto copy = own / (std::to_string(++opened) + ".concert");
+        ASSERT_TRUE(concert.saveToURLForSaveOperation(QString::fromStdString(copy), SaveOperation::SaveAs));
+        EXPECT_EQ(fs::status(copy).permissions(), fs::perms(0700));
     }
 }
 

@@ -165,7 +165,11 @@ std::shared_ptr<FileWrapper> FileWrapper::read(const fs::path& path, std::error_
         recoverReplacedFolders(fs::absolute(path, error).parent_path());
         item = open();
     }
-    return Reading(isWanted).read(item, {}, 0, error);
+    auto limits = HeldFolder(pathOf(item)).limitsIfShared();
+    auto package = Reading(isWanted).read(item, {}, 0, error);
+    if (package)
+        package->m_limitsOnDisk = std::move(limits);
+    return package;
 }
 
 // ---- Writing ----
@@ -230,7 +234,7 @@ public:
         m_fresh = path;
         m_limits = package.m_limits;
         m_around = m_limits.empty() ? std::vector<Permissions>() : folder.permissions();
-        auto& limits = package.m_limitsWhenWritten = folder.limitsIfShared();
+        auto& limits = package.m_limitsOnDisk = folder.limitsIfShared();
         auto error = write(package, path, former);
         if (const auto own = Permissions::of(path); own && !limits.empty())
             limits.insert(limits.begin(), *own);

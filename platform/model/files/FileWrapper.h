@@ -45,8 +45,8 @@ public:
     void setExpanded(QByteArray expanded) { m_expanded = std::move(expanded); }
     // Of the file or folder on the disk, when it was read or the file was written; its number is 0 if it was not.
     const FileState& state() const { return m_state; }
-    // HeldFolder::limitsIfShared() of the package where write() has put it.
-    const std::vector<Permissions>& limitsWhenWritten() const { return m_limitsWhenWritten; }
+    // HeldFolder::limitsIfShared() of a package, where it was read or written.
+    const std::vector<Permissions>& limitsOnDisk() const { return m_limitsOnDisk; }
 
     // The members of a folder by their file names.
     const std::map<QString, std::shared_ptr<FileWrapper>>& members() const { return m_members; }
@@ -126,7 +126,7 @@ private:
     std::shared_future<QByteArray> m_pendingContents;
     std::optional<QByteArray> m_expanded;
     mutable FileState m_state;
-    mutable std::vector<Permissions> m_limitsWhenWritten;
+    mutable std::vector<Permissions> m_limitsOnDisk;
     std::map<QString, std::shared_ptr<FileWrapper>> m_members;
     QHash<QString, QString> m_equivalentNames;  // of members, by their normalised names
     QSet<QString> m_takenNames;      // normalised as case-insensitive file systems compare them

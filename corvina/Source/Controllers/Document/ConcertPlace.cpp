@@ -29,6 +29,14 @@ bool ConcertPlace::keepFolder(const ChosenFolder& known)
     return true;
 }
 
+void ConcertPlace::keepLimits(const std::vector<Permissions>& known)
+{
+    if (known.empty() || known == limits)
+        return;
+    limits = known;
+    folder = ChosenFolder({known.begin() + 1, known.end()});
+}
+
 std::optional<quint64> ConcertPlace::diskOf(const QString& path)
 {
     struct stat folder {};

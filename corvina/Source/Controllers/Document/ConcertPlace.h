@@ -23,6 +23,8 @@ struct ConcertPlace {
     // If somebody has put a more open folder in the place of the one that is known, the user still counts on that one.
     // Returns whether it is so.
     bool keepFolder(const ChosenFolder& known);
+    // The same if somebody has exchanged the concert since these were its limits. They are not known if there are none.
+    void keepLimits(const std::vector<Permissions>& known);
 
     // What is at `path` now. The version is left out.
     static ConcertPlace of(const QString& path);

@@ -181,10 +181,7 @@ bool WsDocument::readFromAutosavedConcert(const FoundConcert& found, bool isOutd
     m_place.version = found.version.isKnown() ? found.version
         : original && !isOutdated             ? ConcertVersion(*original)
                                               : ConcertVersion();
-    if (!found.limits.empty()) {  // somebody else can have put another concert there since
-        m_place.limits = found.limits;
-        m_place.folder = ChosenFolder({found.limits.begin() + 1, found.limits.end()});
-    }
+    m_place.keepLimits(found.limits);
     if (!found.folders.isEmpty() && !isOutdated)
         m_userFiles.moveTo(found.folders);
     else if (original)
@@ -272,6 +269,7 @@ bool WsDocument::readFromFileWrapper(const FileWrapper& package, const QString& 
         m_place = doesDiskAnswer(path) ? ConcertPlace::of(path) : ConcertPlace {.path = path};
         if (m_place.identity && m_place.identity->folder != package.state().number)
             m_place.identity.reset();  // exchanged while it was read; or the package is a backup copy
+        m_place.keepLimits(package.limitsOnDisk());
         m_place.version = ConcertVersion(package);
         const auto present = m_place.folder;
         const bool isFolderExchanged = doesDiskAnswer(path) && m_place.keepFolder(folderOfRecentConcert(path));

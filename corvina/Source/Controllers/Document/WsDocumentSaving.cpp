@@ -299,10 +299,9 @@ void WsDocument::Saving::Writing::run()
     leftOut += untaken.leftOut;
     if (!error) {
         place = ConcertPlace::of(path);
-        if (!place.identity || place.identity->folder != package->state().number) {  // moved or exchanged since then
-            place = {place.disk, {}, target->place(), {},
-                target->isInPlace() ? target->formerLimits() : package->limitsWhenWritten()};
-        }
+        if (!place.identity || place.identity->folder != package->state().number)
+            place = {.disk = place.disk, .path = target->place()};  // moved or exchanged since it was written
+        place.keepLimits(package->limitsOnDisk());
         if (target->isInPlace())
             place.keepFolder(target->formerFolder());
         place.version = ConcertVersion(*package);
