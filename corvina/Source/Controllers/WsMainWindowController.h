@@ -161,7 +161,7 @@ public slots:
 
     // Commands from mappings.
     void actionStart();
-    void actionStop();
+    void actionStop(const MappingCommand& command);
     void actionContinue();
     void setMetronomeMapping(const MappingCommand& command);
     void setRecordingMapping(const MappingCommand& command);

@@ -255,8 +255,14 @@ void WsMainWindowController::audioEngineReset()
 // ---- Mappings ----
 
 void WsMainWindowController::actionStart() { concertDocument()->sequencerStartWithRewind(true); }
-void WsMainWindowController::actionStop() { concertDocument()->stopPlaying(); }
 void WsMainWindowController::actionContinue() { concertDocument()->sequencerStartWithRewind(false); }
+
+// The same press, or one soon after it, may have started the next song.
+void WsMainWindowController::actionStop(const MappingCommand& command)
+{
+    constexpr uint64_t samePress = 20'000;  // microseconds
+    concertDocument()->stopPlaying(command.time - samePress);
+}
 
 void WsMainWindowController::setMetronomeMapping(const MappingCommand& command)
 {

@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "corvina/Source/Mappings/WsController.h"
+#include "platform/base/Clock.h"
 
 class WsParameterMapping;
 
@@ -61,4 +62,5 @@ struct MappingCommand {
     std::shared_ptr<WsParameterMapping> mapping;
     std::optional<WsController> controller;
     int32_t outgoingLongValue = 0;
+    uint64_t time = microsecondsNow();
 };

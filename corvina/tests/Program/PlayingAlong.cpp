@@ -93,6 +93,36 @@ TEST_F(PlayingAlong, aSongGoesOnFromItsNextPartAtAPressOnStage)
     EXPECT_TRUE(program.isSilent());
 }
 
+TEST_F(PlayingAlong, aButtonEndsTheSongThatPlaysAndStartsItsOwn)
+{
+    program.home().write("Entrance.wav", songWithParts({{"Verse", 440}}));
+    program.home().write("Jingle.wav", songWithParts({{"Verse", 660}}));
+    program.openConcert();
+    program.click({"Patch List", "Untitled Concert"});  // for all patches
+    for (const char* song : {"Entrance.wav", "Jingle.wav"}) {
+        program.choose({"Channel strip actions", "Import Audio Files…"});
+        program.click(song);
+        program.click("Import");
+    }
+    addToStage("Button", 0.7, 0.3);
+    program.press("ctrl+2");  // to edit
+    program.click({"Workspace", "button"});
+    program.mapTo({"Jingle (2)", "Playback", "Play"});
+    program.click("Add a new mapping");
+    program.click({"Screen Control Inspector", "Actions"});
+    program.press("Right");
+    program.type("Stop");
+    EXPECT_TRUE(program.shows({"Screen Control Inspector", "Action: Stop"}));
+    program.click({"mixer", "Entrance", "Entrance"});
+    program.click("Play Song");
+    EXPECT_TRUE(hears(440));
+
+    program.press("ctrl+3");  // to perform
+    program.click({"Workspace", "Play in Playback"});
+    EXPECT_TRUE(hears(660));
+    EXPECT_LT(program.sound.record(0.6).levelOf(440), 0.01);
+}
+
 TEST_F(PlayingAlong, aSongThatIsChosenWithCtrlComesWithoutTheFolderWhosePathWasTyped)
 {
     for (const char* song : {"Market", "Rain", "Sea"})

@@ -5,6 +5,7 @@
 
 #include "frameworks/KxDSP/Loops/Press.h"
 #include "frameworks/KxDSP/PlugInfo.h"
+#include "platform/base/Clock.h"
 #include "platform/base/WrappedPosition.h"
 
 namespace {
@@ -41,6 +42,8 @@ std::vector<KxDSPControl> LoopPlugIn::sharedControls(size_t count)
 void LoopPlugIn::SetControlValue(int32_t control, int32_t value)
 {
     m_press = Press::latest();
+    if (control == Play && value > 0)
+        m_startTime = microsecondsNow();
     if (GetControlFlags(control) & ControlFlag::Momentary) {
         if (value > 0)
             m_presses |= 1U << control;

@@ -35,6 +35,8 @@ public:
     };
     virtual Playing playing() const = 0;
     bool isRecording() const { return m_view->isRecording; }
+    // When Play was switched on last, in microseconds. Any thread.
+    uint64_t startTime() const { return m_startTime; }
     virtual void playOn(const Playing& before) = 0;
 
     // A table of `count` controls in which only the shared controls are filled in.
@@ -115,6 +117,7 @@ private:
     std::atomic<uint32_t> m_presses = 0;  // one bit for each control
     std::atomic<uint32_t> m_press = 0;    // that has set the latest value: see Press
     uint32_t m_lastWholePress = 0;
+    std::atomic<uint64_t> m_startTime = 0;
     std::optional<int64_t> m_framesOfCountIn;
     bool m_waitsForSong = false;  // the count-in begins on a bar of what played before
     std::optional<uint32_t> m_jumpsOfSong;

@@ -65,6 +65,8 @@ public:
 
     // True for the Playback plug-in, whose file is set with SetUsedFiles.
     bool takesAudioFiles() const;
+    // Null for other plug-ins than Playback and Loopback, and while it is not loaded.
+    LoopPlugIn* loopPlugIn() const;
 
     // True for samplers, which play an instrument file as soon as it is loaded.
     bool takesInstruments() const;
@@ -87,7 +89,6 @@ private:
         friend bool operator==(const Sound&, const Sound&) = default;
     };
     Sound soundNow() const;
-    LoopPlugIn* loopPlugIn() const;
     bool apply(const PlugInData& data);
     bool restore(const PlugInData& data);
 

@@ -90,12 +90,14 @@ void PnTransportFollow(PNDOCUMENT document, int32_t frame, double quarters, bool
 
 bool PnSongsArePlaying(PNDOCUMENT document) { return document && !playingSongs(document).empty(); }
 
-void PnSongsStop(PNDOCUMENT document)
+void PnSongsStop(PNDOCUMENT document, uint64_t time)
 {
     if (!document)
         return;
-    for (const auto& [instance, slot] : playingSongs(document))
-        PnStripSetParam(document, instance, slot, LoopPlugIn::Play, 0);
+    for (const auto& [instance, slot] : playingSongs(document)) {
+        if (pelion::slotAt(document, instance, slot)->loopPlugIn()->startTime() <= time)
+            PnStripSetParam(document, instance, slot, LoopPlugIn::Play, 0);
+    }
 }
 
 bool PnSongsOrLoopsArePlaying(PNDOCUMENT document) { return document && document->isPlaying(); }

@@ -41,7 +41,8 @@ double PnTransportGetPlayedTempo(PNDOCUMENT document);
 // ---- Backing tracks, which play with or without the transport. Main thread only.
 
 bool PnSongsArePlaying(PNDOCUMENT document);
-void PnSongsStop(PNDOCUMENT document);
+// Songs that have started after this time, in microseconds, play on.
+void PnSongsStop(PNDOCUMENT document, uint64_t time);
 bool PnSongsOrLoopsArePlaying(PNDOCUMENT document);
 
 // ---- Loopers. What they record is saved once the take has ended. Main thread only.

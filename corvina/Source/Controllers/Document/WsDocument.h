@@ -13,6 +13,7 @@
 #include "corvina/Source/Controllers/Document/UserFiles.h"
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Models/DocumentError.h"
+#include "platform/base/Clock.h"
 #include "platform/base/NotificationName.h"
 #include "platform/model/application/DelayedCalls.h"
 #include "platform/model/observing/Observable.h"
@@ -230,7 +231,8 @@ public:
     void sequencerStop();
     // Whether Stop has something to end: the transport, or a song, which plays with or without it.
     bool canStopPlaying() const;
-    void stopPlaying();
+    // Songs that have started after this time, in microseconds, play on.
+    void stopPlaying(uint64_t time = microsecondsNow());
     // Ends both, or starts the transport.
     void sequencerToggleStartStop();
     void setPanLaw(int panLaw) override;

@@ -90,11 +90,11 @@ void WsDocument::sequencerStop()
 
 bool WsDocument::canStopPlaying() const { return sequencerIsPlaying() || PnSongsArePlaying(pelionDocument()); }
 
-void WsDocument::stopPlaying()
+void WsDocument::stopPlaying(uint64_t time)
 {
-    PnSongsStop(pelionDocument());
+    PnSongsStop(pelionDocument(), time);
     sequencerStop();
-    m_corvinaEngine->corvinaConfiguration().setAreSongsPlaying(false);
+    m_corvinaEngine->corvinaConfiguration().setAreSongsPlaying(PnSongsArePlaying(pelionDocument()));
 }
 
 void WsDocument::sequencerToggleStartStop() { canStopPlaying() ? stopPlaying() : sequencerStartWithRewind(false); }
