@@ -567,10 +567,8 @@ void PartPlayer::letGo(const MIDIInput& input, const CEv& event, bool isHeardOth
         forgetPedal(input, event);
     if (!isHeardOtherwise)
         rememberMissedMove(input, event);
-    else
-        forgetPositionsWhere([&](const auto& position) {
-            return position.input == input && controllerOf(position.event) == controllerOf(event);
-        });
+    else if (isBreathOrPressure(event))
+        forgetPosition(input, event);
     controlWhereHeld(input, event);
     updateHolding();
 }
@@ -873,12 +871,11 @@ void PartPlayer::rememberPosition(const MIDIInput& input, const CEv& event)
         m_positions.push_back({input, withoutFrame(event), m_moves});
 }
 
-template <typename Which>
-void PartPlayer::forgetPositionsWhere(Which which)
+void PartPlayer::forgetPosition(const MIDIInput& input, const CEv& event)
 {
-    std::erase_if(m_positions, which);
-    for (auto& moved : m_movedChannels)
-        moved.isForgotten |= which(moved);
+    std::erase_if(m_positions, [&](const Position& position) {
+        return position.input == input && controllerOf(position.event) == controllerOf(event);
+    });
 }
 
 void PartPlayer::rememberMovedChannel(const MovedChannel& channel)
@@ -977,9 +974,12 @@ void PartPlayer::forgetPedals(WsMIDIPortReference port, std::optional<int32_t> c
         m_mappings->end(port, true);
     if (!controller)
         m_expressionPedals.forget(port);
-    forgetPositionsWhere([&](const auto& position) {
+    std::erase_if(m_positions, [&](const Position& position) {
         return position.input.port == port && position.event.isController(controller.value_or(position.event.data1));
     });
+    for (auto& moved : m_movedChannels)
+        moved.isForgotten |=
+            moved.input.port == port && moved.event.isController(controller.value_or(moved.event.data1));
     if (m_performance)
         restChangedChannels();
     sendMissedMoves();

@@ -238,9 +238,7 @@ private:
     void rememberPedal(const MIDIInput& input, const CEv& event);
     void forgetPedal(const MIDIInput& input, const CEv& event);
     void rememberPosition(const MIDIInput& input, const CEv& event);
-    // Parts no longer begin there, and come to rest where such a position has moved them.
-    template <typename Which>
-    void forgetPositionsWhere(Which which);
+    void forgetPosition(const MIDIInput& input, const CEv& event);
     // The channels that the control has moved before take its position later.
     void rememberMissedMove(const MIDIInput& input, const CEv& event);
     void rememberMovedChannel(const MovedChannel& channel);

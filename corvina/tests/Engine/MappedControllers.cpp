@@ -2733,15 +2733,6 @@ TEST_F(MappedControllers, aPatchDoesNotBeginAtThePedalOfAnotherKeyboardThoughOne
         EXPECT_EQ(own->expression(), value);
         EXPECT_EQ(others->expression(), 127);
     }
-    moveOnScreen(pedal, 0);
-    deliver();
-    EXPECT_EQ(others->expression(), 0);
-    turn(midi::Expression, 80);
-    changeTo(patch);
-    changeTo(next);
-    deliver();
-    EXPECT_EQ(own->expression(), 80);
-    EXPECT_EQ(others->expression(), 127) << "no foot could open it again";
 }
 
 TEST_F(MappedControllers, aPedalWithoutMappingHasAHardwareBehavior)
