@@ -2,6 +2,8 @@
 #include "corvina/Source/Controllers/Support/SupportProfile.h"
 
 #include <gmock/gmock.h>
+#include <sched.h>
+#include <sys/mount.h>
 
 #include <QDir>
 #include <QTimer>
@@ -77,6 +79,20 @@ TEST(SupportProfile, saysWhenItCannotBeWritten)
     for (const auto& path : {std::filesystem::path("/nowhere/profile.tgz"), folder.path() / "profile.tgz"})
         EXPECT_TRUE(writeSupportProfile(QString::fromStdString(path))) << path;
     EXPECT_TRUE(std::filesystem::exists(file));
+}
+
+TEST(SupportProfile, isNotMadeOfEmptyFilesWhenTheDiskOfTemporaryOnesIsFull)
+{
+    const TemporaryFolder folder;
+    const auto full = folder.path() / "full";
+    std::filesystem::create_directory(full);
+    if (::unshare(CLONE_NEWNS) != 0 || ::mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0
+        || ::mount("tmpfs", full.c_str(), "tmpfs", 0, "size=4k") != 0)
+        GTEST_SKIP() << "needs the administrator";
+    std::ofstream(full / "fill") << std::string(4096, 'x');
+    const EnvironmentVariable place("TMPDIR", full);
+    EXPECT_TRUE(writeSupportProfile(QString::fromStdString(folder.path() / "profile.tgz")));
+    ::umount(full.c_str());
 }
 
 }  // namespace

@@ -56,11 +56,10 @@ bool finish(QProcess& tool, const QDeadlineTimer& deadline)
     return tool.error() == QProcess::UnknownError && tool.exitStatus() == QProcess::NormalExit && tool.exitCode() == 0;
 }
 
-void write(const QString& path, const QByteArray& data)
+bool write(const QString& path, const QByteArray& data)
 {
     QFile file(path);
-    if (file.open(QIODevice::WriteOnly | QIODevice::Append))
-        file.write(data);
+    return file.open(QIODevice::WriteOnly | QIODevice::Append) && file.write(data) == data.size() && file.flush();
 }
 
 // Appends the command and its output.
@@ -108,13 +107,15 @@ void writeSnapshots(const QString& folder, const QDeadlineTimer& deadline)
         finish(tool, deadline);
 }
 
-void writeFiles(const QString& folder)
+// Returns false if the disk is full.
+bool writeFiles(const QString& folder)
 {
     QVariantMap preferences;
     for (const auto& key : UserSettings::standard().keysWithPrefix({}))
         preferences[key] = UserSettings::standard().value(key);
     preferences.remove("autosavingWriter");  // a secret: see AutosavedConcerts.cpp
-    write(folder + "/com.korvan.corvina.plist", writePropertyList(preferences, PropertyListFormat::Xml));
+    if (!write(folder + "/com.korvan.corvina.plist", writePropertyList(preferences, PropertyListFormat::Xml)))
+        return false;
 
     const auto cache = lv2::PlugInScanner::cacheFile();
     QFile::copy(
@@ -125,7 +126,7 @@ void writeFiles(const QString& folder)
         {"Tessel", QString::number(TesselVersionNumber, 'f', 1)},
         {"Version", QCoreApplication::applicationVersion()},
     };
-    write(folder + "/info.txt", writePropertyList(info, PropertyListFormat::Xml));
+    return write(folder + "/info.txt", writePropertyList(info, PropertyListFormat::Xml));
 }
 
 }  // namespace
@@ -143,7 +144,8 @@ std::error_code writeSupportProfile(const QString& path)
     for (const auto& plugIns : lv2::PlugInScanner::folders())
         WsAppendCommandOutputToProfile(
             {"ls", "-al", QString::fromStdString(plugIns.string())}, folder, "folders.txt", deadline);
-    writeFiles(folder);
+    if (!writeFiles(folder))
+        return std::make_error_code(std::errc::no_space_on_device);
 
     QProcess archiver;
     start(archiver, {"tar", "-cz", "-C", temporary.path(), name});
