@@ -2733,6 +2733,17 @@ TEST_F(MappedControllers, aPatchDoesNotBeginAtThePedalOfAnotherKeyboardThoughOne
         EXPECT_EQ(own->expression(), value);
         EXPECT_EQ(others->expression(), 127);
     }
+    // Port 3 is a pedal with a plug of its own, which plays both.
+    for (const auto& [port, value] : {std::pair {3, 20}, {2, 90}}) {
+        const Pass pass(reader);
+        engine->partPlayer().play({WsMIDIPortReference::Hardware, int16_t(port)},
+            eventFromMessage(midi::ControlChange, midi::Expression, uint8_t(value)));
+    }
+    changeTo(patch);
+    changeTo(next);
+    deliver();
+    EXPECT_EQ(own->expression(), 20);
+    EXPECT_EQ(others->expression(), 90);
 }
 
 TEST_F(MappedControllers, aPedalWithoutMappingHasAHardwareBehavior)
