@@ -1,11 +1,10 @@
 #include "corvina/Source/Engine/PartPlayer.h"
 
 #include <algorithm>
-#include <bitset>
-#include <cmath>
-#include <span>
+#include <cstdlib>
 #include <utility>
 
+#include "corvina/Source/Engine/ChannelControls.h"
 #include "corvina/Source/Engine/LiveMIDI.h"
 #include "corvina/Source/Engine/Mapping/MappingPlayer.h"
 #include "corvina/Source/Engine/WsChannelEngine.h"
@@ -17,33 +16,10 @@ using enum midi::Controller;
 
 namespace {
 
-constexpr size_t mostControls = 1536;
 constexpr ptrdiff_t mostPressedKeys = 256;
 constexpr size_t mostPedals = 256;
-constexpr size_t mostMovedChannels = 4096;
 constexpr size_t mostSounds = 1024;
 constexpr size_t mostRepeats = 1024;
-constexpr size_t mostOutsideInstruments = 256;
-
-// Pedals, wheels and the pressure of a channel, which have a position of rest. So has that of a key: see pressKey().
-bool canBeHeld(const CEv& event)
-{
-    const auto kind = event.kind();
-    return kind == PitchBend || kind == ChannelPressure || (kind == ControlChange && midi::isPedal(event.data1));
-}
-
-// Wind controllers send it as channel pressure, too.
-bool isBreathOrPressure(const CEv& event) { return event.isController(Breath) || event.kind() == ChannelPressure; }
-
-// Identifies a control within its channel, or the key. For pitch bend, the first data byte belongs to the value.
-int32_t controllerOf(const CEv& event)
-{
-    return event.kind() == ControlChange || event.kind() == KeyPressure ? event.data1 : -1;
-}
-
-int32_t restOf(midi::Kind kind) { return kind == PitchBend ? CEv::fromValue7(midi::middleValue) : 0; }
-
-bool isSustainDown(const CEv& event) { return event.isController(Sustain) && event.value7() >= midi::middleValue; }
 
 // Pedals that a new patch takes as they are. The sostenuto pedal only holds keys that were down before it.
 bool isForNextPatch(const CEv& event) { return event.isController(Sustain) || event.isController(SoftPedal); }
@@ -56,78 +32,6 @@ CEv noteOffAt(uint32_t frame)
 }
 
 bool take(std::atomic<bool>& flag) { return flag.load() && flag.exchange(false); }
-
-CEv withoutFrame(CEv event)
-{
-    event.frame = 0;
-    return event;
-}
-
-bool isFiltered(const WsChannelEngine& channel, const CEv& event)
-{
-    switch (event.kind()) {
-    case ChannelPressure: return channel.shouldFilterAftertouch;
-    case PitchBend: return channel.shouldFilterPitchBend;
-    case ControlChange:
-        return (event.data1 == Sustain && channel.shouldFilterSustain)
-            || (event.data1 == Modulation && channel.shouldFilterModulation)
-            || (event.data1 == Expression && channel.shouldFilterExpression);
-    default: return false;
-    }
-}
-
-bool isTransformed(const WsChannelEngine& channel, const CEv& event)
-{
-    return event.isController(channel.controllerTransformIn);
-}
-
-CEv transform(const WsChannelEngine& channel, CEv event)
-{
-    event.data1 = channel.controllerTransformOut;
-    if (const auto* graph = channel.transformGraphData()) {
-        const auto output = std::lround(127 * (*graph)[event.value7()]);
-        event.setValue7(int32_t(std::clamp(output, 0L, 127L)));
-    }
-    return event;
-}
-
-CEv outputOf(const WsChannelEngine& channel, const CEv& event)
-{
-    return isTransformed(channel, event) ? transform(channel, event) : event;
-}
-
-bool changes(const WsChannelEngine& channel, const CEv& event)
-{
-    return isTransformed(channel, event)
-        && (channel.controllerTransformOut != event.data1 || channel.transformGraphData());
-}
-
-// The pedal of a hi-hat, for example, which only tells of its movements.
-bool isFootPedal(const CEv& event, int32_t output) { return event.isController(Foot) && output == Foot; }
-
-// Whether a channel that makes `output` of the control takes its last position when its patch begins.
-bool takesPosition(const CEv& event, int32_t output)
-{
-    return event.kind() == ControlChange
-        && (PartPlayer::follows(event) || PartPlayer::follows(output) || isFootPedal(event, output));
-}
-
-// Whether the channel gets this controller as it comes.
-bool takes(const WsChannelEngine& channel, midi::Controller controller)
-{
-    const auto event = eventFromMessage(ControlChange, controller, 0);
-    return !changes(channel, event) && !isFiltered(channel, event);
-}
-
-ControllerTransform transformOf(const WsChannelEngine& channel, CEv event)
-{
-    ControllerTransform copy {.in = event.data1, .out = channel.controllerTransformOut};
-    for (size_t value = 0; value < copy.values.size(); ++value) {
-        event.setValue7(int32_t(value));
-        copy.values[value] = uint8_t(transform(channel, event).value7());
-    }
-    return copy;
-}
 
 }  // namespace
 
@@ -230,130 +134,12 @@ void PartPlayer::releaseWaitingEvents(uint64_t answered)
     m_waiting.release(answered, microsecondsNow(), [this](auto port, const CEv& event) { run(port, event); });
 }
 
-void PartPlayer::renewOutsideInstruments()
-{
-    m_renewsOutside = true;
-    m_outputs.wake();
-}
-
-void PartPlayer::leaveOutsideInstruments()
-{
-    m_outsideInstruments.clear();
-    for (auto& known : m_greeted)
-        known.program = -1;
-    m_lastHandedOver = 0;
-}
-
-// Sent before anything that the new parts play. Instruments that stay in play get nothing, as it could cut off notes.
-void PartPlayer::setUpOutsideInstruments(bool restoresValues)
-{
-    const auto& all = m_performance->outsideInstruments;
-    const std::span instruments(all.data(), std::min(all.size(), mostOutsideInstruments));
-    size_t room = mostOutsideValues;  // several instruments can share a port and channel, and each gets the values
-    for (const auto& each : instruments) {
-        if (std::ranges::find(m_outsideInstruments, each) != m_outsideInstruments.end())
-            continue;
-        greet(each);
-        sendOutsideValues(each.destination, true, room);  // an instrument only takes its bank with the next program
-        if (each.program >= 0)
-            send(each.destination, eventFromMessage(ProgramChange, uint8_t(each.program)));
-        if (!restoresValues)
-            sendOutsideValues(each.destination, false, room);
-    }
-    // Those of other patches may still sound, too.
-    for (const auto& [port, connection] : m_performance->outsidePorts) {
-        for (const auto& known : m_greeted) {
-            if (known.destination.port == port)
-                greet({.destination = known.destination, .connection = connection});
-        }
-    }
-    m_outsideInstruments.assign(instruments.begin(), instruments.end());
-}
-
-void PartPlayer::chooseSound(const PartDestination& destination, const CEv& event)
-{
-    send(destination, event);
-    sendMissedMoves();
-}
-
-// Remembers the bank or program, which is about to be sent. Returns false if notes are held on an instrument that has
-// this program already: many instruments would cut them off.
-bool PartPlayer::needsSound(const PartDestination& destination, const CEv& event)
-{
-    const auto known = std::ranges::find(m_greeted, destination, &Greeted::destination);
-    if (known == m_greeted.end())
-        return true;
-    const int32_t value = event.value7();
-    if (isBank(event)) {
-        int32_t& bank = event.isController(BankSelect) ? known->bank : known->fineBank;
-        if (std::exchange(bank, value) != value)
-            known->program = -1;
-        return true;
-    }
-    bool isHeld = isSustained(destination);
-    m_notes.forEachHeld([&](const HeldNote& note) { isHeld |= note.destination == destination; });
-    return std::exchange(known->program, value) != value || !isHeld;
-}
-
 bool PartPlayer::isSustained(const PartDestination& destination, const std::optional<MIDIInput>& except) const
 {
     return std::ranges::any_of(m_controls, [&](const HeldControl& held) {
         return held.isDown && held.soundingController == Sustain && held.destination == destination
             && held.input != except;
     });
-}
-
-void PartPlayer::sendOutsideValues(const PartDestination& destination, bool areBanks, size_t& room)
-{
-    for (const auto& value : m_performance->outsideValues) {
-        if (room == 0 || value.destination != destination || isBank(value.event) != areBanks)
-            continue;
-        send(destination, value.event);
-        --room;
-    }
-}
-
-// An instrument that comes back may have missed what was let go meanwhile, or have lost its power.
-void PartPlayer::greet(const OutsideInstrument& instrument)
-{
-    const auto& destination = instrument.destination;
-    const auto known = std::ranges::find(m_greeted, destination, &Greeted::destination);
-    if (known == m_greeted.end()) {
-        if (m_greeted.size() < mostOutsideInstruments)
-            m_greeted.push_back({destination, instrument.connection});
-        return;
-    }
-    if (std::exchange(known->connection, instrument.connection) == instrument.connection)
-        return;
-    known->program = -1;
-    const bool isPedalDown = isSustained(destination);
-    std::bitset<midi::keyCount> held;
-    m_notes.forEachHeld([&](const HeldNote& note) {
-        if (note.destination == destination)
-            held.set(size_t(note.soundingKey));
-    });
-    send(destination, eventFromMessage(ControlChange, Sustain, isPedalDown ? midi::highestValue : 0));
-    const bool isHeld = held.any() || isPedalDown;
-    if (!isHeld)
-        send(destination, eventFromMessage(ControlChange, AllNotesOff, 0));
-    for (size_t key = 0; isHeld && key < held.size(); ++key) {
-        if (!held[key])
-            send(destination, eventFromMessage(NoteOff, uint8_t(key), 0));
-    }
-    expectMoves(destination);
-}
-
-void PartPlayer::expectMoves(const PartDestination& destination)
-{
-    for (auto& moved : m_movedChannels)
-        moved.isBehind |= moved.destination == destination;
-}
-
-bool PartPlayer::MovedChannel::isOf(const Part& part) const
-{
-    // Patches have channels of their own for the same instrument outside.
-    const bool isSameChannel = destination.strip < 0 || channelNumber == part.channel->number;
-    return isSameChannel && destination == part.destination(input.channel);
 }
 
 void PartPlayer::handOverPedals()
@@ -387,84 +173,6 @@ void PartPlayer::handOver(const MIDIInput& input, const CEv& event)
     }
 }
 
-// Has channels that a pedal has not moved yet follow it from now on, if it can move them.
-void PartPlayer::followPositions()
-{
-    for (const auto& position : m_positions) {
-        std::optional<bool> isDriving;  // asked last, as it may look at all mappings
-        for (const auto& part : m_performance->parts) {
-            if (!isNewTo(part, position))
-                continue;
-            if (!isDriving)
-                isDriving = drivesParts(position.input, position.event);
-            if (!*isDriving)
-                break;
-            followPosition(part, position);
-        }
-    }
-}
-
-// Whether the part's channel would follow the control, but has not heard of it yet.
-bool PartPlayer::isNewTo(const Part& part, const Position& position) const
-{
-    const auto& [input, event, lastMove] = position;
-    const auto& channel = *part.channel;
-    if (!takesPosition(event, outputOf(channel, event).data1))
-        return false;
-    const auto destination = part.destination(input.channel);
-    return part.hears(input) && destination.exists() && !isFiltered(channel, event)
-        && std::ranges::none_of(
-            m_movedChannels, [&](const MovedChannel& moved) { return moved.isBy(event, input, destination); });
-}
-
-void PartPlayer::followPosition(const Part& part, const Position& position)
-{
-    const auto& [input, event, lastMove] = position;
-    const auto destination = part.destination(input.channel);
-    const auto output = outputOf(*part.channel, event);
-    rememberMovedChannel({input, event, part.channel->number, destination, output.data1, output.value, lastMove, true});
-}
-
-// When the user filters out or transforms a control, gives it another mapping, or plays a channel from another keyboard
-// or port, the pedal may no longer bring the channel back from its last position. The channel comes to rest, and then
-// takes the position of all that still moves its expression or modulation. With a new graph, it only takes these
-// positions. Anything else, such as its volume, waits until the control moves.
-void PartPlayer::restChangedChannels()
-{
-    for (auto& moved : m_movedChannels) {
-        int32_t controller = moved.controller;
-        bool hasNewGraph = false;
-        for (const auto& part : m_performance->parts) {
-            if (!moved.isOf(part))
-                continue;
-            // Then the pedal still moves the expression, in the range of the mapping.
-            if (moved.controller == Expression
-                && isMappedToExpressionOf(moved.destination.strip, moved.input, moved.event)) {
-                moved.isBehind = true;
-                break;
-            }
-            controller = MovedChannel::atRest;
-            if (!moved.isForgotten && part.hears(moved.input) && !isFiltered(*part.channel, moved.event)
-                && drivesParts(moved.input, moved.event)) {
-                const auto output = outputOf(*part.channel, moved.event);
-                controller = output.data1;
-                hasNewGraph = output.value != moved.value && follows(controller) && !canBeHeld(moved.event);
-                break;
-            }
-        }
-        if (controller != moved.controller) {
-            restMovedChannel(moved);
-            moved.controller = controller;
-            moved.isBehind = false;
-        } else if (!hasNewGraph || moved.isBehind) {
-            continue;
-        }
-        for (auto& other : m_movedChannels)
-            other.isBehind |= follows(other.controller) && other.destination.strip == moved.destination.strip
-                && other.destination.port == moved.destination.port;  // a strip has one expression for all channels
-    }
-}
-
 bool PartPlayer::drivesParts(const MIDIInput& input, const CEv& event) const
 {
     return !m_mappings || MappingPlayer::drivesParts(*m_performance, input, event);
@@ -473,67 +181,6 @@ bool PartPlayer::drivesParts(const MIDIInput& input, const CEv& event) const
 bool PartPlayer::isMappedToExpressionOf(int32_t strip, const MIDIInput& input, const CEv& event) const
 {
     return m_mappings && MappingPlayer::mapsExpressionTo(strip, *m_performance, input, event);
-}
-
-bool PartPlayer::hasMappingMovedSince(const MovedChannel& moved) const
-{
-    return moved.controller == Expression && std::ranges::any_of(m_positions, [&](const Position& position) {
-        return position.lastMove > moved.lastMove
-            && isMappedToExpressionOf(moved.destination.strip, position.input, position.event);
-    });
-}
-
-void PartPlayer::restMovedChannel(const MovedChannel& moved)
-{
-    std::erase_if(m_controls, [&](const HeldControl& held) {
-        return held.message == ControlChange && held.input == moved.input && moved.event.isController(held.controller)
-            && held.destination == moved.destination;
-    });
-    const bool isStillDown = std::ranges::any_of(m_controls, [&](const HeldControl& held) {
-        return held.isDown && held.soundingController == moved.controller && held.destination == moved.destination;
-    });
-    if (follows(moved.controller) || isFootPedal(moved.event, moved.controller)
-        || (midi::isPedal(moved.controller) && !isStillDown))
-        restController(moved.destination, moved.controller);
-}
-
-// The control that was moved last comes last, so that its position holds. Where a control has another task, its
-// channels wait for a patch in which it drives them again.
-void PartPlayer::sendMissedMoves()
-{
-    std::ranges::sort(m_movedChannels, {}, &MovedChannel::lastMove);
-    for (auto& each : m_movedChannels) {
-        const auto moved = each;
-        for (size_t i = 0; moved.isBehind && m_performance && i < m_performance->parts.size(); ++i) {
-            if (const auto& part = m_performance->parts[i]; moved.isOf(part)) {
-                if (!drivesParts(moved.input, moved.event) || hasMappingMovedSince(moved))
-                    break;
-                each.isBehind = false;
-                // Pedals have been released where they were held.
-                if (canBeHeld(moved.event) || !takesPosition(moved.event, moved.controller))
-                    continue;
-                controlPart(part, moved.input, moved.event);
-                for (auto& later : m_movedChannels)
-                    later.isBehind |= later.lastMove > moved.lastMove && later.sharesControllerWith(moved);
-            }
-        }
-    }
-}
-
-void PartPlayer::catchUp(const MIDIInput& input, const CEv& event)
-{
-    rememberPedal(input, event);
-    if (m_performance)
-        followPositions();
-    sendMissedMoves();
-}
-
-void PartPlayer::expressionWasRestored(int32_t strip, int32_t former)
-{
-    for (auto& moved : m_movedChannels)
-        moved.isBehind |= moved.controller == Expression && moved.destination.strip == strip
-            && moved.value == CEv::fromValue7(former);
-    sendMissedMoves();
 }
 
 void PartPlayer::requestPatch(WsMIDIPortReference port, int program)
@@ -631,7 +278,7 @@ void PartPlayer::press(const MIDIInput& input, const CEv& event)
             takes(channel, Breath), takesExpression, takesModulation};
         const auto changed = eventFromMessage(ControlChange, channel.controllerTransformIn).onChannel(input.channel);
         const int32_t output = channel.controllerTransformOut;
-        if ((follows(output) || output == Breath) && changes(channel, changed) && !canBeHeld(changed)
+        if ((staysWhereLeft(output) || output == Breath) && changes(channel, changed) && !canBeHeld(changed)
             && !isFiltered(channel, changed) && drivesParts(input, changed))
             held.transform = transformOf(channel, changed);
         m_notes.add(held, [&](const HeldNote& former) { endNote(former, noteOffAt(event.frame)); });
@@ -764,7 +411,7 @@ void PartPlayer::shapeNotesOfFormerPatches(const MIDIInput& input, const CEv& ev
             if (output.isController(Breath))
                 (void)hold({input, event.kind(), event.data1, note.destination, output.data1, false, true});
             moveChannelOf(note, event, output);
-        } else if (follows(event)) {
+        } else if (staysWhereLeft(event)) {
             if (event.isController(Expression) ? note.takesExpression : note.takesModulation)
                 moveChannelOf(note, event, event);
         } else if ((isPressure ? note.takesPressure : isBreath && note.takesBreath)
@@ -774,20 +421,6 @@ void PartPlayer::shapeNotesOfFormerPatches(const MIDIInput& input, const CEv& ev
     });
 }
 
-// A channel has one expression and modulation for all notes. When its patch comes back, it takes the positions of the
-// pedal and the wheel as others do.
-void PartPlayer::moveChannelOf(const HeldNote& note, const CEv& event, const CEv& output)
-{
-    const bool isTold = std::ranges::any_of(m_movedChannels, [&](const MovedChannel& moved) {
-        return moved.isBy(event, note.input, note.destination) && moved.lastMove == m_moves && !moved.isBehind;
-    });
-    if (isTold)
-        return;
-    rememberMovedChannel(
-        {note.input, withoutFrame(event), note.channelNumber, note.destination, output.data1, output.value, m_moves});
-    sendControl(note.input, note.destination, output);
-}
-
 void PartPlayer::controlPart(const Part& part, const MIDIInput& input, const CEv& event)
 {
     const auto destination = part.destination(input.channel);
@@ -795,7 +428,7 @@ void PartPlayer::controlPart(const Part& part, const MIDIInput& input, const CEv
         return;
     auto output = event;
     if (isTransformed(*part.channel, event)) {
-        output = transform(*part.channel, event);
+        output = outputOf(*part.channel, event);
         const auto controller = [&](const CEv& change) {
             const auto port = input.isFromMapping() ? WsMIDIPortReference::all() : input.port;
             return WsController(port, input.channel, change.data1, WsController::Absolute, change.value7());
@@ -837,57 +470,6 @@ void PartPlayer::forgetPedal(const MIDIInput& input, const CEv& event)
 {
     std::erase_if(m_pedals,
         [&](const HeldPedal& pedal) { return pedal.input == input && event.isController(pedal.event.data1); });
-}
-
-void PartPlayer::rememberMissedMove(const MIDIInput& input, const CEv& event)
-{
-    ++m_moves;
-    rememberPosition(input, event);
-    for (auto& moved : m_movedChannels) {
-        if (moved.input == input && event.isController(moved.event.data1)) {
-            moved.event.value = event.value;
-            moved.lastMove = m_moves;
-            moved.isBehind = true;
-            moved.isForgotten = false;
-        }
-    }
-}
-
-// Also of knobs that no strip follows here, as another patch may turn them into an expression pedal.
-void PartPlayer::rememberPosition(const MIDIInput& input, const CEv& event)
-{
-    if (!isBreathOrPressure(event)
-        && (event.kind() != ControlChange || canBeHeld(event) || midi::isModeMessage(event.data1)))
-        return;
-    const auto isHere = [&](const MIDIInput& keyboard) { return keyboard.includes(input); };
-    if (!input.isFromMapping() && (!m_performance || std::ranges::none_of(m_performance->keyboards, isHere)))
-        return;
-    const auto known = std::ranges::find_if(m_positions, [&](const Position& position) {
-        return position.input == input && controllerOf(position.event) == controllerOf(event);
-    });
-    if (known != m_positions.end())
-        *known = {input, withoutFrame(event), m_moves};
-    else if (m_positions.size() < mostControls)
-        m_positions.push_back({input, withoutFrame(event), m_moves});
-}
-
-void PartPlayer::forgetPosition(const MIDIInput& input, const CEv& event)
-{
-    std::erase_if(m_positions, [&](const Position& position) {
-        return position.input == input && controllerOf(position.event) == controllerOf(event);
-    });
-}
-
-void PartPlayer::rememberMovedChannel(const MovedChannel& channel)
-{
-    const auto known = std::ranges::find_if(m_movedChannels,
-        [&](const MovedChannel& moved) { return moved.isBy(channel.event, channel.input, channel.destination); });
-    if (known != m_movedChannels.end()) {
-        const auto lastMove = known->lastMove;  // this may be an earlier one that is sent again
-        *known = channel;
-        known->lastMove = lastMove;
-    } else if (m_movedChannels.size() < mostMovedChannels)
-        m_movedChannels.push_back(channel);
 }
 
 // Stores a control that is being sent to its destination. Returns false if there is no room. Half of the room is
@@ -966,23 +548,6 @@ void PartPlayer::endPort(WsMIDIPortReference port)
     std::erase_if(m_repeats, isHere);
     m_waiting.forget(port);
     updateHolding();
-}
-
-void PartPlayer::forgetPedals(WsMIDIPortReference port, std::optional<int32_t> controller)
-{
-    if (m_mappings && !controller)
-        m_mappings->end(port, true);
-    if (!controller)
-        m_expressionPedals.forget(port);
-    std::erase_if(m_positions, [&](const Position& position) {
-        return position.input.port == port && position.event.isController(controller.value_or(position.event.data1));
-    });
-    for (auto& moved : m_movedChannels)
-        moved.isForgotten |=
-            moved.input.port == port && moved.event.isController(controller.value_or(moved.event.data1));
-    if (m_performance)
-        restChangedChannels();
-    sendMissedMoves();
 }
 
 bool PartPlayer::isInPlay(const MIDIInput& input, const PartDestination& destination) const
@@ -1093,15 +658,6 @@ void PartPlayer::sendControl(const MIDIInput& input, const PartDestination& dest
     const bool isSustainUp = event.isController(Sustain) && !isSustainDown(event);
     if (!isSustainUp || !isSustained(destination, input))
         send(destination, event);
-}
-
-bool PartPlayer::holdsFormerPatchOutside() const
-{
-    bool isHolding = std::ranges::any_of(m_controls, [&](const HeldControl& held) {
-        return held.isDown && held.destination.strip < 0 && !isInPlay(held.input, held.destination);
-    });
-    m_notes.forEachHeld([&](const HeldNote& note) { isHolding |= note.isOfFormerPatch && note.destination.strip < 0; });
-    return isHolding;
 }
 
 void PartPlayer::updateHolding()

@@ -52,14 +52,6 @@ public:
     };
     explicit PartPlayer(Outputs outputs);
 
-    // Whether channels take the last position of this control when their patch begins: expression pedals and modulation
-    // wheels stay where they were left.
-    static constexpr bool follows(int32_t controller)
-    {
-        return controller == midi::Expression || controller == midi::Modulation;
-    }
-    static bool follows(const CEv& event) { return event.kind() == midi::ControlChange && follows(event.data1); }
-
     // Handles events before the parts do. Call before anything is played.
     void setMappingPlayer(MappingPlayer* mappings) { m_mappings = mappings; }
 
@@ -196,67 +188,86 @@ private:
     };
 
     bool isInPlay(const MIDIInput& input, const PartDestination& destination) const;
-    void countRepeat(const MIDIInput& input, int32_t key);
-    bool sendsNoteOffs(const MIDIInput& input) const;
     // What the mappings do with a control: see MappingPlayer. Only while there is a performance.
     bool drivesParts(const MIDIInput& input, const CEv& event) const;
     bool isMappedToExpressionOf(int32_t strip, const MIDIInput& input, const CEv& event) const;
-    // Whether a pedal that is mapped to the expression of the same strip has moved later.
-    bool hasMappingMovedSince(const MovedChannel& moved) const;
+
+    // ---- A new performance, or the end of what is held
+
     void endWhatPlaysElsewhere();
     void endEverything();
-    void setUpOutsideInstruments(bool restoresValues);
-    bool needsSound(const PartDestination& destination, const CEv& event);
-    // Whether a pedal holds the sustain of this destination. `except`: not that of this input.
-    bool isSustained(const PartDestination& destination, const std::optional<MIDIInput>& except = {}) const;
-    void sendOutsideValues(const PartDestination& destination, bool areBanks, size_t& room);
-    void greet(const OutsideInstrument& instrument);
-    // The instrument has lost what pedals and wheels had set, as with a new program, and gets their positions again.
-    void expectMoves(const PartDestination& destination);
     void handOverPedals();
     void handOver(const MIDIInput& input, const CEv& event);
-    void followPositions();
-    bool isNewTo(const Part& part, const Position& position) const;
-    void followPosition(const Part& part, const Position& position);
-    void restChangedChannels();
-    void restMovedChannel(const MovedChannel& moved);
-    void sendMissedMoves();
+    void requestPatch(WsMIDIPortReference port, int program);
     void releaseWaitingEvents(uint64_t answered);
+    void updateHolding();
+
+    // ---- Keys
 
     void run(WsMIDIPortReference port, const CEv& event);
-    void requestPatch(WsMIDIPortReference port, int program);
     void press(const MIDIInput& input, const CEv& event);
     void release(const MIDIInput& input, const CEv& event);
     void pressKey(const MIDIInput& input, const CEv& event);
     void forgetSounds(const MIDIInput& input, int32_t key);
-    void control(const MIDIInput& input, const CEv& event);
-    void controlWhereHeld(const MIDIInput& input, const CEv& event);
-    void shapeNotesOfFormerPatches(const MIDIInput& input, const CEv& event);
-    // `output` is what the channel makes of the event.
-    void moveChannelOf(const HeldNote& note, const CEv& event, const CEv& output);
-    void controlPart(const Part& part, const MIDIInput& input, const CEv& event);
-    void rememberPedal(const MIDIInput& input, const CEv& event);
-    void forgetPedal(const MIDIInput& input, const CEv& event);
-    void rememberPosition(const MIDIInput& input, const CEv& event);
-    void forgetPosition(const MIDIInput& input, const CEv& event);
-    // The channels that the control has moved before take its position later.
-    void rememberMissedMove(const MIDIInput& input, const CEv& event);
-    void rememberMovedChannel(const MovedChannel& channel);
-    bool hold(const HeldControl& control);
-    bool runsModeMessage(const MIDIInput& input, const CEv& event);
-    void send(const PartDestination& destination, CEv event);
+    void countRepeat(const MIDIInput& input, int32_t key);
+    bool sendsNoteOffs(const MIDIInput& input) const;
     void endNote(const HeldNote& note, CEv noteOff);
-    void sendControl(const MIDIInput& input, const PartDestination& destination, const CEv& event);
     template <typename Which>
     void endNotesWhere(Which which);
+
+    // ---- Pedals, wheels and pressure
+
+    void control(const MIDIInput& input, const CEv& event);
+    void controlPart(const Part& part, const MIDIInput& input, const CEv& event);
+    void controlWhereHeld(const MIDIInput& input, const CEv& event);
+    void shapeNotesOfFormerPatches(const MIDIInput& input, const CEv& event);
+    bool runsModeMessage(const MIDIInput& input, const CEv& event);
+    void rememberPedal(const MIDIInput& input, const CEv& event);
+    void forgetPedal(const MIDIInput& input, const CEv& event);
+    bool hold(const HeldControl& control);
+    // Whether a pedal holds the sustain of this destination. `except`: not that of this input.
+    bool isSustained(const PartDestination& destination, const std::optional<MIDIInput>& except = {}) const;
     template <typename Which>
     void endControlsWhere(Which which);
     template <typename Which>
     void forgetControlsWhere(Which which);
     void bringToRest(const HeldControl& held);
     void restController(const PartDestination& destination, int32_t controller);
-    void updateHolding();
+    void send(const PartDestination& destination, CEv event);
+    void sendControl(const MIDIInput& input, const PartDestination& destination, const CEv& event);
+
+    // ---- Controls that stay where they are put: PartPlayerPositions.cpp
+
+    void followPositions();
+    bool isNewTo(const Part& part, const Position& position) const;
+    void followPosition(const Part& part, const Position& position);
+    void restChangedChannels();
+    void restMovedChannel(const MovedChannel& moved);
+    // The channels that the control has moved before take its position later.
+    void rememberMissedMove(const MIDIInput& input, const CEv& event);
+    void sendMissedMoves();
+    // Whether a pedal that is mapped to the expression of the same strip has moved later.
+    bool hasMappingMovedSince(const MovedChannel& moved) const;
+    void rememberPosition(const MIDIInput& input, const CEv& event);
+    void forgetPosition(const MIDIInput& input, const CEv& event);
+    // `output` is what the channel makes of the event.
+    void moveChannelOf(const HeldNote& note, const CEv& event, const CEv& output);
+    void rememberMovedChannel(const MovedChannel& channel);
+    // The instrument has lost what pedals and wheels had set, as with a new program, and gets their positions again.
+    void expectMoves(const PartDestination& destination);
+
+    // ---- Instruments outside: PartPlayerOutside.cpp
+
+    void setUpOutsideInstruments(bool restoresValues);
+    void greet(const OutsideInstrument& instrument);
+    void sendOutsideValues(const PartDestination& destination, bool areBanks, size_t& room);
+    bool needsSound(const PartDestination& destination, const CEv& event);
     bool holdsFormerPatchOutside() const;
+
+    // Of the lists, which never grow.
+    static constexpr size_t mostControls = 1536;
+    static constexpr size_t mostMovedChannels = 4096;
+    static constexpr size_t mostOutsideInstruments = 256;
 
     const Outputs m_outputs;
     MappingPlayer* m_mappings = nullptr;

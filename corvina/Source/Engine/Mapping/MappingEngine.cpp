@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 
+#include "corvina/Source/Engine/ChannelControls.h"
 #include "corvina/Source/Engine/Deliveries.h"
 #include "corvina/Source/Engine/Mapping/ControllerFeedback.h"
 #include "corvina/Source/Engine/Mapping/ControllerInput.h"
@@ -38,7 +39,7 @@ bool passes(const Record& record) { return record.target.kind == Target::Kind::P
 bool isFollowedInParts(const Control& control, const Target& target)
 {
     return control.type() == WsController::Absolute && target.kind == Target::Kind::Parts
-        && midi::kindOf(target.status) == midi::ControlChange && PartPlayer::follows(target.index);
+        && midi::kindOf(target.status) == midi::ControlChange && staysWhereLeft(target.index);
 }
 
 // Where the hardware has left the control, perhaps under other mappings. Returns nullopt if it has not moved yet, or if

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "corvina/Source/Engine/ChannelControls.h"
 #include "corvina/Source/Engine/Mapping/ControllerInput.h"
 #include "corvina/Source/Engine/PartPlayer.h"
 #include "corvina/Source/Engine/WsChannelEngine.h"
@@ -154,7 +155,7 @@ std::optional<CEv> MappingPlayer::play(const Performance& performance, WsMIDIPor
             if (record.target.kind != Target::Kind::PassThrough)
                 continue;
             passing = &record;
-            if (control->behavior != ControllerBehavior::Jump && PartPlayer::follows(event))
+            if (control->behavior != ControllerBehavior::Jump && staysWhereLeft(event))
                 position = move ? move->position : std::nullopt;
         }
         if (control->hasNewType())

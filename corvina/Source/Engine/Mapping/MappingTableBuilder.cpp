@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvina/Source/Engine/ChannelControls.h"
 #include "corvina/Source/Engine/LiveMIDI.h"
 #include "corvina/Source/Engine/PartPlayer.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
@@ -131,7 +132,7 @@ std::shared_ptr<const Control> TableBuilder::makeControl(
     if (controller && control->records.empty())
         control->passesWithoutMappings = WsMIDIControllerPassesThrough(controller->port(), *controller);
     if (control->type() == WsController::Absolute
-        && (control->leader < control->records.size() || PartPlayer::follows(controller->controllerID()))) {
+        && (control->leader < control->records.size() || staysWhereLeft(controller->controllerID()))) {
         const auto own = m_node.dictForIdentity(identity)->effectiveObjectForKey("controllerBehavior").toInt();
         control->behavior = own == int(ControllerBehavior::Preference) ? m_preferredBehavior : ControllerBehavior(own);
     }
