@@ -26,6 +26,7 @@
 #include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
 #include "corvina/Source/UI/Views/WsLearnButton.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsMonoFontTextView.h"
+#include "corvina/Source/Workspace/Controls/Decoration/WsPImagePlugin.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPTextPlugin.h"
 #include "corvina/Source/Workspace/Controls/Inspectors/MappingValueField.h"
 #include "corvina/Source/Workspace/Controls/Inspectors/RelationGraph.h"
@@ -103,6 +104,15 @@ protected:
             titles.append(tab->isSelected() ? '[' + tab->title() + ']' : tab->title());
         }
         return titles.join(", ");
+    }
+    std::string notes() const
+    {
+        settle();
+        QString shown;
+        for (const auto* label : pane().findChildren<QLabel*>())
+            if (label->isVisible())
+                shown += label->text();
+        return shown.toStdString();
     }
     // The fields of the inspector that take what the user enters.
     QStringList openFields() const
@@ -290,14 +300,6 @@ TEST_F(InspectorsInWindow, theDeleteKeyDeletesTheControlAfterATickButNotWhileATe
 TEST_F(InspectorsInWindow, saysWhoseTextItIsAndWhetherItFits)
 {
     const auto text = addControl<WsPTextPlugin>({80, 50, 30, 16});
-    const auto notes = [&] {
-        settle();
-        QString shown;
-        for (const auto* label : pane().findChildren<QLabel*>())
-            if (label->isVisible())
-                shown += label->text();
-        return shown.toStdString();
-    };
     const auto checkBox = [&] {
         const auto* box = pane().findChild<QCheckBox*>();
         return box && box->isVisible();
@@ -342,6 +344,25 @@ TEST_F(InspectorsInWindow, saysWhoseTextItIsAndWhetherItFits)
     showFor(patch);
     EXPECT_THAT(notes(), testing::HasSubstr("Only “Waltz” shows this text"));
     EXPECT_FALSE(checkBox()) << "it is ticked, but there is nothing left to override";
+}
+
+TEST_F(InspectorsInWindow, saysThatAPictureOfTheConcertReplacesThoseOfItsPatches)
+{
+    const auto picture = addControl<WsPImagePlugin>({80, 50, 30, 16});
+    setMode(Edit);
+    inspect(*picture);
+    EXPECT_THAT(notes(), testing::HasSubstr("Only “"));
+
+    select(document.concert());
+    inspect(*keyboard);
+    inspect(*picture);
+    EXPECT_THAT(notes(), testing::HasSubstr("replaces the pictures of all patches"));
+    picture->setImageData("a page");
+
+    select(patch);
+    inspect(*keyboard);
+    inspect(*picture);
+    EXPECT_THAT(notes(), testing::HasSubstr("For a picture of its own, tick “Override Concert Setting”"));
 }
 
 TEST_F(InspectorsInWindow, tabLeavesTheLibraryWhileOnlyOneOfItsColumnsIsFilled)

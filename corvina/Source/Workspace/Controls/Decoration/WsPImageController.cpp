@@ -2,12 +2,29 @@
 
 #include <QDir>
 
+#include "corvina/Source/Engine/NodeTitle.h"
+#include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Workspace/Controls/Decoration/PictureFiles.h"
 #include "corvina/Source/Workspace/Controls/Decoration/PictureRows.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPImagePlugin.h"
 #include "platform/ui/Form.h"
 
 WsPImagePlugin& WsPImageController::picture() const { return static_cast<WsPImagePlugin&>(*plugin()); }
+
+QString WsPImageController::editNote() const
+{
+    const auto node = currentNode();
+    if (!node)
+        return {};
+    const auto title = titleOf(*node->engineNode());
+    if (!parametersActive()) {
+        return tr("“%1” shows the picture of “%2”. For a picture of its own, tick “%3”.")
+            .arg(title, titleOf(*nodeInEffect()->engineNode()), overrideSettingText());
+    }
+    const auto note = node->isPatch() ? tr("Only “%1” shows what you choose here.")
+                                      : tr("What you choose here replaces the pictures of all patches of “%1”.");
+    return note.arg(title);
+}
 
 QByteArray WsPImageController::imageData() const { return picture().imageData(); }
 
@@ -56,6 +73,7 @@ WsPluginController::Views WsPImageController::newEditViews()
 {
     auto form = newForm();
     addOverrideRow(*form);
+    form->note("editNote");
     addPictureRows(*form, "parametersActive", [this] { selectImage(); });
     return {.attributes = std::move(form)};
 }

@@ -7,6 +7,7 @@ class WsPImagePlugin;
 
 class WsPImageController : public WsPluginController {
     Q_GADGET
+    Q_PROPERTY(QString editNote READ editNote)
     Q_PROPERTY(QByteArray imageData READ imageData WRITE setImageData)
     Q_PROPERTY(bool stretchToFit READ stretchToFit WRITE setStretchToFit)
     Q_PROPERTY(bool hideBackground READ hideBackground WRITE setHideBackground)
@@ -15,6 +16,8 @@ public:
     using WsPluginController::WsPluginController;
     const QMetaObject& keys() const override { return staticMetaObject; }
 
+    // Tells which patches show the picture.
+    QString editNote() const;
     QByteArray imageData() const;
     void setImageData(const QByteArray& data);
     bool stretchToFit() const;
