@@ -605,7 +605,7 @@ TEST_F(MappedControllers, aPedalThatComesUpWhileItsPatchIsEnteredDoesNotHang)
     EXPECT_EQ(message->longValue(), 0);
 }
 
-TEST_F(MappedPlugIn, unpluggingReleasesAPedalThatWasHeldIntoThePatch)
+TEST_F(MappedPlugIn, unpluggingReleasesAPedalThatWasHeldIntoThePatchButNoLatchedButton)
 {
     PnDocumentSetActiveDocument(document.pelionDocument());
     const auto other = addPatch("Other");
@@ -626,17 +626,30 @@ TEST_F(MappedPlugIn, unpluggingReleasesAPedalThatWasHeldIntoThePatch)
         Stage::play(0.2);
         return measure().peak;
     };
-    PnSendCorvinaEvent(document.pelionDocument(), piano->instID(), eventFromMessage(midi::NoteOn, 69, 100));
-    pass(0.2);
-    EXPECT_GT(levelAfter([&] {
+    const auto playAndLetGo = [&] {
+        PnSendCorvinaEvent(document.pelionDocument(), piano->instID(), eventFromMessage(midi::NoteOn, 69, 100));
+        pass(0.2);
         PnSendCorvinaEvent(document.pelionDocument(), piano->instID(), eventFromMessage(midi::NoteOff, 69, 0));
-    }),
-        0.01);
-    EXPECT_LT(levelAfter([&] {
+    };
+    const auto unplug = [&] {
         const Pass pass(reader);
         engine->partPlayer().endPort({WsMIDIPortReference::Hardware, 1});
-    }),
-        0.001);
+    };
+    EXPECT_GT(levelAfter(playAndLetGo), 0.01);
+    EXPECT_LT(levelAfter(unplug), 0.001);
+
+    // Such as for a pad under a speech.
+    addMapping(*other, addControl(20, WsController::ButtonMomentary), messageTo(piano, midi::Sustain))
+        ->setMomentaryType(false);
+    rebuild();
+    const auto press = [&] {
+        turn(20, 127);
+        turn(20, 0);
+    };
+    press();
+    EXPECT_GT(levelAfter(playAndLetGo), 0.01);
+    EXPECT_GT(levelAfter(unplug), 0.01);
+    EXPECT_LT(levelAfter(press), 0.001);
 }
 
 TEST_F(MappedControllers, aReleasedButtonLeavesWhatAKnobHasSentAsTheSameMessage)

@@ -328,7 +328,8 @@ void MappingPlayer::end(std::optional<WsMIDIPortReference> port, bool resetsStri
     m_performance = m_parts.performance();
     endWhere([&](const Held& held) {
         // Releasing everything does not affect parameters, such as the mute of a strip while its button is held.
-        return port ? held.source && held.source->port() == *port : held.target.kind != Target::Kind::Parameter;
+        return port ? held.source && held.source->port() == *port && !isLatched(held)
+                    : held.target.kind != Target::Kind::Parameter;
     });
     if (!m_performance || !m_performance->mappings)
         return;
@@ -419,6 +420,17 @@ bool MappingPlayer::isPressedOtherwise(const Control& control, const Target& tar
     if (held == m_held.end())
         return target.kind == Target::Kind::Parameter;
     return !held->source || !hears(*control.controller, *held->source);
+}
+
+bool MappingPlayer::isLatched(const Held& held) const
+{
+    return m_performance && m_performance->mappings
+        && std::ranges::any_of(m_performance->mappings->controls(), [&](const auto& control) {
+               return std::ranges::any_of(control->records, [&](const Record& record) {
+                   return record.target == held.target && control->tellsRelease() && !record.isMomentary
+                       && record.output(control->state->position) != held.rest;
+               });
+           });
 }
 
 template <typename Which>

@@ -112,6 +112,8 @@ private:
     // Whether the control's release leaves the target alone: its button was pressed under another mapping, or another
     // button has pressed the target since.
     bool isPressedOtherwise(const mapping::Control& control, const mapping::Target& target) const;
+    // Whether it was sent by a button that stays on when it comes up, and so also without its hardware.
+    bool isLatched(const Held& held) const;
     template <typename Which>
     void endWhere(Which which);
 
