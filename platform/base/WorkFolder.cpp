@@ -514,7 +514,8 @@ bool WorkFolder::readReplacements()
     // was to be.
     const bool isRenumbered = numberIn(read()) != m_folder.numberOf(mark);
     while (next != list->end()) {
-        Replacement replacement {read(), Descriptor(-1), {}};
+        // The list may come from a stranger's archive, whose links a longer path would follow.
+        Replacement replacement {fs::path(read()).filename(), Descriptor(-1), {}};
         const auto fresh = numberIn(read());
         for (const auto* folder : {&m_new, &m_parent}) {
             if (folder->numberOf(replacement.name) == fresh)

@@ -925,6 +925,18 @@ TEST(Packages, savingMovesNothingFromOutsideTheirFolder)
     EXPECT_EQ(numMembers(folder.path() / "Songs"), 2) << "it stays as it is";
     fs::remove_all(strange);
 
+    for (const auto* inside : {"old", "new"})
+        fs::create_directories(strange / inside);
+    fs::create_symlink("../../../Documents", strange / "old/link");
+    fs::create_symlink("../../../Songs", strange / "new/link");
+    makeLikeThatOfASave(strange);
+    using namespace std::string_literals;
+    std::ofstream(strange / WorkFolder::mark) << "0 0\0link/diary.txt\0"
+                                                 "0 0\0\0\0"s;
+    ASSERT_FALSE(save());
+    EXPECT_TRUE(fs::exists(diary)) << "a list of what was replaced names it";
+    fs::remove_all(strange);
+
     for (const auto* inside : {"old/Gig.concert", "new/Gig.concert"})
         fs::create_directories(strange / inside);
     makeLikeThatOfASave(strange);
