@@ -163,6 +163,18 @@ TEST_F(GroupedControls, leaveWhatTheirLinksLeadTo)
     EXPECT_EQ(all()[0].description, "For the left hand");
 }
 
+// Whoever shares the library can put one in the place of a group that the palette still shows.
+TEST_F(GroupedControls, areDeletedWithoutWhatALinkInTheirPlaceLeadsTo)
+{
+    make();
+    WsPaletteCollectionViewItem item(all()[0]);
+    const auto music = GroupedControl::userFolder() + "/Music";
+    ASSERT_TRUE(QFile::rename(item.path(), music) && QFile::link(music, item.path()));
+    EXPECT_TRUE(item.deleteObject());
+    EXPECT_TRUE(QFileInfo(music).isDir());
+    EXPECT_FALSE(QFileInfo(item.path()).isSymLink());
+}
+
 // In a library that several users share, one can give the folder's name to a private one of another at any moment.
 TEST_F(GroupedControls, areNotRenamedBehindTheLinkOfSomebodyElse)
 {
