@@ -296,7 +296,8 @@ std::vector<FileNumber> numbersOf(const path& file)
 }
 
 // Returns the numbers in each file's name that only count the files, and so are no keys. A series counts if it has two
-// consecutive numbers below the lowest key.
+// consecutive numbers below the lowest key. In a choice from sample packs, such as "Kick 14", "Snare 36" and "Clap 52",
+// all count: the sounds are of many kinds, and one number is too low for a key.
 std::map<std::string, std::set<int>> countsOf(const std::vector<std::string>& audioFiles)
 {
     std::map<std::string, std::set<int>> series, counts;
@@ -309,6 +310,24 @@ std::map<std::string, std::set<int>> countsOf(const std::vector<std::string>& au
             const auto& all = series[name];
             const auto isFollowed = [&](int one) { return all.contains(one) && all.contains(one + 1); };
             if (std::ranges::any_of(std::views::iota(0, kLowestKeyInNames), isFollowed))
+                counts[file].insert(number);
+        }
+    }
+
+    std::set<std::string> kinds;
+    bool isOneTooLow = false;
+    for (const auto& file : audioFiles) {
+        const auto numbers = numbersOf(file);
+        if (numbers.empty())
+            continue;
+        const auto& [kind, number] = numbers.back();
+        kinds.insert(kind);
+        isOneTooLow |=
+            number < kLowestKeyInNames && !counts.contains(file) && !rootKeyOfName(path(file).filename().string(), 0);
+    }
+    if (isOneTooLow && 3 * kinds.size() > audioFiles.size()) {
+        for (const auto& file : audioFiles) {
+            for (const auto& [name, number] : numbersOf(file))
                 counts[file].insert(number);
         }
     }

@@ -766,6 +766,10 @@ TEST_F(PlugInWindows, soundsWithoutARootKeyGetAKeyEach)
         << "counted";
     EXPECT_EQ(rangesOf({"01 Bell", "02 Owl 2", "36 Storm"}), Ranges({"36-36 whole", "37-37 whole", "38-38 whole"}))
         << "in the order of a play";
+    EXPECT_EQ(rangesOf({"Kick 14", "Snare 36", "808 52"}), Ranges({"36-36 whole", "37-37 whole", "38-38 whole"}))
+        << "from sample packs";
+    EXPECT_EQ(rangesOf({"Bass 24", "Bass 36", "Bass 48", "Bass 60", "Bass 72", "Noise 3"}),
+        Ranges({"0-30", "31-36", "38-54", "55-66", "67-127", "37-37 whole"}));
     EXPECT_EQ(rangesOf({"1 Kick 36", "2 Snare 38"}), Ranges({"0-37", "38-127"}));
     EXPECT_EQ(rangesOf({"Pad 18 C3", "Pad 19 C4"}), Ranges({"0-66", "67-127"})) << "counted, but with keys";
     EXPECT_EQ(rangesOf({"Pad 30", "Pad 36"}), Ranges({"0-33", "34-127"}));
