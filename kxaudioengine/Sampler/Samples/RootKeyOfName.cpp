@@ -73,13 +73,15 @@ bool isOfTime(std::string_view name, size_t position)
     return std::ranges::count(dotted, '.') > 1;
 }
 
-// The semitones of a flat or sharp that ends the text, such as "Eb", "PianoEb" and "Gs", but not "Web".
+// The semitones of a flat or sharp that ends the text, such as "Eb", "PianoEb", "Gs" and the German "Gis" and "Es", but
+// not "Web".
 std::optional<int> flatOrSharpAtEnd(std::string_view text)
 {
-    if (text.size() < 2 || isLastLetterOfWord(text.substr(0, text.size() - 1)))
+    const size_t length = text.ends_with("is") ? 3 : 2;
+    if (text.size() < length || isLastLetterOfWord(text.substr(0, text.size() - length + 1)))
         return std::nullopt;
-    const auto letter = semitoneOf(text[text.size() - 2]);
-    if (letter && text.back() == 'b')
+    const auto letter = semitoneOf(text[text.size() - length]);
+    if (letter && (text.back() == 'b' || text.ends_with("Es") || text.ends_with("es")))
         return *letter - 1;
     const bool hasSharp = letter && letter != semitoneOf('E') && letter != semitoneOf('B');
     if (hasSharp && text.back() == 's')

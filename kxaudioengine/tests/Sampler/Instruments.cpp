@@ -386,6 +386,10 @@ TEST(RootKeys, areReadFromNames)
         {"Snare 38.2.wav", 0, 38},
         {"cello_Gs2_forte.wav", 0, 56},
         {"As3", 0, 70},
+        {"Cembalo Fis2.wav", 0, 54},
+        {"Es3", 0, 63},
+        {"This2", 0, -1},
+        {"Res2", 0, -1},
         {"Gas2", 0, -1},
         {"CDs2", 0, -1},
     };

@@ -345,6 +345,16 @@ bool haveUsualKey(const Sounds& sounds)
     });
 }
 
+// In German, the key between A and H is called B, as in "Cello B2" beside "Cello H2".
+bool isBelowH(std::string name, const Sounds& sounds)
+{
+    const auto letter = name.find_last_of("Bb");
+    if (letter == std::string::npos)
+        return false;
+    name[letter] = name[letter] == 'B' ? 'H' : 'h';
+    return sounds.contains(name);
+}
+
 // Uses the name of the files' folder or, for a single file, its own name.
 std::string instrumentNameFor(const std::vector<std::string>& audioFiles)
 {
@@ -453,6 +463,8 @@ PnNewInstrument PnSamplerMakeInstrument(int32_t plugIn, const std::vector<std::s
         sample->SearchInstrument(info, zone->data, true, false, lowestOctave);
         if (isKeyInName)
             zone->data.rootKey = int8_t(rootKeyOfName(file.GetFileName(), 0, lowestOctave).value_or(kUnknownKey));
+        if (isKeyInName && zone->data.rootKey % 12 == 11 && isBelowH(audioFile, sounds))
+            --zone->data.rootKey;
         if ((isKeyInName || info.rootKey == 0) && counts[audioFile].contains(zone->data.rootKey))
             zone->data.rootKey = kUnknownKey;
         zone->file = instrument.AddObject(std::move(sample));

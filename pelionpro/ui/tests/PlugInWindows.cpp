@@ -841,6 +841,8 @@ TEST_F(PlugInWindows, theMiddleCThatEditorsWriteIntoEachFileIsNotTheKeyOfHits)
     EXPECT_EQ(keysOf({"Kick", "Snare", "Hat"}), std::vector({36, 37, 38}));
     EXPECT_EQ(keysOf({"Bell 72", "Bell 84"}), std::vector({72, 84}));
     EXPECT_EQ(keysOf({"Bell"}), std::vector({60}));
+    EXPECT_EQ(keysOf({"Cello Gis2", "Cello B2", "Cello H2"}), std::vector({56, 58, 59}));
+    EXPECT_EQ(keysOf({"Cello A2", "Cello B2"}), std::vector({57, 59}));
 }
 
 // As "low-high", in the order of the files.
