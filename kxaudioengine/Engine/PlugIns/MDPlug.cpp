@@ -182,7 +182,7 @@ Long MDPlug::reset()
     isPrimed = 1;
     const Long result = Prime();
     if (mayRing) {
-        m_tail = {.start = microsecondsNow()};
+        m_tail = {.start = microsecondsNow(), .isSecond = m_forgetting == Forgetting::AskedAgain};
         wet.startAt(0);
     }
     m_forgetting = mayRing ? Forgetting::RunsOut : Forgetting::No;
@@ -219,7 +219,13 @@ bool MDPlug::runOutTail(Long sampleRate)
     const uint64_t waited = flags == 0 ? microsecondsNow() - m_tail.start : 0;
     const bool isAwaited = waited > kLongestWait;
     const int64_t softEnough = !isAwaited ? kLongestTail : waited <= kLongestWaitForHum ? kSilenceAfterTail : 1;
-    const bool hasFaded = lasts(m_tail.silent, kSilenceAfterTail) || (mustBeSilent && lasts(m_tail.soft, softEnough));
+    const bool isSilent = lasts(m_tail.silent, kSilenceAfterTail);
+    // What a reset leaves over, even a single sample, can echo for ever. A second one removes these echoes, too.
+    if (mustBeSilent && !isSilent && !m_tail.isSecond && lasts(m_tail.played, kLongestTail)) {
+        m_forgetting = Forgetting::AskedAgain;
+        return true;
+    }
+    const bool hasFaded = isSilent || (mustBeSilent && lasts(m_tail.soft, softEnough));
     const bool isLong =
         mustBeSilent ? lasts(m_tail.played, kLongestForgottenTail) : lasts(m_tail.played, kLongestTail) || isAwaited;
     if (!hasFaded && !isLong)
@@ -286,6 +292,10 @@ void MDPlug::settle()
         bypassDidChange(*engine);
     if (m_forgetting == Forgetting::RunsOut)
         return engine->tails().wake();  // the plug-in was in use, or not yet in the plan
+    if (m_forgetting == Forgetting::AskedAgain) {
+        resetAside(engine);
+        return;
+    }
     if (!hasProcessed)
         return;
     const bool isOff = (flags & kPlugBypassed) || m_forgetting == Forgetting::Asked;

@@ -183,7 +183,7 @@ public:
     virtual float HostQueryFloat(Long value);
 
 private:
-    enum class Forgetting { No, Asked, RunsOut, SoundsByItself };
+    enum class Forgetting { No, Asked, RunsOut, AskedAgain, SoundsByItself };
 
     Long endBypass(Long flag);
     bool isAsleep() const;
@@ -200,6 +200,7 @@ private:
         int64_t played = 0;
         int64_t silent = 0;  // at its end
         int64_t soft = 0;    // the same, or no louder than hum
+        bool isSecond = false;  // left over after a second reset
     } m_tail;
 };
 

@@ -203,6 +203,35 @@ TEST_F(EffectsSwitched, thatSoundByThemselvesAreBackWhenTheyAreSwitchedOnAfterAP
     }));
 }
 
+TEST_F(EffectsSwitched, thatEchoForEverAreBackAfterAPanicWithoutTheOldEchoes)
+{
+    (void)installedEffects();
+    auto* echo = make("http://drobilla.net/plugins/mda/DubDelay");
+    insert(echo, 1);
+    constexpr short feedback = 2;
+    const auto playNote = [&] {
+        tone->amplitude = 0.5F;
+        play(1, echo);
+        tone->amplitude = 0;
+        play(1.5, echo);
+        return ear->peak();
+    };
+    for (const double phase : {0.0, 0.002, 0.007, 0.019}) {
+        echo->SetControlValue(feedback, 10'000);
+        play(phase, echo);
+        EXPECT_GT(playNote(), 0.01F);
+        echo->forgetSound();
+        EXPECT_TRUE(eventually([&] {
+            play(0.1, echo);
+            return !echo->isForgetting();
+        }));
+        play(60, echo);
+        EXPECT_LT(ear->peak(), 0.0001F) << "it would howl again";
+        echo->SetControlValue(feedback, 3000);
+        EXPECT_GT(playNote(), 0.01F);
+    }
+}
+
 TEST_F(EffectsSwitched, areSoonBackAfterAPanicAlsoIfTheyAreHeavy)
 {
     auto* amplifier = new HeavyEffect(0);
