@@ -334,15 +334,16 @@ std::map<std::string, std::set<int>> countsOf(const std::vector<std::string>& au
     return counts;
 }
 
-// Many editors write middle C into each file. So that tells nothing of several files, unless they divide the velocities
-// of a key.
+// Many editors write middle C into each file. So if most of several files have that key or none, their keys tell
+// nothing, unless they divide the velocities of a key.
 bool haveUsualKey(const Sounds& sounds)
 {
-    return sounds.size() > 1 && std::ranges::all_of(sounds, [](const auto& entry) {
+    const auto hasUsualKey = [](const auto& entry) {
         const AudioFileInfo& info = entry.second.info();
         const bool hasAllVelocities = info.lowVelocity <= 1 && (info.highVelocity == 0 || info.highVelocity == 127);
         return (info.rootKey == 0 || info.rootKey == kMiddleC) && hasAllVelocities;
-    });
+    };
+    return sounds.size() > 1 && 2 * size_t(std::ranges::count_if(sounds, hasUsualKey)) > sounds.size();
 }
 
 // In German, the key between A and H is called B, as in "Cello B2" beside "Cello H2".

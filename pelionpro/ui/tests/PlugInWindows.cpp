@@ -824,14 +824,16 @@ TEST_F(PlugInWindows, hitsWhoseNamesTellTheKeyPlayOnWhenItIsLetGo)
 
 TEST_F(PlugInWindows, theMiddleCThatEditorsWriteIntoEachFileIsNotTheKeyOfHits)
 {
-    const auto keysOf = [this](const std::vector<std::string>& names) {
+    const auto keysOf = [this](const std::vector<std::string>& names, uint8_t storedInLast = 60) {
         std::vector<std::string> files;
         std::vector<int> keys;
-        const auto middleC =
-            waveChunk("inst", little(uint8_t(60), zeros(2), uint8_t(0), uint8_t(127), uint8_t(1), uint8_t(127)));
         const auto sound = waveChunk("data", little(int16_t(0), int16_t(900), int16_t(-900), int16_t(0)));
-        for (const auto& name : names)
-            files.push_back(stage.folder.write(name + ".wav", waveFile(waveFormat(1, 1, 16, 44100) + middleC + sound)));
+        for (const auto& name : names) {
+            const auto key = name == names.back() ? storedInLast : uint8_t(60);
+            const auto stored =
+                waveChunk("inst", little(key, zeros(2), uint8_t(0), uint8_t(127), uint8_t(1), uint8_t(127)));
+            files.push_back(stage.folder.write(name + ".wav", waveFile(waveFormat(1, 1, 16, 44100) + stored + sound)));
+        }
         CSamplerInst instrument(false);
         EXPECT_EQ(instrument.Load(CFileRef(PnSamplerMakeInstrument(plugIn("SAX2"), files).path.c_str())), 0);
         for (const auto& zone : instrument.all<CSamplerZone>())
@@ -839,6 +841,8 @@ TEST_F(PlugInWindows, theMiddleCThatEditorsWriteIntoEachFileIsNotTheKeyOfHits)
         return keys;
     };
     EXPECT_EQ(keysOf({"Kick", "Snare", "Hat"}), std::vector({36, 37, 38}));
+    EXPECT_EQ(keysOf({"Kick", "Snare", "Low Tom"}, 41), std::vector({36, 37, 38})) << "of several sample packs";
+    EXPECT_EQ(keysOf({"Piano", "High Piano"}, 72), std::vector({60, 72}));
     EXPECT_EQ(keysOf({"Bell 72", "Bell 84"}), std::vector({72, 84}));
     EXPECT_EQ(keysOf({"Bell"}), std::vector({60}));
     EXPECT_EQ(keysOf({"Cello Gis2", "Cello B2", "Cello H2"}), std::vector({56, 58, 59}));
