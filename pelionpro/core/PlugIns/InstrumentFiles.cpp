@@ -322,8 +322,8 @@ std::map<std::string, std::set<int>> countsOf(const std::vector<std::string>& au
             continue;
         const auto& [kind, number] = numbers.back();
         kinds.insert(kind);
-        isOneTooLow |=
-            number < kLowestKeyInNames && !counts.contains(file) && !rootKeyOfName(path(file).filename().string(), 0);
+        isOneTooLow |= number < kLowestKeyInNames && !counts[file].contains(number)
+            && !rootKeyOfName(path(file).filename().string(), 0);
     }
     if (isOneTooLow && 3 * kinds.size() > audioFiles.size()) {
         for (const auto& file : audioFiles) {

@@ -768,6 +768,8 @@ TEST_F(PlugInWindows, soundsWithoutARootKeyGetAKeyEach)
         << "in the order of a play";
     EXPECT_EQ(rangesOf({"Kick 14", "Snare 36", "808 52"}), Ranges({"36-36 whole", "37-37 whole", "38-38 whole"}))
         << "from sample packs";
+    EXPECT_EQ(rangesOf({"1 Kick 14", "2 Snare 36", "3 808 52"}), Ranges({"36-36 whole", "37-37 whole", "38-38 whole"}))
+        << "in an order of one's own";
     EXPECT_EQ(rangesOf({"Bass 24", "Bass 36", "Bass 48", "Bass 60", "Bass 72", "Noise 3"}),
         Ranges({"0-30", "31-36", "38-54", "55-66", "67-127", "37-37 whole"}));
     EXPECT_EQ(rangesOf({"1 Kick 36", "2 Snare 38"}), Ranges({"0-37", "38-127"}));
