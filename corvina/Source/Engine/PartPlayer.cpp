@@ -367,8 +367,9 @@ void PartPlayer::controlWhereHeld(const MIDIInput& input, const CEv& event)
         return held.message == event.kind() && held.controller == controllerOf(event) && held.input == input;
     };
     for (auto& held : m_controls) {
-        if (!isHere(held) || std::exchange(held.isTold, false))
+        if (!isHere(held) || std::exchange(held.isTold, false) || staysInTune(held, event))
             continue;
+        held.value = event.value;
         auto output = event;
         output.data1 = held.soundingController;
         held.isDown = isSustainDown(event) || isSustainDown(output);
@@ -376,6 +377,20 @@ void PartPlayer::controlWhereHeld(const MIDIInput& input, const CEv& event)
     }
     if (event.value == restOf(event.kind()))
         std::erase_if(m_controls, isHere);
+}
+
+// The strings of a guitar, and worn wheels, are never quite at rest. What they bend in the next patch must not bend the
+// chord that only a pedal still holds in the former one.
+bool PartPlayer::staysInTune(const HeldControl& held, const CEv& event) const
+{
+    constexpr int32_t almostAtRest = CEv::fromValue7(2);
+    const auto bend = [](int32_t value) { return std::abs(value - restOf(PitchBend)); };
+    if (event.kind() != PitchBend || bend(held.value) >= almostAtRest || bend(event.value) < bend(held.value))
+        return false;
+    bool isPlaying = false;
+    m_notes.forEachHeld(
+        [&](const HeldNote& note) { isPlaying |= note.input == held.input && note.destination == held.destination; });
+    return !isPlaying;
 }
 
 void PartPlayer::shapeNotesOfFormerPatches(const MIDIInput& input, const CEv& event)
@@ -443,7 +458,8 @@ void PartPlayer::controlPart(const Part& part, const MIDIInput& input, const CEv
     // The transform may make a sustain pedal of a foot control or wheel.
     if (canBeHeld(event) || canBeHeld(output) || output.isController(Breath)) {
         const bool isDown = isSustainDown(event) || isSustainDown(output);
-        const bool isHeld = hold({input, event.kind(), controllerOf(event), destination, output.data1, isDown, true});
+        const bool isHeld =
+            hold({input, event.kind(), controllerOf(event), destination, output.data1, isDown, true, event.value});
         // Without room in the list, the control could never be released.
         if (!isHeld && event.value != restOf(event.kind()))
             return;

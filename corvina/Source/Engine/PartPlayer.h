@@ -123,6 +123,7 @@ private:
         int32_t soundingController = 0;  // or key
         bool isDown = false;     // a sustain pedal
         bool isTold = false;     // while an event is played: its destination already has it
+        int32_t value = 0;       // of the last event that the destination has followed
     };
 
     // Where a key was played last.
@@ -220,6 +221,7 @@ private:
     void control(const MIDIInput& input, const CEv& event);
     void controlPart(const Part& part, const MIDIInput& input, const CEv& event);
     void controlWhereHeld(const MIDIInput& input, const CEv& event);
+    bool staysInTune(const HeldControl& held, const CEv& event) const;
     void shapeNotesOfFormerPatches(const MIDIInput& input, const CEv& event);
     bool runsModeMessage(const MIDIInput& input, const CEv& event);
     void rememberPedal(const MIDIInput& input, const CEv& event);

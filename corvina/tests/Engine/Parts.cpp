@@ -489,6 +489,25 @@ TEST_F(Parts, aWheelThatUsesAllItsBitsBendsEachLayerOnce)
     EXPECT_EQ(bend(8201), "3:e0 9 64");
 }
 
+TEST_F(Parts, aGuitarStringBendsNoFormerChordThatOnlyThePedalHolds)
+{
+    add(*first, 1);
+    add(*second, 2);
+    perform(*first);
+    play({0xE0, 30, 64});
+    play({0x90, 64, 100});
+    play({0xB0, 64, 127});
+    perform(*second);
+    take();
+    EXPECT_EQ(play({0xE0, 0, 70}), "2:e0 0 70, 1:e0 0 70") << "the string still rings";
+    EXPECT_EQ(play({0xE0, 40, 64}), "2:e0 40 64, 1:e0 40 64");
+    play({0x80, 64, 0});
+    play({0x90, 76, 100});
+    EXPECT_EQ(play({0xE0, 0, 70}), "2:e0 0 70");
+    EXPECT_EQ(play({0xE0, 50, 64}), "2:e0 50 64");
+    EXPECT_EQ(play({0xE0, 0, 64}), "2:e0 0 64, 1:e0 0 64");
+}
+
 // As keyboards with a channel for each finger play them.
 TEST_F(Parts, aPedalThatWentDownComesUpHoweverManyChannelsAreBent)
 {
