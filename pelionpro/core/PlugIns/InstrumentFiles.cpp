@@ -295,10 +295,26 @@ std::vector<FileNumber> numbersOf(const path& file)
     return numbers;
 }
 
+// What the names of several sounds of a song begin with, such as "Beat 92 " for "Beat 92 Kick" and "Beat 92 Snare".
+// Fewer sounds may be the soft and loud ones of a key.
+std::string nameOfSong(const std::vector<std::string>& audioFiles)
+{
+    constexpr size_t fewestSounds = 5;
+    if (audioFiles.size() < fewestSounds)
+        return {};
+    auto begin = path(audioFiles.front()).stem().string();
+    for (const auto& file : audioFiles) {
+        const auto name = path(file).stem().string();
+        begin.erase(std::ranges::mismatch(begin, name).in1, begin.end());
+    }
+    begin.erase(begin.find_last_not_of("0123456789") + 1);  // the names can go on with other digits
+    return begin;
+}
+
 // Returns the numbers in each file's name that only count the files, and so are no keys. A series counts if it has two
 // consecutive numbers below the lowest key. In a choice from sample packs, such as "Kick 14", "Snare 36" and "Clap 52",
 // all count: the sounds are of many kinds, and one number is too low for a key.
-std::map<std::string, std::set<int>> countsOf(const std::vector<std::string>& audioFiles)
+std::map<std::string, std::set<int>> countsOf(const std::vector<std::string>& audioFiles, int lowestOctave)
 {
     std::map<std::string, std::set<int>> series, counts;
     for (const auto& file : audioFiles) {
@@ -323,11 +339,20 @@ std::map<std::string, std::set<int>> countsOf(const std::vector<std::string>& au
         const auto& [kind, number] = numbers.back();
         kinds.insert(kind);
         isOneTooLow |= number < kLowestKeyInNames && !counts[file].contains(number)
-            && !rootKeyOfName(path(file).filename().string(), 0);
+            && !rootKeyOfName(path(file).filename().string(), 0, lowestOctave);
     }
     if (isOneTooLow && 3 * kinds.size() > audioFiles.size()) {
         for (const auto& file : audioFiles) {
             for (const auto& [name, number] : numbersOf(file))
+                counts[file].insert(number);
+        }
+    }
+
+    const auto song = nameOfSong(audioFiles);
+    for (const auto& [name, number] : numbersOf(song + ".wav")) {
+        for (const auto& file : audioFiles) {
+            const auto rest = path(file).filename().string().substr(song.size());
+            if (rootKeyOfName(rest, 0, lowestOctave) != number)
                 counts[file].insert(number);
         }
     }
@@ -448,7 +473,7 @@ PnNewInstrument PnSamplerMakeInstrument(int32_t plugIn, const std::vector<std::s
     CSamplerInst instrument(false);
     std::vector<CSamplerZone*> zones;
     SoundsOfZones soundsOfZones;
-    auto counts = countsOf(audioFiles);
+    auto counts = countsOf(audioFiles, lowestOctave);
     const bool isKeyInName = haveUsualKey(sounds);
     for (const auto& audioFile : audioFiles) {
         const auto sound = sounds.find(audioFile);

@@ -770,6 +770,11 @@ TEST_F(PlugInWindows, soundsWithoutARootKeyGetAKeyEach)
         << "from sample packs";
     EXPECT_EQ(rangesOf({"1 Kick 14", "2 Snare 36", "3 808 52"}), Ranges({"36-36 whole", "37-37 whole", "38-38 whole"}))
         << "in an order of one's own";
+    EXPECT_EQ(rangesOf({"Beat 92 Kick", "Beat 92 Snare", "Beat 92 Hat", "Beat 92 Tom", "Beat 92 Clap"}),
+        Ranges({"36-36 whole", "37-37 whole", "38-38 whole", "39-39 whole", "40-40 whole"}))
+        << "from a song";
+    EXPECT_EQ(rangesOf({"Grand 88 E4", "Grand 88 A4", "Grand 88 E5", "Grand 88 A5", "Grand 88 E6"}),
+        Ranges({"0-78", "79-84", "85-90", "91-96", "97-127"}));
     EXPECT_EQ(rangesOf({"Bass 24", "Bass 36", "Bass 48", "Bass 60", "Bass 72", "Noise 3"}),
         Ranges({"0-30", "31-36", "38-54", "55-66", "67-127", "37-37 whole"}));
     EXPECT_EQ(rangesOf({"1 Kick 36", "2 Snare 38"}), Ranges({"0-37", "38-127"}));
