@@ -192,12 +192,8 @@ QStringList keyboardsMissingOnStage(const WsDocument& document)
         };
         for (const auto& channel : node->channels()) {
             const auto layer = channel->ignoresMIDIInput() ? nullptr : channel->keyboardLayer();
-            if (layer && layer->multitimbralEnabled()) {
-                for (const auto& part : layer->multitimbralSettings())
-                    need(part.keyboardIndex);
-            } else if (layer) {
-                need(layer->keyboardIndex());
-            }
+            if (layer)
+                std::ranges::for_each(layer->keyboards(), need);
         }
         for (const int keyboard : missing)
             add(keyboards, QString::number(qint64(keyboard) + 1), {WsPatchListController::titleOf(*node)});

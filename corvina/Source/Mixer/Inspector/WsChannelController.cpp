@@ -125,8 +125,10 @@ void WsChannelController::layerKeyDidChange(const QString& key)
         announce({"keyboardTitles", "keyboardRow", "canOverrideParentsKeyZone", "overrideParentsKeyZoneTitle"});
     if (key == "multitimbralEnabled" && m_multitimbralPanel && !keyboardLayer()->multitimbralEnabled())
         m_multitimbralPanel->close();
-    if (key == "multitimbralSettings")
+    if (key == "multitimbralSettings") {
         updateMultitimbralSettings();
+        announce({"canOverrideParentsKeyZone", "overrideParentsKeyZoneTitle"});
+    }
     if (key == "velocityResponseGraph") {
         if (m_graphMode == VelocityGraph)
             reloadGraphData();
@@ -411,9 +413,7 @@ bool WsChannelController::isOfKeyboard(const MIDIActivity& activity, const WsKey
         return index >= 0 && size_t(index) < keyboards.size()
             && keyboards[size_t(index)].includes({activity.port, midi::channelIndexOf(activity.mb0) + 1});
     };
-    return layer.multitimbralEnabled()
-        ? std::ranges::any_of(layer.multitimbralSettings(), sends, &WsMultitimbralSetting::keyboardIndex)
-        : sends(layer.keyboardIndex());
+    return std::ranges::any_of(layer.keyboards(), sends);
 }
 
 void WsChannelController::setLearnedKey(LearnedKey key)
@@ -457,7 +457,10 @@ bool WsChannelController::canOverrideParentsKeyZone() const
 {
     const auto node = channel() ? channel()->parent() : nullptr;
     const auto parent = node && node->engineNode() ? node->engineNode()->parent() : nullptr;
-    return parent && !parent->allKeyboardLayersForIndex(keyboardIndex()).isEmpty();
+    const auto layer = keyboardLayer();
+    return parent && layer && std::ranges::any_of(layer->keyboards(), [&](int keyboard) {
+        return !parent->allKeyboardLayersForIndex(keyboard).isEmpty();
+    });
 }
 
 QString WsChannelController::overrideParentsKeyZoneTitle() const
@@ -466,10 +469,15 @@ QString WsChannelController::overrideParentsKeyZoneTitle() const
     const auto parent = node ? node->parent() : nullptr;
     if (!node || !node->isPatch() || !parent || parent->isConcert())
         return tr("Override Concert Ranges");
-    const auto set = parent->engineNode();
-    const auto concert = set->parent();
-    const bool hasConcert = concert && concert->containsKeyboardLayersForIndex(keyboardIndex());
-    const bool hasSet = set->containsKeyboardLayersForIndex(keyboardIndex());
+    const auto layer = keyboardLayer();
+    const auto keyboards = layer ? layer->keyboards() : QList<int>();
+    const auto plays = [&](const std::shared_ptr<WsNodeEngine>& folder) {
+        return folder && std::ranges::any_of(keyboards, [&](int keyboard) {
+            return folder->containsKeyboardLayersForIndex(keyboard);
+        });
+    };
+    const bool hasConcert = plays(parent->engineNode()->parent());
+    const bool hasSet = plays(parent->engineNode());
     if (hasConcert == hasSet)
         return tr("Override Concert and Set Ranges");
     return hasSet ? tr("Override Set Ranges") : tr("Override Concert Ranges");

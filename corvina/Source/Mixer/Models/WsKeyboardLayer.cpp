@@ -202,6 +202,16 @@ void WsKeyboardLayer::setMultitimbralSettings(const QList<WsMultitimbralSetting>
     change("multitimbralSettings", m_multitimbral, Multitimbral { settings, changed });
 }
 
+QList<int> WsKeyboardLayer::keyboards() const
+{
+    if (!multitimbralEnabled())
+        return {keyboardIndex()};
+    QList<int> keyboards;
+    for (const auto& setting : multitimbralSettings())
+        keyboards.append(setting.keyboardIndex);
+    return keyboards;
+}
+
 void WsKeyboardLayer::setOverridesParentsKeyZone(bool overrides)
 {
     change("overridesParentsKeyZone", m_overridesParentsKeyZone, overrides,

@@ -122,6 +122,9 @@ public:
     // The settings that the last change has added or removed.
     QList<WsMultitimbralSetting> changedMultitimbralSettings() const { return m_multitimbral.get().changed; }
 
+    // All keyboards that play the layer.
+    QList<int> keyboards() const;
+
     // If set, layers of the set and the concert are silent on this layer's keys.
     bool overridesParentsKeyZone() const { return m_overridesParentsKeyZone; }
     void setOverridesParentsKeyZone(bool overrides);

@@ -421,6 +421,13 @@ TEST_F(ChannelInspector, namesTheFoldersWhoseRangesAreOverridden)
     shared->keyboardLayer()->setKeyboardIndex(pad->keyboardLayer()->keyboardIndex());
     EXPECT_TRUE(controller->canOverrideParentsKeyZone());
     EXPECT_EQ(controller->overrideParentsKeyZoneTitle(), "Override Set Ranges");
+
+    // So does an organ that is played on several keyboards.
+    controller->setKeyboardIndex(WsChannelController::Keyboard::multitimbral);
+    EXPECT_FALSE(controller->canOverrideParentsKeyZone());
+    controller->setMultitimbralSettingAtRow({shared->keyboardLayer()->keyboardIndex(), 1}, 1);
+    EXPECT_TRUE(controller->canOverrideParentsKeyZone());
+    EXPECT_EQ(controller->overrideParentsKeyZoneTitle(), "Override Set Ranges");
 }
 
 // ---- The tabs ------------------------------------------------------------------------------------------------------
