@@ -482,10 +482,13 @@ void Playback::wantStart()
         m_joins = true;  // unless it leads
         return start(m_now);
     }
-    if (KxDSPSongClock* clock = songClock(); clock && isOn(Sync)) {
-        if (clock->returnsToOutside())
+    if (KxDSPSongClock* clock = songClock()) {
+        if (isOn(Sync) && clock->returnsToOutside())
             return;
-        clock->returnToTempoOfPatch();
+        // The count-in needs the song's tempo, too, unless it waits for a clock that already plays.
+        const auto before = song(m_now);
+        if (movesClock(before) || (isOn(CountIn) && !before.isPlaying))
+            clock->returnToTempoOfPatch();
     }
     const auto now = song(m_now);
     const auto leading = asLeader(now);

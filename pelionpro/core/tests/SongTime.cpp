@@ -439,6 +439,23 @@ TEST(SongTime, isThatOfItsPatchWhateverWasTappedBefore)
     }
 }
 
+TEST(SongTime, isThatOfItsPatchWithoutSyncIfTheSongHasClicks)
+{
+    for (const auto& [control, tempo] :
+        {std::pair(Playback::CountIn, 128.0), {Playback::Metronome, 128.0}, {Playback::Level, 79.4}}) {
+        SCOPED_TRACE(control);
+        Band band;
+        band.songs.push_back(std::make_unique<Song>(band.transport, 128));
+        band.songs[0]->set(Playback::Sync, 0);
+        band.songs[0]->set(control, 1);
+        band.transport.tempoOfSongs = 128;
+        band.transport.setTempo(79.4);
+        band.songs[0]->set(Playback::Play, 1);
+        band.play(0.01);
+        EXPECT_EQ(band.transport.tempo, tempo);
+    }
+}
+
 TEST(SongTime, isAgainThatOfTheFirstSongAfterAFalseStartOfTheNext)
 {
     Band band;
