@@ -311,11 +311,10 @@ std::string nameOfSong(const std::vector<std::string>& audioFiles)
     return begin;
 }
 
-// Returns the numbers in each file's name that only count the files, and so are no keys. A series counts if it has two
-// consecutive numbers below the lowest key. In a choice from sample packs, such as "Kick 14", "Snare 36" and "Clap 52",
-// all count: the sounds are of many kinds, and one number is too low for a key.
+// Returns the numbers in each file's name that are no keys.
 std::map<std::string, std::set<int>> countsOf(const std::vector<std::string>& audioFiles, int lowestOctave)
 {
+    // A series with two consecutive numbers below the lowest key counts the files.
     std::map<std::string, std::set<int>> series, counts;
     for (const auto& file : audioFiles) {
         for (const auto& [name, number] : numbersOf(file))
@@ -330,6 +329,8 @@ std::map<std::string, std::set<int>> countsOf(const std::vector<std::string>& au
         }
     }
 
+    // So do all numbers in a choice from sample packs, such as "Kick 14", "Snare 36" and "Clap 52": the sounds are of
+    // many kinds, and one number is too low for a key.
     std::set<std::string> kinds;
     bool isOneTooLow = false;
     for (const auto& file : audioFiles) {
