@@ -282,6 +282,22 @@ TEST_F(PatchInspectorOfAConcert, tunesAPatchAsSoonAsItHasAnInstrument)
     EXPECT_FALSE(isOffered());
 }
 
+TEST_F(PatchInspectorOfAConcert, tellsThatTheKeysAreSilentUnlessTheConcertHasAnInstrument)
+{
+    PatchListPane pane(&document);
+    auto& list = pane.controller();
+    list.selectItemsByExtendingSelection({document.concert()}, false);
+    const auto& attributes = list.patchListInspectors().attributes();
+    EXPECT_NE(attributes.silenceNote(), "");
+    const auto layer = addSampler(document.concert())->keyboardLayer();
+    layer->setMultitimbralSettings({{0, 1}, {1, 2}});
+    for (const bool isPlayedOnSeveral : {false, true}) {
+        layer->setKeyboardIndex(isPlayedOnSeveral ? -2 : 0);
+        layer->setMultitimbralEnabled(isPlayedOnSeveral);
+        EXPECT_EQ(attributes.silenceNote(), "") << isPlayedOnSeveral;
+    }
+}
+
 TEST_F(PatchInspectorOfAConcert, keepsTheTabThatWasChosenWhenAPatchWithoutInstrumentsIsPassed)
 {
     addSampler(patch);

@@ -34,7 +34,7 @@ QString NodeAttributes::silenceNote() const
     const auto node = this->node();
     const auto isPlayed = [](const auto& channel) {
         return channel->hasMIDIInput() && !channel->ignoresMIDIInput()
-            && channel->keyboardLayer()->keyboardIndex() >= 0;
+            && std::ranges::any_of(channel->keyboardLayer()->keyboards(), [](int keyboard) { return keyboard >= 0; });
     };
     if (!node || node->isPatch() || std::ranges::any_of(node->effectiveChannels(), isPlayed))
         return {};
