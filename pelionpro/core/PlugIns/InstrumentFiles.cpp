@@ -342,7 +342,7 @@ std::map<std::string, std::set<int>> countsOf(const std::vector<std::string>& au
         isOneTooLow |= number < kLowestKeyInNames && !counts[file].contains(number)
             && !rootKeyOfName(path(file).filename().string(), 0, lowestOctave);
     }
-    if (isOneTooLow && 3 * kinds.size() > audioFiles.size()) {
+    if (isOneTooLow && kinds.size() > std::max<size_t>(2, audioFiles.size() / 3)) {
         for (const auto& file : audioFiles) {
             for (const auto& [name, number] : numbersOf(file))
                 counts[file].insert(number);

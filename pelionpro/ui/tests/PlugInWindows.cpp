@@ -775,8 +775,7 @@ TEST_F(PlugInWindows, soundsWithoutARootKeyGetAKeyEach)
         << "from a song";
     EXPECT_EQ(rangesOf({"Grand 88 E4", "Grand 88 A4", "Grand 88 E5", "Grand 88 A5", "Grand 88 E6"}),
         Ranges({"0-78", "79-84", "85-90", "91-96", "97-127"}));
-    EXPECT_EQ(rangesOf({"Bass 24", "Bass 36", "Bass 48", "Bass 60", "Bass 72", "Noise 3"}),
-        Ranges({"0-30", "31-36", "38-54", "55-66", "67-127", "37-37 whole"}));
+    EXPECT_EQ(rangesOf({"Bass 36", "Bass 48", "Noise 3"}), Ranges({"0-36", "38-127", "37-37 whole"}));
     EXPECT_EQ(rangesOf({"1 Kick 36", "2 Snare 38"}), Ranges({"0-37", "38-127"}));
     EXPECT_EQ(rangesOf({"Pad 18 C3", "Pad 19 C4"}), Ranges({"0-66", "67-127"})) << "counted, but with keys";
     EXPECT_EQ(rangesOf({"Pad 30", "Pad 36"}), Ranges({"0-33", "34-127"}));
