@@ -1,6 +1,7 @@
 // What patches take along when they are copied, and when they go to another concert in a file.
 #include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsBypassParameterMapping.h"
+#include "corvina/Source/Mappings/WsSameAsInputMIDIParameterMapping.h"
 #include "corvina/Source/Models/Archives/WsArchiverDelegate.h"
 #include "corvina/Source/Models/Archives/WsKeyedArchiver.h"
 #include "corvina/Source/Models/Archives/WsKeyedUnarchiver.h"
@@ -135,6 +136,26 @@ TEST_F(TravellingPatches, bringCopiedChannelsWithTheirMappingsToOtherPatches)
         EXPECT_EQ(mappingsOf(*target), "Knob: Grand 7; Switch: Organ 58, Grand 58")
             << "the switch goes on showing the organ";
         EXPECT_EQ(target->channels().last()->originalChannel() == grand, type == Delegate::AliasChannels);
+    }
+}
+
+TEST_F(TravellingPatches, aSwellPedalThatAlsoDrivesACopiedChannelStillSendsExpressionOnce)
+{
+    map("Pedal", {WsSameAsInputMIDIParameterMapping::midiMappingWithIdentity("Pedal"), valueOf(grand, kPnPan)});
+    const auto countPassingOn = [](const WsAbstractNode& node) {
+        return std::ranges::count_if(node.parameterMappingsForPluginIdentity("Pedal"), &WsMapping::isAutoAssociate);
+    };
+    EXPECT_EQ(countPassingOn(*paste(Delegate::CopyNodes)), 1);
+
+    WsArchiverDelegate writing(&document, Delegate::CopyChannels);
+    const auto data = WsKeyedArchiver::archivedData(listOf(WsChannels {grand}), PropertyListFormat::Binary, &writing);
+    const auto target = addPatch("Other");
+    for (int copy = 1; copy <= 2; ++copy) {
+        Delegate reading(&document, Delegate::CopyChannels);
+        target->addChannelInteractively(
+            objectsIn<WsAbstractChannel>(WsKeyedUnarchiver::unarchivedObject(data, &reading)).at(0), true);
+        EXPECT_EQ(countPassingOn(*target), 1);
+        EXPECT_EQ(target->parameterMappingsForPluginIdentity("Pedal").size(), 1 + copy);
     }
 }
 

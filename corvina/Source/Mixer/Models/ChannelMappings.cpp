@@ -1,5 +1,7 @@
 #include "corvina/Source/Mixer/Models/ChannelMappings.h"
 
+#include <algorithm>
+
 #include "corvina/Source/Mappings/Channel/WsAbstractChannelParameterMapping.h"
 #include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
@@ -31,10 +33,14 @@ void encode(const WsAbstractChannel& channel, Coder& coder)
     QVariantList list;
     const auto node = channel.parent();
     const auto found = node ? node->parameterMappingsByIndexForChannel(channel) : WsMappingsByIndex();
-    for (const auto& [identity, byIndex] : found.asKeyValueRange())
-        for (const auto& [index, mapping] : byIndex.asKeyValueRange())
-            list.append(QVariant(QVariantList {
-                identity.toVariant(), index, variantOf(mapping), node->overrideParentMappingForIdentity(identity)}));
+    for (const auto& [identity, byIndex] : found.asKeyValueRange()) {
+        const auto all = node->parameterMappingsForPluginIdentity(identity);
+        for (qsizetype index = 0; index < all.size(); ++index)
+            // A swell pedal that also drives an effect of the channel remains a swell pedal.
+            if (byIndex.contains(index) || all[index]->isAutoAssociate())
+                list.append(QVariant(QVariantList {identity.toVariant(), index, variantOf(all[index]),
+                    node->overrideParentMappingForIdentity(identity)}));
+    }
     if (!list.isEmpty())
         coder.encodeObjectForKey(list, mappingsKey);
 }
@@ -65,6 +71,11 @@ void bringBack(WsAbstractNode& node, const WsChannels& channels, Order order)
             if (others > 0 && didOverride && !node.overrideParentMappingForIdentity(identity))
                 continue;
             auto& byIndex = arriving[identity];
+            constexpr auto passesOn = &WsMapping::isAutoAssociate;
+            if (mapping->isAutoAssociate()
+                && (std::ranges::any_of(byIndex, passesOn)
+                    || std::ranges::any_of(node.parameterMappingsForPluginIdentity(identity), passesOn)))
+                continue;
             auto index = std::max<qsizetype>(entry[1].toLongLong(), 0) + others;
             while (byIndex.contains(index))  // the index is taken by a channel from another node
                 ++index;

@@ -9,7 +9,7 @@ class Coder;
 
 namespace channelMappings {
 
-// Writes the mappings that drive the channel in its node.
+// Writes the mappings that drive the channel in its node, and the "Same as Input" of their screen controls.
 void encode(const WsAbstractChannel& channel, Coder& coder);
 // Returns them as WsAbstractChannel::takeArchivedMappings() does. Also reads old archives, in which nodes had no
 // mappings.
