@@ -56,16 +56,17 @@ QList<Form::Choice> rootKeys()
     return keys;
 }
 
-// With fewer decimals, the click would drift away from a song of a few minutes.
-NumberRange tempoRange()
+void addTempoField(Form& form, const QString& isEnabled)
 {
-    return {.minimum = kPnLowestTempo, .maximum = kPnHighestTempo, .decimals = 2, .unit = tr(" BPM")};
+    // With fewer decimals, the click would drift away from a song of a few minutes.
+    const NumberRange range {.minimum = kPnLowestTempo, .maximum = kPnHighestTempo, .decimals = 2, .unit = tr(" BPM")};
+    form.number(tr("Tempo:"), "tempo", range).enabled(isEnabled).toolTip(tr("Quarter notes in a minute, also in 6/8."));
 }
 
 void addTempoRows(Form& form)
 {
     form.checkBox(tr("Tempo"), "hasTempo");
-    form.number(tr("Tempo:"), "tempo", tempoRange()).enabled("hasTempo");
+    addTempoField(form, "hasTempo");
 }
 
 void addTimeSignatureRows(Form& form)
@@ -262,7 +263,7 @@ void PatchListInspectors::makeTabs()
     auto* concertForm = new Form;
     concertForm->note("silenceNote").shown("silenceNote");
     concertForm->note("effectsNote");
-    concertForm->number(tr("Tempo:"), "tempo", tempoRange()).enabled("!followMIDITempo");
+    addTempoField(*concertForm, "!followMIDITempo");
     concertForm->checkBox(tr("Get Tempo from MIDI Input"), "followMIDITempo");
     concertForm->popUp(tr("MIDI Clock from:"), "midiClockPortIndex", "deviceList").enabled("followMIDITempo");
     addTimeSignatureRows(*concertForm);
