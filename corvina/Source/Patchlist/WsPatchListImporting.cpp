@@ -251,13 +251,13 @@ WsChannels channelsOf(const WsNodes& nodes)
     return channels;
 }
 
-// A sound that replaces another is for the same player: it stays at his keyboard and his output. A bus that only the
+// A sound that replaces another is for the same player: it stays at his keyboards and his output. A bus that only the
 // old patch hears goes with it, and so do the sends through which a strip without output is heard.
 void takeOverPlayer(const WsPatch& patch, const WsPatch& old)
 {
     const auto isPlayed = [](const std::shared_ptr<WsAbstractChannel>& channel) {
         return channel->keyboardLayer() && !channel->ignoresMIDIInput()
-            && channel->keyboardLayer()->keyboardIndex() >= 0;
+            && !channel->keyboardLayer()->keyboards().isEmpty();
     };
     const auto before = old.channels();
     const auto played = std::ranges::find_if(before, isPlayed);
@@ -270,7 +270,10 @@ void takeOverPlayer(const WsPatch& patch, const WsPatch& old)
     for (const auto& channel : patch.channels()) {
         if (played == before.end() || !channel->keyboardLayer())
             continue;
-        channel->keyboardLayer()->setKeyboardIndex((*played)->keyboardLayer()->keyboardIndex());
+        const auto& former = *(*played)->keyboardLayer();
+        channel->keyboardLayer()->setMultitimbralSettings(former.multitimbralSettings());
+        channel->keyboardLayer()->setMultitimbralEnabled(former.multitimbralEnabled());
+        channel->keyboardLayer()->setKeyboardIndex(former.keyboardIndex());
         if (const auto output = (*played)->getOutputIndex(); output && stays(*output))
             channel->setOutputIndexIsBus(output->index, output->isBus);
     }

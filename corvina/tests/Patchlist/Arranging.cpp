@@ -1480,6 +1480,18 @@ TEST_F(ArrangingPatches, aSettingPlaysWhereThePatchPlayedThatItReplaces)
         EXPECT_EQ(after->getOutputIndex(), output) << "it must be heard";
         undo.undo();
     }
+
+    // An organ with two manuals.
+    const auto organ = document.currentNode()->channels().first()->keyboardLayer();
+    organ->setMultitimbralSettings({{0, 1}, {1, 2}});
+    organ->setMultitimbralEnabled(true);
+    organ->setKeyboardIndex(-2);
+    EXPECT_TRUE(list.loadPatch(setting));
+    turn();
+    const auto layer = document.currentNode()->channels().first()->keyboardLayer();
+    EXPECT_NE(layer, organ);
+    EXPECT_EQ(layer->keyboards(), organ->keyboards());
+    EXPECT_EQ(layer->keyboardIndex(), -2);
 }
 
 TEST_F(ArrangingPatches, theLibraryStaysWhenItsPatchEnablesTheTabThatWasChosenBefore)

@@ -205,7 +205,7 @@ void WsKeyboardLayer::setMultitimbralSettings(const QList<WsMultitimbralSetting>
 QList<int> WsKeyboardLayer::keyboards() const
 {
     if (!multitimbralEnabled())
-        return {keyboardIndex()};
+        return keyboardIndex() >= 0 ? QList<int> {keyboardIndex()} : QList<int>();
     QList<int> keyboards;
     for (const auto& setting : multitimbralSettings())
         keyboards.append(setting.keyboardIndex);

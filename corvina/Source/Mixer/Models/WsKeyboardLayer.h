@@ -122,7 +122,7 @@ public:
     // The settings that the last change has added or removed.
     QList<WsMultitimbralSetting> changedMultitimbralSettings() const { return m_multitimbral.get().changed; }
 
-    // All keyboards that play the layer.
+    // All keyboards that play the layer; empty for none.
     QList<int> keyboards() const;
 
     // If set, layers of the set and the concert are silent on this layer's keys.

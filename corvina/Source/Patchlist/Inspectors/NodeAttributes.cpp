@@ -34,7 +34,7 @@ QString NodeAttributes::silenceNote() const
     const auto node = this->node();
     const auto isPlayed = [](const auto& channel) {
         return channel->hasMIDIInput() && !channel->ignoresMIDIInput()
-            && std::ranges::any_of(channel->keyboardLayer()->keyboards(), [](int keyboard) { return keyboard >= 0; });
+            && !channel->keyboardLayer()->keyboards().isEmpty();
     };
     if (!node || node->isPatch() || std::ranges::any_of(node->effectiveChannels(), isPlayed))
         return {};
