@@ -314,15 +314,24 @@ TEST_F(OtherLayouts, anUnreadOneGivesWayToTheFirstPlate)
     EXPECT_EQ(stage().backgroundObjects().size(), 1);
 }
 
-TEST_F(OtherLayouts, thatOfATemplateHasTheSameIdentitiesInEachBuild)
+TEST_F(OtherLayouts, thoseOfTemplatesHaveTheSameIdentitiesInEachBuild)
 {
-    const auto layout =
-        resourceFolder() / "Corvina Concerts/Keyboards/Stage Keys.concert/workspace.layout/setup.layout";
-    ASSERT_TRUE(manager.loadData(writePropertyList(readPropertyListFile(layout), PropertyListFormat::Binary)));
     const Key firstKnob = std::make_shared<WsPluginIdentity>("51E68093-5A3B-5C70-A65B-54248DC98A48");
-    EXPECT_TRUE(std::ranges::any_of(stage().viewObjects(), [&](const auto& one) {
-        return one->identity() == firstKnob;
-    })) << "patches of older concerts look for it";
+    KeySet identities;
+    for (const auto* name : {"Keyboards/Stage Keys", "Playing Along/Backing", "Starting Points/Keyboard"}) {
+        SCOPED_TRACE(name);
+        const auto layout =
+            resourceFolder() / "Corvina Concerts" / (name + std::string(".concert/workspace.layout/setup.layout"));
+        ASSERT_TRUE(manager.loadData(writePropertyList(readPropertyListFile(layout), PropertyListFormat::Binary)));
+        auto controls = stage().viewObjects();
+        std::ranges::copy(stage().backgroundObjects(), std::back_inserter(controls));
+        for (const auto& control : controls) {
+            identities.insert(control->identity());
+            const QUuid uuid(control->identity().identity<WsPluginIdentity>()->uuidString());
+            EXPECT_EQ(uuid.version(), QUuid::Sha1) << "made from its place, not at random";
+        }
+    }
+    EXPECT_TRUE(identities.contains(firstKnob)) << "patches of older concerts look for it";
 }
 
 // The others may have been read by then, and outlive the stage that they came to.

@@ -46,7 +46,7 @@ struct Backing : TemplateConcert {
     {
         const auto selector = WsPluginFactory::pluginWithRectInShelfStandardWorkspace<WsPSSPlugin>(
             frame, stage().shelfManager()->backingShelf(), stage());
-        stage().addViewItems({selector});
+        addToStage(selector, "Selector", frame);
         selector->setItemsToDisplay(numRows);
         selector->setSongDisplayMode(0);
         map(*selector, concert(), mapping);
@@ -56,9 +56,10 @@ struct Backing : TemplateConcert {
     void addTrack()
     {
         track = addPlayback("Late Ferry");
+        const QRectF frame(2, 55.5, 107, 19.5);
         const auto waveform = WsPluginFactory::pluginWithRectInShelfStandardWorkspace<WsPLooperPlugin>(
-            {2, 55.5, 107, 19.5}, stage().shelfManager()->backingShelf(), stage());
-        stage().addViewItems({waveform});
+            frame, stage().shelfManager()->backingShelf(), stage());
+        addToStage(waveform, "Waveform", frame);
         map(*waveform, concert(), WsLooperDataMapping::mappingWithChannelSlot(track, 0));
         waveform->reloadAttributeDictionary();
         waveform->setObjectColor(teal.darker(170));  // a large surface, which is not to outshine the rest

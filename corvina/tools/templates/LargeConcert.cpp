@@ -50,9 +50,10 @@ struct LargeConcert : TemplateConcert {
     // The list of patches, the current one's name, and buttons for both hands and a controller.
     void addHead()
     {
+        const QRectF place(2, 22, 29, 63.5);
         const auto selector = WsPluginFactory::pluginWithRectInShelfStandardWorkspace<WsPSSPlugin>(
-            {2, 22, 29, 63.5}, stage().shelfManager()->backingShelf(), stage());
-        stage().addViewItems({selector});
+            place, stage().shelfManager()->backingShelf(), stage());
+        addToStage(selector, "Selector", place);
         map(*selector, concert(), WsConcertListMapping::mappingWithEngine(document.corvinaEngine()));
         const auto name = addControl("Parameter Text", {33, 76, 62, 10});
         setAction(name, WsAction::CurrentPatch);

@@ -70,9 +70,10 @@ struct StageKeys : TemplateConcert {
     // own controls.
     void addHead()
     {
+        const QRectF place(2, 53.5, 29, 32);
         const auto selector = WsPluginFactory::pluginWithRectInShelfStandardWorkspace<WsPSSPlugin>(
-            {2, 53.5, 29, 32}, stage().shelfManager()->backingShelf(), stage());
-        stage().addViewItems({selector});
+            place, stage().shelfManager()->backingShelf(), stage());
+        addToStage(selector, "Selector", place);
         selector->setItemsToDisplay(8);
         selector->setSongDisplayMode(0);
         map(*selector, concert(), WsConcertListMapping::mappingWithEngine(document.corvinaEngine()));

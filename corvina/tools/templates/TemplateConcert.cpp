@@ -175,11 +175,11 @@ void TemplateConcert::send(const Channel& channel, int bus, float level)
 std::shared_ptr<WsPKBPlugin> TemplateConcert::addKeyboard(double x)
 {
     m_shelf = stage().shelfManager()->createShelfAtRowWithRotation(shelfRow, qDegreesToRadians(shelfTilt));
-    const auto keyboard =
-        WsPluginFactory::pluginWithRectInShelfStandardWorkspace<WsPKBPlugin>({x, 1, 110.4, 18}, m_shelf, stage());
+    const QRectF frame(x, 1, 110.4, 18);
+    const auto keyboard = WsPluginFactory::pluginWithRectInShelfStandardWorkspace<WsPKBPlugin>(frame, m_shelf, stage());
     keyboard->setStartKey(21);
     keyboard->setKeyboardSize(88);
-    stage().addViewItems({keyboard});
+    addToStage(keyboard, "Keyboard", frame);
     const WsController anything(WsMIDIPortReference::all(), 0, 0, WsController::KeyboardRange);
     document.workspaceManager()->hardwareSetup()->setPluginIdentityForController(keyboard->identity(), anything);
     return keyboard;
@@ -187,16 +187,16 @@ std::shared_ptr<WsPKBPlugin> TemplateConcert::addKeyboard(double x)
 
 void TemplateConcert::addPlate(const QRectF& frame) const
 {
-    stage().addViewItems({WsPluginFactory::pluginWithRectInShelfStandardWorkspace<WsPBackgroundPlugin>(
-        frame, stage().shelfManager()->backingShelf(), stage())});
+    const auto plate = WsPluginFactory::pluginWithRectInShelfStandardWorkspace<WsPBackgroundPlugin>(
+        frame, stage().shelfManager()->backingShelf(), stage());
+    addToStage(plate, "Plate", frame);
 }
 
 std::shared_ptr<WsPTextPlugin> TemplateConcert::addText(const QRectF& frame) const
 {
     const auto text = WsPluginFactory::pluginWithRectInShelfStandardWorkspace<WsPTextPlugin>(
         frame, stage().shelfManager()->backingShelf(), stage());
-    text->setIdentity(identityOf("Text", frame));
-    stage().addViewItems({text});
+    addToStage(text, "Text", frame);
     text->reloadAttributeDictionary();
     text->setBackgroundColor({0x12, 0x16, 0x1D});
     return text;
@@ -218,9 +218,17 @@ std::shared_ptr<WsPMixerPlugin> TemplateConcert::addControl(
         qFatal("The theme has no %s.", qPrintable(type));
     const auto control = WsPMixerItem::itemOfClass(itemClass)->pluginWithRectInShelfStandardWorkspace(
         frame, isOnShelf ? m_shelf : stage().shelfManager()->backingShelf(), stage());
-    control->setIdentity(identityOf(type, frame));
-    stage().addViewItems({control});
+    addToStage(control, type, frame);
     return control;
+}
+
+void TemplateConcert::addToStage(
+    const std::shared_ptr<WsPluginFactory>& control, const QString& type, const QRectF& frame) const
+{
+    const auto identity = identityOf(type, frame);
+    stage().addViewItems({control});
+    document.workspaceManager()->transformIdentitiesWithDictionary({{control->identity(), identity}});
+    control->setIdentity(identity);  // a plate has kept its former one
 }
 
 void TemplateConcert::map(

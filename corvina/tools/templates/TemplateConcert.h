@@ -85,6 +85,8 @@ struct TemplateConcert {
     // For the current node, in letters that can be read from a metre.
     static void writeText(const std::shared_ptr<WsPTextPlugin>& control, const QString& text);
     std::shared_ptr<WsPMixerPlugin> addControl(const QString& type, const QRectF& frame, bool isOnShelf = false) const;
+    // Every control has to come to the stage in this way. `type` and place tell it apart from all others.
+    void addToStage(const std::shared_ptr<WsPluginFactory>& control, const QString& type, const QRectF& frame) const;
     // Applies to the node, and to all nodes below it without a mapping of their own.
     static void map(const WsPluginFactory& control, WsAbstractNode& node, const std::shared_ptr<WsMapping>& mapping);
     void setAction(const Control& control, WsAction action);
