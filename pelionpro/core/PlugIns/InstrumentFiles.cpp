@@ -295,7 +295,7 @@ std::vector<FileNumber> numbersOf(const path& file)
     return numbers;
 }
 
-// What the names of several sounds of a song begin with, such as "Beat 92 " for "Beat 92 Kick" and "Beat 92 Snare".
+// What the names of several sounds of a song begin with, such as "Beat 92" for "Beat 92 Kick" and "Beat 92 Snare".
 // Fewer sounds may be the soft and loud ones of a key.
 std::string nameOfSong(const std::vector<std::string>& audioFiles)
 {
@@ -307,7 +307,9 @@ std::string nameOfSong(const std::vector<std::string>& audioFiles)
         const auto name = path(file).stem().string();
         begin.erase(std::ranges::mismatch(begin, name).in1, begin.end());
     }
-    begin.erase(begin.find_last_not_of("0123456789") + 1);  // the names can go on with other digits
+    constexpr const char* digits = "0123456789";
+    begin.erase(begin.find_last_not_of(digits) + 1);  // the names can go on with other digits
+    begin.erase(begin.find_last_of(digits) + 1);      // or with the same note, as in "Organ 60 C2" and "Organ 60 C3"
     return begin;
 }
 
@@ -329,8 +331,8 @@ std::map<std::string, std::set<int>> countsOf(const std::vector<std::string>& au
         }
     }
 
-    // So do all numbers in a choice from sample packs, such as "Kick 14", "Snare 36" and "Clap 52": the sounds are of
-    // many kinds, and one number is too low for a key.
+    // So do the last numbers in a choice from sample packs, such as "Kick 14", "Snare 36" and "Clap 52": the sounds are
+    // of many kinds, and one number is too low for a key.
     std::set<std::string> kinds;
     bool isOneTooLow = false;
     for (const auto& file : audioFiles) {
@@ -344,8 +346,8 @@ std::map<std::string, std::set<int>> countsOf(const std::vector<std::string>& au
     }
     if (isOneTooLow && kinds.size() > std::max<size_t>(2, audioFiles.size() / 3)) {
         for (const auto& file : audioFiles) {
-            for (const auto& [name, number] : numbersOf(file))
-                counts[file].insert(number);
+            if (const auto numbers = numbersOf(file); !numbers.empty())
+                counts[file].insert(numbers.back().number);
         }
     }
 
@@ -372,14 +374,15 @@ bool haveUsualKey(const Sounds& sounds)
     return sounds.size() > 1 && 2 * size_t(std::ranges::count_if(sounds, hasUsualKey)) > sounds.size();
 }
 
-// In German, the key between A and H is called B, as in "Cello B2" beside "Cello H2".
-bool isBelowH(std::string name, const Sounds& sounds)
+// Whether the file is named after the German note H, such as "Cello H2". With a C in its place, the name tells another
+// key.
+bool isNoteH(const path& file, int lowestOctave)
 {
-    const auto letter = name.find_last_of("Bb");
-    if (letter == std::string::npos)
-        return false;
-    name[letter] = name[letter] == 'B' ? 'H' : 'h';
-    return sounds.contains(name);
+    auto name = file.filename().string();
+    const auto key = rootKeyOfName(name, 0, lowestOctave);
+    std::ranges::replace_if(
+        name, [](char letter) { return letter == 'H' || letter == 'h'; }, 'c');
+    return key && key != rootKeyOfName(name, 0, lowestOctave);
 }
 
 // Uses the name of the files' folder or, for a single file, its own name.
@@ -476,6 +479,8 @@ PnNewInstrument PnSamplerMakeInstrument(int32_t plugIn, const std::vector<std::s
     SoundsOfZones soundsOfZones;
     auto counts = countsOf(audioFiles, lowestOctave);
     const bool isKeyInName = haveUsualKey(sounds);
+    const auto isH = [&](const std::string& file) { return isNoteH(file, lowestOctave); };
+    const bool isBBelowH = std::ranges::any_of(audioFiles, isH);  // as it is called in German
     for (const auto& audioFile : audioFiles) {
         const auto sound = sounds.find(audioFile);
         if (sound == sounds.end()) {
@@ -490,7 +495,7 @@ PnNewInstrument PnSamplerMakeInstrument(int32_t plugIn, const std::vector<std::s
         sample->SearchInstrument(info, zone->data, true, false, lowestOctave);
         if (isKeyInName)
             zone->data.rootKey = int8_t(rootKeyOfName(file.GetFileName(), 0, lowestOctave).value_or(kUnknownKey));
-        if (isKeyInName && zone->data.rootKey % 12 == 11 && isBelowH(audioFile, sounds))
+        if (isKeyInName && isBBelowH && zone->data.rootKey % 12 == 11 && !isH(audioFile))
             --zone->data.rootKey;
         if ((isKeyInName || info.rootKey == 0) && counts[audioFile].contains(zone->data.rootKey))
             zone->data.rootKey = kUnknownKey;

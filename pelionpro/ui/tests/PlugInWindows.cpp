@@ -775,7 +775,11 @@ TEST_F(PlugInWindows, soundsWithoutARootKeyGetAKeyEach)
         << "from a song";
     EXPECT_EQ(rangesOf({"Grand 88 E4", "Grand 88 A4", "Grand 88 E5", "Grand 88 A5", "Grand 88 E6"}),
         Ranges({"0-78", "79-84", "85-90", "91-96", "97-127"}));
+    EXPECT_EQ(rangesOf({"Organ 60 C1", "Organ 60 C2", "Organ 60 C3", "Organ 60 C4", "Organ 60 C5"}),
+        Ranges({"0-42", "43-54", "55-66", "67-78", "79-127"}));
     EXPECT_EQ(rangesOf({"Bass 36", "Bass 48", "Noise 3"}), Ranges({"0-36", "38-127", "37-37 whole"}));
+    EXPECT_EQ(rangesOf({"36 Bass 1", "48 Bass 1", "60 Bass 1", "Noise 3"}),
+        Ranges({"0-36", "38-54", "55-127", "37-37 whole"}));
     EXPECT_EQ(rangesOf({"1 Kick 36", "2 Snare 38"}), Ranges({"0-37", "38-127"}));
     EXPECT_EQ(rangesOf({"Pad 18 C3", "Pad 19 C4"}), Ranges({"0-66", "67-127"})) << "counted, but with keys";
     EXPECT_EQ(rangesOf({"Pad 30", "Pad 36"}), Ranges({"0-33", "34-127"}));
@@ -852,6 +856,7 @@ TEST_F(PlugInWindows, theMiddleCThatEditorsWriteIntoEachFileIsNotTheKeyOfHits)
     EXPECT_EQ(keysOf({"Bell 72", "Bell 84"}), std::vector({72, 84}));
     EXPECT_EQ(keysOf({"Bell"}), std::vector({60}));
     EXPECT_EQ(keysOf({"Cello Gis2", "Cello B2", "Cello H2"}), std::vector({56, 58, 59}));
+    EXPECT_EQ(keysOf({"10 Cello B2", "11 Cello H2"}), std::vector({58, 59}));
     EXPECT_EQ(keysOf({"Cello A2", "Cello B2"}), std::vector({57, 59}));
 }
 
