@@ -321,6 +321,8 @@ TEST_F(StageAccessibility, tellsWhatAControlDoesAndItsValue)
     EXPECT_GT(volume->valueInterface()->maximumValue().toInt(), volume->valueInterface()->currentValue().toInt());
     EXPECT_TRUE(volume->text(QAccessible::Value).contains("dB")) << qPrintable(volume->text(QAccessible::Value));
     EXPECT_EQ(volume->text(QAccessible::Description), volume->text(QAccessible::Value) + ", round knob");
+    knob->setCustomLabel("Grand");
+    EXPECT_EQ(volume->text(QAccessible::Description), volume->text(QAccessible::Value) + ", Grand, round knob");
 
     auto* const unmapped = child("button");
     ASSERT_TRUE(unmapped);

@@ -8,6 +8,7 @@
 #include "corvina/Source/Mappings/WsMapping.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Models/Dictionaries/WsMaskedDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPTextPlugin.h"
@@ -61,7 +62,8 @@ public:
         case QAccessible::Name: return isInLayoutMode() ? assignment() : purposeOf(*shown);
         case QAccessible::Description: {
             // Begins with the value, because Qt does not pass QAccessible::Value on to screen readers on Linux.
-            QStringList parts {valueText(), shown->objectType().value(WsPluginImageNameKey).toString().toLower()};
+            QStringList parts {
+                valueText(), labelOf(*shown), shown->objectType().value(WsPluginImageNameKey).toString().toLower()};
             parts.removeAll(QString());
             return parts.join(", ");
         }
@@ -127,6 +129,13 @@ private:
             return shown.extendedObjectType().value(WsPluginObjectDescriptionKey).value<AttributedString>().string();
         const auto mapping = dynamic_cast<const WsPMixerPlugin*>(&shown) ? parameterMapping() : nullptr;
         return mapping ? mapping->accessibilityDescription() : QString();
+    }
+
+    // What the user calls it. The buttons of several songs have the same purpose, "Play in Playback".
+    QString labelOf(const WsPluginFactory& shown) const
+    {
+        const auto settings = isInLayoutMode() ? nullptr : shown.performanceDict();
+        return settings ? settings->effectiveObjectForKey("customLabel").toString() : QString();
     }
 
     QPointer<WsPerformanceView> m_view;
