@@ -12,6 +12,7 @@
 #include "corvina/Source/Mappings/WsNoParameterMapping.h"
 #include "corvina/Source/Mappings/WsPassThroughParameterMapping.h"
 #include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
+#include "corvina/Source/Mixer/Commands/CopiedChannels.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Models/Dictionaries/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
@@ -1109,6 +1110,27 @@ TEST_F(MappedPlugIn, aSongOfTheConcertThatAPatchHasStartedPlaysOnInTheNextPatche
     ASSERT_GT(button->longValue(), 0);
     changeTo(other);
     EXPECT_GT(button->longValue(), 0);
+}
+
+TEST_F(MappedPlugIn, theButtonOfACueDoesNotPlayAnAmbienceWhoseAliasIsPastedThere)
+{
+    const auto addSong = [this](const auto& node) {
+        const auto song = add(WsChannelType::Instrument, node);
+        EXPECT_TRUE(song->setCurrentPlugInIndexForSlot(plugInWithID(kPnPlayback), 0));
+        return song;
+    };
+    const auto button = addControl(20);
+    const auto rain = addSong(patch);
+    addMapping(*patch, button, playOf(rain));
+    const auto clipboard = CopiedChannels::dataOf({rain}, document);
+    for (const bool hasSong : {false, true}) {
+        const auto cue = addPatch("Cue");
+        if (hasSong)
+            addMapping(*cue, button, playOf(addSong(cue)));
+        const auto alias = CopiedChannels::in(clipboard.get())->read(*cue, true).at(0);
+        cue->addChannelInteractively(alias, true);
+        EXPECT_EQ(cue->parameterMappingsForChannel(*alias).isEmpty(), hasSong);
+    }
 }
 
 TEST_F(MappedPlugIn, aLoopOfTheConcertThatAPatchHasStoppedDoesNotBeginByItselfInTheNext)

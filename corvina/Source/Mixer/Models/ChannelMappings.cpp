@@ -70,6 +70,9 @@ void bringBack(WsAbstractNode& node, const WsChannels& channels, Order order)
             const bool didOverride = entry.value(3).toBool();
             if (others > 0 && didOverride && !node.overrideParentMappingForIdentity(identity))
                 continue;
+            // Or the button of a cue would also play the ambience whose level the alias changes there.
+            if (others > 0 && channel->isAlias() && channel->ignoresMIDIInput())
+                continue;
             auto& byIndex = arriving[identity];
             constexpr auto passesOn = &WsMapping::isAutoAssociate;
             if (mapping->isAutoAssociate()
