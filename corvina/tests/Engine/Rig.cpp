@@ -554,6 +554,8 @@ TEST_F(Rig, aSongHasTheTimeOfClickAndClockHoweverItBegins)
     EXPECT_TRUE(eventually([&] { return !concert->sequencerIsPlaying(); }));
     set(LoopPlugIn::Play, 1);
     expectOneTime("started again");
+    concert->stopPlaying(0);
+    expectOneTime("started by a button that ends all other songs");
     set(LoopPlugIn::ReturnToStart, 1);
     expectOneTime("sent back");
     set(LoopPlugIn::Play, 0);

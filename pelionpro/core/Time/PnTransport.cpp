@@ -90,14 +90,18 @@ void PnTransportFollow(PNDOCUMENT document, int32_t frame, double quarters, bool
 
 bool PnSongsArePlaying(PNDOCUMENT document) { return document && !playingSongs(document).empty(); }
 
-void PnSongsStop(PNDOCUMENT document, uint64_t time)
+bool PnSongsStop(PNDOCUMENT document, uint64_t time)
 {
     if (!document)
-        return;
+        return false;
+    bool needsTransport = false;
     for (const auto& [instance, slot] : playingSongs(document)) {
         if (pelion::slotAt(document, instance, slot)->loopPlugIn()->startTime() <= time)
             PnStripSetParam(document, instance, slot, LoopPlugIn::Play, 0);
+        else
+            needsTransport |= PnStripGetParam(document, instance, slot, LoopPlugIn::Sync) > 0;
     }
+    return needsTransport;
 }
 
 bool PnSongsOrLoopsArePlaying(PNDOCUMENT document) { return document && document->isPlaying(); }

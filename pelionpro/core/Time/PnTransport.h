@@ -41,8 +41,9 @@ double PnTransportGetPlayedTempo(PNDOCUMENT document);
 // ---- Backing tracks, which play with or without the transport. Main thread only.
 
 bool PnSongsArePlaying(PNDOCUMENT document);
-// Songs that have started after this time, in microseconds, play on.
-void PnSongsStop(PNDOCUMENT document, uint64_t time);
+// Songs that have started after this time, in microseconds, play on. Returns whether one of them has Sync, and so needs
+// the transport.
+bool PnSongsStop(PNDOCUMENT document, uint64_t time);
 bool PnSongsOrLoopsArePlaying(PNDOCUMENT document);
 
 // ---- Loopers. What they record is saved once the take has ended. Main thread only.

@@ -92,8 +92,8 @@ bool WsDocument::canStopPlaying() const { return sequencerIsPlaying() || PnSongs
 
 void WsDocument::stopPlaying(uint64_t time)
 {
-    PnSongsStop(pelionDocument(), time);
-    sequencerStop();
+    if (!PnSongsStop(pelionDocument(), time))
+        sequencerStop();
     m_corvinaEngine->corvinaConfiguration().setAreSongsPlaying(PnSongsArePlaying(pelionDocument()));
 }
 
