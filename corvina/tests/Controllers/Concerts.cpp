@@ -682,6 +682,14 @@ TEST_F(Concerts, askBeforeTheyAreSavedWhereTheyAreNoLonger)
     EXPECT_EQ(save("Save"), 1);
     EXPECT_TRUE(QFileInfo::exists(path));
     EXPECT_EQ(save("Cancel"), 0);
+
+    // Whoever shares the folder can give its name to a private file.
+    fs::remove_all(path.toStdString());
+    folder.write("Live.concert", "diary");
+    EXPECT_EQ(save("Save"), 1);
+    EXPECT_TRUE(QFileInfo(path).isDir());
+    const auto kept = QString::fromStdString(folder.path() / "Live 2.concert");
+    EXPECT_TRUE(eventually([&] { return QFileInfo(kept).isFile() && contentsOf(kept) == "diary"; }));
 }
 
 TEST_F(Concerts, canBeSavedElsewhereWhenOthersHaveClosedThemOrAFolderInThem)

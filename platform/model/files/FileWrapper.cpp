@@ -436,7 +436,11 @@ std::error_code FileWrapper::write(const QString& path, Untaken* untaken, const 
         items.deleted.merge(written);
         return error;
     };
-    const auto error = replaceFolder(target, replaced, write, m_mayReplace, m_throwAway, &unmoved);
+    // A file is no earlier version of a package: somebody else may have given its name to one of the user's own.
+    const auto old = Permissions::of(replaced);
+    const bool isKept = !m_throwAway && m_isDirectory && old && !old->isFolder;
+    const ThrowAway keep = [](const HeldFolder&, const fs::path&) {};
+    const auto error = replaceFolder(target, replaced, write, m_mayReplace, isKept ? keep : m_throwAway, &unmoved);
     if (untaken)
         *untaken = {writing.failed(unmoved), writing.leftOut()};
     return error;

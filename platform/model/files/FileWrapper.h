@@ -95,7 +95,8 @@ public:
     // What write() may delete of the former package, besides the items that the new one takes along: see FormerItems.
     // Otherwise that is all that the package holds when it is called.
     void setWritten(ItemNumbers written) { m_written = std::move(written); }
-    // Receives the former package, on another thread. Without this, that is deleted.
+    // Receives the former package, on another thread. Without this, that is deleted; a file in its place is kept beside
+    // the new one.
     void setThrowAway(ThrowAway throwAway) { m_throwAway = std::move(throwAway); }
 
     // Items from disk that are not in the package.

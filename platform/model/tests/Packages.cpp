@@ -284,6 +284,17 @@ TEST(Packages, doNotReplaceAFolderOfAnotherKind)
     EXPECT_EQ(numMembers(folder.path()), 4);
 }
 
+// Whoever shares the folder can have given it that name.
+TEST(Packages, keepAFileOfTheUserThatHasTheirName)
+{
+    const TemporaryFolder folder;
+    const auto diary = folder.write("Live.concert", "secret");
+    ASSERT_FALSE(numberedPackage(1).write(QString::fromStdString(diary)));
+    EXPECT_EQ(numMembers(folder.path()), 2);
+    EXPECT_EQ(numberOf(*readPackage(diary)), 1);
+    EXPECT_EQ(contentsOfFile(QString::fromStdString(folder.path() / "Live 2.concert")), "secret");
+}
+
 TEST(Packages, aFailedSaveSaysSoAndChangesNothing)
 {
     const TemporaryFolder folder;
@@ -1431,6 +1442,7 @@ TEST(Packages, aFailedSaveOfAProtectedOneLeavesNothingBehind)
     const TemporaryFolder folder;
     fs::permissions(folder.path(), fs::perms::all);
     const auto path = folder.path() / "Live.concert";
+    QThreadPool::globalInstance()->waitForDone();  // the child would wait for its threads for ever
     const pid_t child = fork();
     if (child == 0) {
         constexpr uid_t nobody = 65534;  // nothing is protected from the administrator
