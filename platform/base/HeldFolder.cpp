@@ -173,6 +173,21 @@ bool HeldFolder::isOpenToOthers() const
     return permissions && (isOfOthers(*permissions) || canOthersWrite(*permissions));
 }
 
+bool HeldFolder::isClosedToOthers() const
+{
+    const auto self = item(".");
+    const auto found = Permissions::of(self);
+    if (!found || !(found->mostOfAnyMember() | found->ofOthers))
+        return found.has_value();
+    auto closed = *found;
+    closed.ofGroup = closed.ofOthers = 0;
+    closed.users.clear();
+    closed.groups.clear();
+    const bool isStored = closed.giveTo(self) && Permissions::of(self) != found;
+    found->giveTo(self);
+    return !isStored;
+}
+
 bool HeldFolder::isOwn() const
 {
     struct stat folder {};

@@ -70,6 +70,10 @@ public:
     std::vector<Permissions> limitsIfShared() const;
     // Whether somebody else but the administrator may put items into this folder.
     bool isOpenToOthers() const;
+    // Whether this user has the folder for himself, or the disk has no permissions. What the program makes so, such as
+    // work folders, has nothing in it from others. They can give its name to another folder of this user, but cannot
+    // move a closed one there from elsewhere.
+    bool isClosedToOthers() const;
     // True if this user has created the folder. On a disk that does not know its users, such as some network folders
     // and USB sticks, true if it looks like one that this user has created.
     bool isOwn() const;

@@ -84,23 +84,6 @@ bool isFromKilledProgram(const HeldFolder& parent, const fs::path& folder)
     return process <= 0 || (::kill(process, 0) != 0 && errno != EPERM);
 }
 
-// Work folders are made closed, so nobody else can have moved anything inside one. Who may write around them can give
-// their names to other folders of this user: those are open, unless he has closed them. Some disks have no permissions.
-bool isClosedToOthers(const HeldFolder& folder)
-{
-    const auto item = folder.item(".");
-    const auto found = Permissions::of(item);
-    if (!found || !(found->mostOfAnyMember() | found->ofOthers))
-        return found.has_value();
-    auto closed = *found;
-    closed.ofGroup = closed.ofOthers = 0;
-    closed.users.clear();
-    closed.groups.clear();
-    const bool isStored = closed.giveTo(item) && Permissions::of(item) != found;
-    found->giveTo(item);
-    return !isStored;
-}
-
 // Other computers see by the date that this one still runs: see putBackForOthers(). Copying can take hours.
 void showSignsOfLife(const std::stop_token& end, const fs::path& folder)
 {
@@ -153,7 +136,7 @@ void putBackForOthers(const HeldFolder& parent, const fs::path& name)
     constexpr std::chrono::minutes longestMove(5);
     const auto folder = parent.folder(name);
     const auto fresh = folder.folder("new"), old = folder.folder("old");
-    if (!folder.isOwn() || !old.isOpen() || !folder.fileAt(WorkFolder::mark) || !isClosedToOthers(folder)
+    if (!folder.isOwn() || !old.isOpen() || !folder.fileAt(WorkFolder::mark) || !folder.isClosedToOthers()
         || ageOf(folder, "old").value_or(fs::file_time_type::duration()) < longestMove)
         return;
     std::error_code error;
@@ -363,7 +346,7 @@ void WorkFolder::recover(const fs::path& parent)
         if (!left.open(name))
             continue;
         const bool isLeftover = left.isLeftover();
-        const bool isClosed = isLeftover && isClosedToOthers(left.m_folder);
+        const bool isClosed = isLeftover && left.m_folder.isClosedToOthers();
         if (isClosed && left.m_folder.fileAt(mark) && left.readReplacements()) {
             std::ranges::for_each(left.m_replacements, [&](const auto& replacement) { left.finish(replacement); });
             continue;  // its destructor clears up

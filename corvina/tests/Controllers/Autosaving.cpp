@@ -374,6 +374,33 @@ TEST_F(Autosaving, deletesNothingBehindALinkInTheCopysPlace)
     EXPECT_FALSE(QFileInfo(copy).isSymLink());
 }
 
+// They can also move a folder there that he has opened to them, and with it what he has closed in it.
+TEST_F(Autosaving, deletesNoOtherFolderInTheCopysPlace)
+{
+    auto& concert = savedConcert();
+    concert.setDirty(true);
+    ASSERT_TRUE(isCopied());
+    const auto copy = autosavedConcerts().first().copy;
+    const auto exchange = [&](const char* name) {
+        ASSERT_TRUE(eventually([&] { return !concert.hasUnautosavedChanges(); }));
+        const auto song = folder.write(std::string("Band/Private/") + name, "mine");
+        folder.write("Band/concert.plist", "");  // so that it looks like a concert
+        std::filesystem::permissions(folder.path() / "Band", std::filesystem::perms::all);
+        ASSERT_TRUE(QDir().rename(copy, copy + name));
+        std::filesystem::rename(folder.path() / "Band", copy.toStdString());
+    };
+    const auto isInTrash = [&](const std::string& file) {
+        return eventually([&] { return std::filesystem::exists(folder.path() / "Trash/files" / file); });
+    };
+    exchange("1.txt");
+    concert.setDirty(true);
+    EXPECT_TRUE(isCopied()) << "in its place again";
+    EXPECT_TRUE(isInTrash("Live.concert/Private/1.txt"));
+    exchange("2.txt");
+    ASSERT_TRUE(concert.saveToURLForSaveOperation(path, SaveOperation::Save));
+    EXPECT_TRUE(isInTrash("Live 2.concert/Private/2.txt"));
+}
+
 TEST_F(Autosaving, doesNotAskThousandsOfQuestionsAboutCopiesFromElsewhere)
 {
     leaveCopy();

@@ -17,6 +17,7 @@
 #include "corvina/Source/Controllers/EndOfSession.h"
 #include "corvina/Source/Models/ChosenFolder.h"
 #include "corvina/Source/Models/WsPreferences.h"
+#include "kxfiles/Source/CFileUtilDesktop.h"
 #include "pelionpro/core/Time/PnTransport.h"
 #include "platform/base/Descriptor.h"
 #include "platform/base/HangingDisks.h"
@@ -51,6 +52,14 @@ QString pathForCopyOf(const QString& concertPath)
 {
     const auto name = concertPath.isEmpty() ? QStringLiteral("Untitled") : QFileInfo(concertPath).completeBaseName();
     return WsDocument::makeUniquePath(folder() + "/" + name + ".concert");
+}
+
+// Makes the folder, so that no other concert uses the name meanwhile. The copy keeps its permissions: reading those of
+// the concert could wait for its disk.
+void reserve(const QString& copy)
+{
+    const std::filesystem::path path = copy.toStdString();
+    HeldFolder(path.parent_path()).makeClosed(path.filename());
 }
 
 // Identifies the copies that the program has written for this user. Only his settings know it: a library that somebody
@@ -130,9 +139,8 @@ void AutosavedConcert::write(std::shared_ptr<FileWrapper> package, const QString
 {
     if (m_path.isEmpty()) {
         m_path = pathForCopyOf(concertPath);
-        QDir().mkpath(m_path);  // reserves the name, so that no other concert uses it meanwhile
-        // The copy keeps this. Reading the permissions of the concert could wait for its disk.
-        QFile::setPermissions(m_path, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+        QDir().mkpath(folder());
+        reserve(m_path);
     }
     package->add(concertPackage::autosaveMember,
         std::make_shared<FileWrapper>(
@@ -142,6 +150,13 @@ void AutosavedConcert::write(std::shared_ptr<FileWrapper> package, const QString
     perform([package = std::move(package), path = m_path, end = std::move(end), isWritten = m_isWritten] {
         const std::scoped_lock lock(g_writing);
         lockByteOfThisComputer();
+        // Something else may lie there: see removeAutosavedConcert().
+        const std::filesystem::path copy = path.toStdString();
+        if (!HeldFolder(copy.parent_path()).folder(copy.filename()).isClosedToOthers()) {
+            removeAutosavedConcert(path);
+            reserve(path);
+        }
+        package->setMayReplace([](const HeldFolder& former) { return former.isClosedToOthers(); });
         const auto error = package->write(path);
         *isWritten = !error;
         if (error) {
@@ -209,11 +224,17 @@ bool leaveCopiesOfChanges(const std::vector<WsDocument*>& documents)
 
 void removeAutosavedConcert(const QString& copy)
 {
-    // Others may share this library, and have put a link to the user's own files in the copy's place.
     const std::filesystem::path path = copy.toStdString();
     const HeldFolder copies(path.parent_path());
-    copies.folder(path.filename()).remove(concertPackage::autosaveMember);  // hides incomplete copies
-    copies.remove(path.filename());
+    const auto held = copies.folder(path.filename());
+    // Others may share this library, and have put a link or another folder of the user in the copy's place.
+    if (!held.isClosedToOthers()) {
+        CFileUtilMoveToTrash(copies, path);
+        return;
+    }
+    held.remove(concertPackage::autosaveMember);  // hides incomplete copies
+    held.remove(".");                             // all that is in it
+    copies.removeEmpty(path.filename());
 }
 
 QString obstacleToAutosavedConcerts(std::chrono::milliseconds patience)
