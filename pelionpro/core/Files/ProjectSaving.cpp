@@ -184,7 +184,9 @@ int32_t PnDocumentPrepareSave(PNDOCUMENT document, PnSaveKind kind, const std::s
     if (const auto kinds = kindsToCopy(*document, kind); kinds.any()) {
         std::shared_ptr<FileCollector> collector;
         FileCollector::Files shared;
-        auto told = document->filesNotCopied;  // counts only if the copying succeeds
+        // Counts only if the copying succeeds. Save As and Consolidate are there to copy files, so these ask again.
+        const bool isPlainSave = kind == kPnSave && !document->consolidates;
+        auto told = isPlainSave ? document->filesNotCopied : std::set<std::string>();
         do {
             collector = std::make_shared<FileCollector>(ProjectFolder(path), kinds, std::move(copies));
             collector->chosen = document->chosenFiles;

@@ -1224,6 +1224,16 @@ TEST_F(ProjectFolders, doNotShareWhatTheUserHasRefusedBefore)
     EXPECT_FALSE(fs::exists(show / "Audio Files/Diary.wav"));
     ASSERT_TRUE(save(concert));
     EXPECT_EQ(questions.size(), 2U);
+
+    // Save As and Consolidate are there to copy files, so these ask again.
+    answer = false;
+    ASSERT_TRUE(save(concert, kPnSaveAs));
+    EXPECT_EQ(questions.size(), 3U);
+    answer = true;
+    const PnConsolidation copy {.instruments = kPnCopyFiles, .loops = kPnCopyFiles};
+    EXPECT_EQ(PnDocumentConsolidateProject(stage.document, copy, [&] { return save(concert); }), 1);
+    EXPECT_EQ(questions.size(), 4U);
+    EXPECT_TRUE(fs::exists(show / "Audio Files/Diary.wav"));
     PnApplicationSetAlertHandler(nullptr);
 }
 
