@@ -350,6 +350,34 @@ TEST_F(StageInWindow, aClickOnTheBarOfASoundShowsWhichKeysPlayIt)
     EXPECT_THAT(QToolTip::text().toStdString(), testing::HasSubstr("drag the ends of the bar"));
 }
 
+TEST_F(StageInWindow, aClickOnTheFrontOfABarDoesNotReachTheButtonBehindIt)
+{
+    const auto shelf = stage().shelfManager()->createShelfAtRow(20);
+    const auto piano =
+        WsPluginFactory::pluginWithRectInShelfStandardWorkspace<WsPKBPlugin>({20, 1, 86, 20}, shelf, stage());
+    const auto behind = addControl<RecordingControl>({0, 0, 140, 87});
+    stage().addViewItems({piano});
+    patch->addChannelInteractively(document.mixerModel()->createChannelWithType(WsChannelType::Instrument), false);
+    setMode(Perform);
+    const auto& bars = piano->drawKeyboard().layerZones().keyZoneArray();
+    ASSERT_TRUE(eventually([&] { return (stage().calculate(), bars.size() == 1); }));
+    const auto click = [&](bool onGlass) {
+        stage().calculate();
+        const auto front = bars[0]->frontBoundsRect(), bounds = bars[0]->viewBoundsRect();
+        const double y = onGlass ? (front.bottom() + bounds.bottom()) / 2 : front.center().y();
+        Mouse {view()}.click(QPointF(front.center().x(), view().height() - y).toPoint());
+        stage().calculate();
+        return behind->played.exchange({});
+    };
+    EXPECT_EQ(click(false), "");
+    EXPECT_EQ(click(true), "v^") << "the glass above the front shows it";
+
+    setMode(Edit);
+    click(false);
+    EXPECT_FALSE(behind->isSelectedPlugin());
+    EXPECT_EQ(window().mixerViewController()->selectedChannels().size(), 1);
+}
+
 TEST_F(StageInWindow, slidingOverTheKeyboardPlaysEachKeyByMouseAndByFinger)
 {
     const auto piano = addKeyboard({20, 60, 86, 20});

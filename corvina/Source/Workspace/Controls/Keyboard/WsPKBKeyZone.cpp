@@ -210,6 +210,12 @@ QRectF WsPKBKeyZone::viewBoundsRect() const
 {
     if (!m_layerItem.isVisible)
         return {};
-    const auto& workspace = *m_keyboardPlugin.standardWorkspace();
-    return m_topMesh->viewBoundsRectInWorkspace(workspace) | m_frontMesh->viewBoundsRectInWorkspace(workspace);
+    return m_topMesh->viewBoundsRectInWorkspace(*m_keyboardPlugin.standardWorkspace()) | frontBoundsRect();
+}
+
+QRectF WsPKBKeyZone::frontBoundsRect() const
+{
+    if (!m_layerItem.isVisible)
+        return {};
+    return m_frontMesh->viewBoundsRectInWorkspace(*m_keyboardPlugin.standardWorkspace());
 }

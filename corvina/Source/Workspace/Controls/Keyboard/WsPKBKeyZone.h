@@ -46,8 +46,9 @@ public:
     void calculateLayers(double interval, const WsMatrix& frame, bool regenerate);
     // Removes the zone from the stage until it is calculated again.
     void hide();
-    // Empty while it is not on the stage.
+    // Empty while it is not on the stage. The front is opaque, the top is glass.
     QRectF viewBoundsRect() const;
+    QRectF frontBoundsRect() const;
 
     // ---- Offered: Corvina does not call these ----
 

@@ -225,7 +225,7 @@ void WsPKBPlugin::calculateWithIntervalTransformMatrixRegenerate(
     auto bounds = m_keyboard->boundsOfCase();
     std::vector<Bar> bars;
     for (const auto& zone : m_keyboard->layerZones().keyZoneArray()) {
-        bars.push_back({zone->viewBoundsRect(), zone->keyboardLayer()});
+        bars.push_back({zone->viewBoundsRect(), zone->frontBoundsRect(), zone->keyboardLayer()});
         bounds |= bars.back().bounds;
     }
     m_bars = std::move(bars);
@@ -256,6 +256,11 @@ std::shared_ptr<WsKeyboardLayer> WsPKBPlugin::layerAt(const QPointF& pixel) cons
         if (bar.bounds.contains(pixel) && (!found.layer || bar.bounds.top() > found.bounds.top()))
             found = bar;
     return found.layer;
+}
+
+bool WsPKBPlugin::hidesWithBar(const QPointF& pixel) const
+{
+    return std::ranges::any_of(std::vector<Bar>(m_bars), [&](const Bar& bar) { return bar.front.contains(pixel); });
 }
 
 // The base class only follows one press at a time. Each finger plays a key of its own.

@@ -55,6 +55,8 @@ public:
 
     // The layer whose bar above the keys is at this pixel of the stage; null if there is none. Any thread.
     std::shared_ptr<WsKeyboardLayer> layerAt(const QPointF& pixel) const;
+    // Whether the front of a bar hides what stands behind the keyboard there. Any thread.
+    bool hidesWithBar(const QPointF& pixel) const;
 
     // On the calculate thread, or while that is paused.
     WsPKBBoardModel& boardModel() const;
@@ -93,7 +95,7 @@ private:
     Observation m_panicObservation, m_resignObservation;
     Guarded<QRectF> m_exportedViewBounds;
     struct Bar {
-        QRectF bounds;
+        QRectF bounds, front;
         std::shared_ptr<WsKeyboardLayer> layer;
     };
     Guarded<std::vector<Bar>> m_bars;

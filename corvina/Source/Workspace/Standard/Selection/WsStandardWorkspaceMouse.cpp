@@ -88,6 +88,11 @@ Targets WsStandardWorkspace::_mouseCandidates(const WsMouseEvent& event) const
         return {plates.begin(), plates.end()};
 
     auto controls = m_viewItems;
+    for (const auto& control : m_viewItems) {
+        const auto keyboard = std::dynamic_pointer_cast<WsPKBPlugin>(control);
+        if (keyboard && !state->isInLayoutState() && keyboard->hidesWithBar(event.location()))
+            std::erase_if(controls, [&](const Control& each) { return each->renderOrder() < keyboard->renderOrder(); });
+    }
     std::ranges::stable_sort(controls, isInFront);
     if (!state->isPerforming())
         std::ranges::stable_partition(controls, &WsPluginFactory::isSelectedPlugin);
