@@ -300,8 +300,9 @@ TEST(JackClient, leavesToOtherProgramsWhatTheyConnect)
             EXPECT_TRUE(eventually([&] { return part.isHeld.load(); }));
             other.connect(chosen);
             part.holds = false;
-            EXPECT_TRUE(staysTrue(
-                [&] { return other.connections() == std::set {chosen}; }, longerThanAProgramHasToConnectItself));
+            const auto hasChosenOnly = [&] { return other.connections() == std::set {chosen}; };
+            EXPECT_TRUE(eventually(hasChosenOnly));  // the server shows it from its next period on
+            EXPECT_TRUE(staysTrue(hasChosenOnly, longerThanAProgramHasToConnectItself));
             other.close();
             EXPECT_TRUE(eventually([&] { return std::ranges::none_of(ports, &JackPort::isConnected); }));
         }
