@@ -95,8 +95,10 @@ void WsChannelController::observeChannel()
     m_channelObservations.push_back(channel->observeKeys([this](const QString& key) { channelKeyDidChange(key); }));
     if (const auto layer = keyboardLayer())
         m_channelObservations.push_back(layer->observeKeys([this](const QString& key) { layerKeyDidChange(key); }));
+    const auto updateNote = [this](const auto&) { announce({"songOnStageNote"}); };
     if (const auto owner = channel->parent())
-        m_channelObservations.push_back(owner->observe("name", [this](const auto&) { announce({"songOnStageNote"}); }));
+        m_channelObservations.push_back(owner->observe("name", updateNote));
+    m_channelObservations.push_back(m_document->concert()->observe("name", updateNote));
     // The new instrument may work without MIDI.
     m_channelObservations.push_back(NotificationCenter::defaultCenter().addObserver(
         WsAbstractChannel::insertChangedNotification, channel, [this](const auto&) { updateTooltips(); }));

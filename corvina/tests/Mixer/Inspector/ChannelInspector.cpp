@@ -539,6 +539,8 @@ TEST_F(ChannelInspectorTabs, aSongOfOnePatchTellsHowItsButtonWorksInAll)
     const auto view = withSong(controller, std::make_unique<QWidget>());
     patch->setName("Waltz");
     EXPECT_THAT(view->findChild<QLabel*>()->text().toStdString(), testing::HasSubstr("Only “Waltz” has this song"));
+    document.setFilePath("/shows/Ball.concert");
+    EXPECT_THAT(view->findChild<QLabel*>()->text().toStdString(), testing::HasSubstr("click “Ball”"));
     patch->setName(" ");
     EXPECT_EQ(patch->name(), "Waltz") << "nobody could see a blank";
 }
