@@ -340,10 +340,12 @@ DfCopyFilesController::Result DfCopyFilesController::putInPlace()
         auto& work = workFolderBeside(item.target);
         const auto stagedName = bytesOf(QFileInfo(item.target).fileName());
         const auto formerPlace = DfResolveAliasPath(item.target);
-        if (!item.replaces && isThere(item.target)) {  // created since the user was asked
-            m_failedFiles.append(item.source);
-            item.isStaged = false;
-        } else if ((item.replaces && work.remember(stagedName, {})) || work.putInPlace(stagedName)) {
+        std::error_code error;
+        if (!item.replaces)
+            error = work.putInPlace(stagedName, Descriptor(-1));  // what was created since the user was asked stays
+        else if (!(error = work.remember(stagedName, {})))
+            error = work.putInPlace(stagedName);
+        if (error) {
             m_failedFiles.append(item.source);
             item.isStaged = false;
         } else {

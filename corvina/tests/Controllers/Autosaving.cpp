@@ -31,6 +31,7 @@
 #include "corvina/tests/Engine/MappedConcert.h"
 #include "corvina/tests/Workspace/Mixer/MixerStage.h"
 #include "frameworks/KxDSP/Loops/Loopback.h"
+#include "kxaudioengine/Engine/PlugIns/AutosavedSounds.h"
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/Project/PnDocument.h"
 #include "pelionpro/core/Strips/PnStrip.h"
@@ -47,6 +48,7 @@
 #include "platform/model/files/FileWrapper.h"
 #include "platform/model/files/PropertyListFile.h"
 #include "platform/testing/AlertAnswer.h"
+#include "platform/testing/AnotherUser.h"
 #include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/FileSizeLimit.h"
@@ -372,6 +374,23 @@ TEST_F(Autosaving, deletesNothingBehindALinkInTheCopysPlace)
     removeAutosavedConcert(copy);
     EXPECT_TRUE(std::filesystem::exists(song));
     EXPECT_FALSE(QFileInfo(copy).isSymLink());
+}
+
+// Nor does it follow a link of theirs in the place of "Recorded Loops" to a folder with a file of the same name.
+TEST_F(Autosaving, deletesNoLoopBehindALinkOfOthers)
+{
+    const auto own = folder.write("Private/Loop.wav", "mine"), recorded = folder.write("Shared/Loop.wav");
+    AutosavedSounds sounds;
+    {
+        const AutosavedSounds::Collecting collecting(sounds);
+        AutosavedSounds::fileWasWritten(recorded);
+    }
+    std::filesystem::remove_all(folder.path() / "Shared");
+    std::filesystem::create_directory_symlink(folder.path() / "Private", folder.path() / "Shared");
+    if (!giveToStranger(folder.path() / "Shared"))
+        GTEST_SKIP() << "only the administrator can make links for others";
+    sounds.allAreGone();
+    EXPECT_TRUE(std::filesystem::exists(own));
 }
 
 // They can also move a folder there that he has opened to them, and with it what he has closed in it.

@@ -3,6 +3,8 @@
 #include <filesystem>
 #include <map>
 
+#include "platform/base/HeldFolder.h"
+
 inline namespace kxaudioengine {
 
 namespace {
@@ -34,8 +36,10 @@ void AutosavedSounds::copyWasWritten(uint32_t copy)
         const auto& [path, naming] = file;
         if (naming.concert != this || naming.copy >= copy)
             return false;
+        // Others may share this library: their links are not followed.
+        const std::filesystem::path place(path);
         std::error_code error;
-        std::filesystem::remove(path, error);
+        std::filesystem::remove(HeldFolder(place.parent_path()).path() / place.filename(), error);
         return true;
     });
 }
