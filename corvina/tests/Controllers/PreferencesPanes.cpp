@@ -387,21 +387,28 @@ TEST(HelpViewer, scrollsToTheHeadingAlsoWhenItWasHidden)
     HelpViewer::releaseSharedInstance();
 }
 
-TEST(HelpViewer, findsWordsFromTheTopAgainAfterTheLastOne)
+TEST(HelpViewer, findsWordsInAllPagesAndThenFromTheTopAgain)
 {
     TemporaryFolder folder;
     folder.write("page.md", "Transpose a song.\n\nSave it.\n\nTranspose a set.");
+    const auto much = QString("\n\nA paragraph.\n\n").repeated(60).toStdString();
+    folder.write("other.md", much + "Choose a knob to\ntranspose while you play." + much);
+    folder.write("scripts.md", "Write a script.");
     auto& viewer = HelpViewer::sharedInstance();
     viewer.showPage(QUrl::fromLocalFile(QString::fromStdString((folder.path() / "page.md").string())));
     QTest::keyClick(&viewer, Qt::Key_F, Qt::ControlModifier);
     auto* field = viewer.findChild<QLineEdit*>();
     ASSERT_EQ(viewer.focusWidget(), field);
-    field->setText("transpose");
-    for (const auto* paragraph : {"Transpose a song.", "Transpose a set.", "Transpose a song."}) {
+    const auto found = [&](const char* words) {
+        field->setText(words);
         QTest::keyClick(field, Qt::Key_Return);
-        EXPECT_EQ(viewer.textCursor().selectedText(), "Transpose");
-        EXPECT_EQ(viewer.textCursor().block().text(), paragraph);
-    }
+        return viewer.textCursor().hasSelection() ? viewer.textCursor().block().text() : QString();
+    };
+    for (const auto* paragraph :
+        {"Transpose a song.", "Transpose a set.", "Choose a knob to transpose while you play.", "Transpose a song."})
+        EXPECT_EQ(found("transpose"), paragraph);
+    EXPECT_EQ(found("knob to transpose"), "Choose a knob to transpose while you play.");
+    EXPECT_LT(viewer.cursorRect().bottom(), viewer.height() / 2) << "the lines below are on the screen, too";
     HelpViewer::releaseSharedInstance();
 }
 

@@ -1,11 +1,13 @@
 #include "corvina/Source/Controllers/Help/HelpViewer.h"
 
+#include <QDir>
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QScrollBar>
 #include <QShortcut>
 #include <QTextBlock>
 #include <QVBoxLayout>
+#include <algorithm>
 
 #include "platform/ui/closeByKey.h"
 #include "platform/ui/ignoreUndoKeys.h"
@@ -33,7 +35,7 @@ HelpViewer::HelpViewer() : m_searchField(new QLineEdit)
     connect(this, &QTextBrowser::sourceChanged, this, &HelpViewer::spaceParagraphs);
 
     m_searchField->setAccessibleName(tr("Search"));
-    m_searchField->setPlaceholderText(tr("Search This Page"));
+    m_searchField->setPlaceholderText(tr("Search"));
     connect(m_searchField, &QLineEdit::returnPressed, this, &HelpViewer::findNext);
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, verticalScrollBar()->sizeHint().width(), 0);
@@ -103,10 +105,26 @@ void HelpViewer::scrollToHeading(const QString& anchor)
 void HelpViewer::findNext()
 {
     const auto text = m_searchField->text();
-    const auto former = textCursor();
-    if (find(text))
-        return;
-    moveCursor(QTextCursor::Start);
-    if (!find(text))
-        setTextCursor(former);
+    if (find(text) || findOnNextPage(text))  // and show the paragraphs around it
+        verticalScrollBar()->setValue(verticalScrollBar()->value() + cursorRect().top() - height() / 3);
+}
+
+// The current page comes last, from its top.
+bool HelpViewer::findOnNextPage(const QString& text)
+{
+    const QFileInfo current(source().toLocalFile());
+    auto pages = current.dir().entryList({"*.md", current.fileName()});
+    std::ranges::rotate(pages, std::next(std::ranges::find(pages, current.fileName())));
+    for (const auto& page : std::as_const(pages)) {
+        const auto url = source().resolved(QUrl(page));
+        QTextDocument content;
+        content.setMarkdown(QString::fromUtf8(loadResource(QTextDocument::MarkdownResource, url).toByteArray()));
+        if (content.find(text).isNull())
+            continue;
+        if (page != current.fileName())
+            setSource(url);
+        moveCursor(QTextCursor::Start);
+        return find(text);
+    }
+    return false;
 }

@@ -26,6 +26,7 @@ private:
     void spaceParagraphs();
     void scrollToHeading(const QString& anchor);
     void findNext();
+    bool findOnNextPage(const QString& text);
 
     QLineEdit* m_searchField;
 };
