@@ -214,6 +214,8 @@ std::error_code GroupedControl::write(
     if (const auto tiff = tiffOf(icon); !tiff.isEmpty())  // store the group even without a picture
         bundle.add(iconFile, std::make_shared<FileWrapper>(tiff));
     bundle.add(infoFile, std::make_shared<FileWrapper>(writePropertyList(info, PropertyListFormat::Xml)));
+    // Others may share the library, and have given the name to another group since.
+    bundle.setMayReplace([](const HeldFolder& former) { return !former.isOpen(); });
     return bundle.write(path);
 }
 

@@ -3,6 +3,7 @@
 
 #include <QDir>
 #include <QGuiApplication>
+#include <QThreadPool>
 
 #include "corvina/Source/Workspace/Palette/GroupedControl.h"
 #include "corvina/Source/Workspace/Palette/WsPaletteCollectionViewItem.h"
@@ -195,6 +196,30 @@ TEST_F(GroupedControls, areNotRenamedBehindTheLinkOfSomebodyElse)
             (void)GroupedControl::rename(path, after);
             ASSERT_TRUE(std::filesystem::exists(home / "Knobs.mob"));
         }
+    }
+}
+
+// Its name was free when the user made the new one.
+TEST_F(GroupedControls, replaceNoneThatSomebodyElseHasJustRenamed)
+{
+    const TemporaryFolder folder;
+    const auto free = folder.path() / "Faders.mob", other = folder.path() / "Knobs.mob";
+    for (int i = 0; i < 100; ++i) {
+        std::filesystem::remove_all(free);
+        std::filesystem::remove_all(other);
+        folder.write("Knobs.mob/Object.mobData", "mine");
+        std::filesystem::create_symlink("nothing", free);
+        {
+            const ItemExchange exchange(free, other);
+            while (!std::filesystem::is_directory(free)) {}  // until it has begun
+            QString name = "Faders";
+            (void)GroupedControl::write("copy", {}, name, QString::fromStdString(folder.path()));
+        }
+        QThreadPool::globalInstance()->waitForDone();  // deletes what was replaced
+        const auto isThere = [](const auto& group) {
+            return contentsOfFile(QString::fromStdString(group / "Object.mobData")) == "mine";
+        };
+        ASSERT_TRUE(isThere(free) || isThere(other)) << i;
     }
 }
 
