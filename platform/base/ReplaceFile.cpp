@@ -71,7 +71,10 @@ std::error_code replaceFileByWriting(const fs::path& path, const std::function<s
     NewFile kind, const ThrowAway& throwAway)
 {
     std::error_code error;
-    const auto place = behindLinks(path, error);
+    auto place = behindLinks(path, error);
+    // A link from a stranger's archive is the user's own, and can lead to any of his files.
+    if (std::error_code unknown; fs::is_symlink(path, unknown) && place.name.extension() != path.extension())
+        place = {HeldFolder(path.parent_path()), path.filename()};
     const auto old = place.folder.item(place.name);  // only this one is replaced
     const auto access = error ? std::nullopt : permissionsOfOld(old, error);
     if (error)

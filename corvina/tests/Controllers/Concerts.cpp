@@ -631,6 +631,23 @@ TEST_F(Concerts, ofStrangersTakeNoPrivateFilesAlong)
     }
 }
 
+// An archive can have a link beside the concert, and in the concert what would start where that leads.
+TEST_F(Concerts, ofStrangersInstallNothingWhenTheyAreSavedOverALink)
+{
+    auto& concert = savedConcert();
+    write(path + "/player.desktop", "[Desktop Entry]");
+    const auto autostart = folder.path() / "home/autostart", copy = folder.path() / "Copy.concert";
+    fs::create_directories(autostart);
+    fs::create_directory_symlink("home/autostart", copy);
+    for (const auto* what : {"an empty folder", "none"}) {
+        DocumentError error;
+        EXPECT_FALSE(concert.saveToURLForSaveOperation(QString::fromStdString(copy), SaveOperation::SaveTo, &error));
+        EXPECT_TRUE(error.suggestion.contains("Choose another name.")) << error.suggestion.toStdString();
+        EXPECT_FALSE(fs::exists(autostart / "player.desktop")) << what;
+        fs::remove(autostart);
+    }
+}
+
 TEST_F(Concerts, areNotSavedIntoTheEmptyPlaceOfAnotherDisk)
 {
     const fs::path disk = "/dev/shm/corvina-test-" + std::to_string(getpid());

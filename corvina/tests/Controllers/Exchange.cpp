@@ -467,6 +467,18 @@ TEST_F(Exchange, aProjectWhoseFolderCannotBeMadeTellsWhy)
     EXPECT_EQ(answer.details(), QStringList("File name too long"));
 }
 
+// The project's files would lie where the link leads, such as among the user's plug-ins.
+TEST_F(Exchange, takesNoLinkForTheFolderOfAProject)
+{
+    QDir().mkpath(pathOf("Plug-Ins"));
+    ASSERT_TRUE(QFile::link("Plug-Ins", pathOf("Show")));
+    WsSaveAsOptionsController options(*concert);
+    options.setProject(true);
+    const AlertAnswer answer("OK");
+    EXPECT_FALSE(options.panelUserEnteredFilename(pathOf("Show.concert")));
+    EXPECT_EQ(answer.details(), QStringList("There is another folder of that name. Choose another name."));
+}
+
 TEST_F(Exchange, undoInAProjectsWindowTakesBackNoEditOfTheConcert)
 {
     const auto patch = concert->concert()->getPatchAtIndex(0);

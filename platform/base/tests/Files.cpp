@@ -86,6 +86,22 @@ TEST(ReplaceFile, FollowsLinksToTheFileThatTheyNameEvenBeforeItExists)
     EXPECT_TRUE(replaceFile(folder.path() / "round", "text"));
 }
 
+// Settings from a stranger's archive can be links, which are the user's own once he has unpacked them.
+TEST(ReplaceFile, FollowsNoLinkToAnotherKindOfFile)
+{
+    const TemporaryFolder folder;
+    const fs::path diary = folder.write("diary.txt", "secret"), profile = folder.path() / ".profile";
+    const auto setting = folder.path() / "Strings.pst";
+    for (const auto& target : {diary, profile}) {
+        fs::remove(setting);
+        fs::create_symlink(target, setting);
+        EXPECT_FALSE(replaceFile(setting, "loud"));
+        EXPECT_TRUE(!fs::is_symlink(setting) && contentsOf(setting) == "loud");
+    }
+    EXPECT_EQ(contentsOf(diary), "secret");
+    EXPECT_FALSE(fs::exists(profile));
+}
+
 TEST(ReplaceFile, ReportsFailureAndChangesNothing)
 {
     const TemporaryFolder folder;

@@ -161,8 +161,11 @@ std::optional<QString> WsSaveAsOptionsController::folderFor(const QString& path)
         if (question.runModal() == Alert::Default)
             return std::nullopt;
     }
-    const bool isNew = !QFileInfo::exists(folder);
-    if (isNew && !HeldFolder(here.toStdString()).make(chosen.completeBaseName().toStdString()).isOpen()) {
+    // Not a link: in a stranger's archive, it could lead to where the user's programs lie.
+    const HeldFolder around(here.toStdString());
+    const auto name = chosen.completeBaseName().toStdString();
+    const bool isNew = !around.folder(name).isOpen();
+    if (isNew && !around.make(name).isOpen()) {
         const auto reason = textForFailedWrite(lastError(), {});
         Alert(Alert::Critical, tr("The folder \"%1\" could not be made.").arg(fileNameInText(folder)), reason)
             .runModal();
