@@ -7,6 +7,7 @@
 #include <QDialog>
 #include <QDir>
 #include <QLineEdit>
+#include <QMessageBox>
 #include <QTest>
 #include <QTimer>
 #include <chrono>
@@ -418,6 +419,32 @@ TEST_F(Autosaving, deletesNoOtherFolderInTheCopysPlace)
     exchange("2.txt");
     ASSERT_TRUE(concert.saveToURLForSaveOperation(path, SaveOperation::Save));
     EXPECT_TRUE(isInTrash("Live 2.concert/Private/2.txt"));
+}
+
+// They can also give it the name of another concert's copy while he is asked.
+TEST_F(Autosaving, deletesOnlyTheCopyThatTheUserWasAskedAbout)
+{
+    leaveCopy();
+    const std::filesystem::path copy = autosavedConcerts().first().copy.toStdString(), other = folder.path() / "Other";
+    folder.write("Other/changes", "mine");
+    std::filesystem::permissions(other, std::filesystem::perms::owner_all);
+    struct Exchange : QObject {
+        bool eventFilter(QObject* receiver, QEvent* event) override
+        {
+            if (event->type() == QEvent::Show && qobject_cast<QMessageBox*>(receiver))
+                isDone = ::renameat2(AT_FDCWD, one.c_str(), AT_FDCWD, another.c_str(), RENAME_EXCHANGE) == 0;
+            return false;
+        }
+        std::filesystem::path one, another;
+        bool isDone = false;
+    } exchange;
+    exchange.one = copy;
+    exchange.another = other;
+    qApp->installEventFilter(&exchange);
+    const AlertAnswer answer("Delete");
+    documents.applicationDidFinishLaunching();
+    EXPECT_TRUE(exchange.isDone);
+    EXPECT_TRUE(std::filesystem::exists(copy / "changes"));
 }
 
 TEST_F(Autosaving, doesNotAskThousandsOfQuestionsAboutCopiesFromElsewhere)

@@ -247,9 +247,11 @@ QList<FoundConcert> autosavedConcerts()
     constexpr int mostOfOthers = 5;  // the user is asked about each
     int numOfOthers = 0;
     QList<FoundConcert> found;
+    const HeldFolder copies(folder().toStdString());
     constexpr auto folders = QDir::Dirs | QDir::NoSymLinks | QDir::Hidden;  // a concert's name can begin with a dot
     for (const auto& copy : QDir(folder()).entryInfoList({"*.concert"}, folders, QDir::Time)) {
-        const QString member = copy.filePath() + "/" + concertPackage::autosaveMember;
+        const auto held = std::make_shared<const Descriptor>(copies.item(copy.fileName().toStdString()));
+        const QString member = QString::fromStdString(pathOf(*held)) + "/" + concertPackage::autosaveMember;
         if (!QFile::exists(member))
             continue;
         auto origin = readPropertyListFile(member).toMap();
@@ -260,9 +262,15 @@ QList<FoundConcert> autosavedConcerts()
             origin.clear();
         }
         found.append({copy.filePath(), origin[pathKey].toString(), origin[foldersKey].toMap(),
-            ConcertVersion(origin[versionKey].toMap()), limitsFrom(origin[limitsKey].toList()), isOpenElsewhere});
+            ConcertVersion(origin[versionKey].toMap()), limitsFrom(origin[limitsKey].toList()), isOpenElsewhere, held});
     }
     return found;
+}
+
+bool FoundConcert::isInItsPlace() const
+{
+    const std::filesystem::path path = copy.toStdString();
+    return folder && HeldFolder(path.parent_path()).has(path.filename(), *folder);
 }
 
 bool wasSavedSince(const FoundConcert& found)

@@ -15,6 +15,7 @@
 #include "corvina/Source/Controllers/Document/ConcertPlace.h"
 #include "platform/base/HangingDisks.h"
 
+class Descriptor;
 class FileWrapper;
 
 // The backup copy of an open concert. It stays on disk until remove().
@@ -52,6 +53,9 @@ struct FoundConcert {
     std::vector<Permissions> limits = {};  // see ConcertPlace; empty in copies of older programs
     // The program that has written it still runs, on another computer with the same home folder.
     bool isOpenElsewhere = false;
+    std::shared_ptr<const Descriptor> folder = {};  // the copy itself
+    // False if somebody else who shares the library has given its name to another one.
+    bool isInItsPlace() const;
 };
 // Empty, or why nobody knows these copies: their disk does not answer. What reads or writes them would wait for it.
 QString obstacleToAutosavedConcerts(std::chrono::milliseconds patience = diskTimeout);
