@@ -202,11 +202,12 @@ TEST_F(GroupedControls, areNotRenamedBehindTheLinkOfSomebodyElse)
 // Its name was free when the user made the new one.
 TEST_F(GroupedControls, replaceNoneThatSomebodyElseHasJustRenamed)
 {
-    const TemporaryFolder folder;
-    const auto free = folder.path() / "Faders.mob", other = folder.path() / "Knobs.mob";
+    const auto isMine = [](const std::filesystem::path& group) {
+        return contentsOfFile(QString::fromStdString(group / "Object.mobData")) == "mine";
+    };
     for (int i = 0; i < 100; ++i) {
-        std::filesystem::remove_all(free);
-        std::filesystem::remove_all(other);
+        const TemporaryFolder folder;
+        const auto free = folder.path() / "Faders.mob", other = folder.path() / "Knobs.mob";
         folder.write("Knobs.mob/Object.mobData", "mine");
         std::filesystem::create_symlink("nothing", free);
         {
@@ -216,10 +217,8 @@ TEST_F(GroupedControls, replaceNoneThatSomebodyElseHasJustRenamed)
             (void)GroupedControl::write("copy", {}, name, QString::fromStdString(folder.path()));
         }
         QThreadPool::globalInstance()->waitForDone();  // deletes what was replaced
-        const auto isThere = [](const auto& group) {
-            return contentsOfFile(QString::fromStdString(group / "Object.mobData")) == "mine";
-        };
-        ASSERT_TRUE(isThere(free) || isThere(other)) << i;
+        // It may have got another name.
+        ASSERT_TRUE(std::ranges::any_of(std::filesystem::directory_iterator(folder.path()), isMine)) << i;
     }
 }
 
