@@ -255,10 +255,7 @@ WsChannels channelsOf(const WsNodes& nodes)
 // old patch hears goes with it, and so do the sends through which a strip without output is heard.
 void takeOverPlayer(const WsPatch& patch, const WsPatch& old)
 {
-    const auto isPlayed = [](const std::shared_ptr<WsAbstractChannel>& channel) {
-        return channel->keyboardLayer() && !channel->ignoresMIDIInput()
-            && !channel->keyboardLayer()->keyboards().isEmpty();
-    };
+    const auto isPlayed = [](const auto& channel) { return !channel->keyboards().isEmpty(); };
     const auto before = old.channels();
     const auto played = std::ranges::find_if(before, isPlayed);
     const auto around = old.parent()->effectiveChannels();

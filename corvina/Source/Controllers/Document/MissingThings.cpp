@@ -16,7 +16,6 @@
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mixer/Models/DeviceRoutes.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
-#include "corvina/Source/Mixer/Models/WsKeyboardLayer.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Models/Dictionaries/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
@@ -190,11 +189,8 @@ QStringList keyboardsMissingOnStage(const WsDocument& document)
             if (keyboard >= 0 && !isForAllInputs && onStage.value(keyboard) == Key())
                 missing.insert(keyboard);
         };
-        for (const auto& channel : node->channels()) {
-            const auto layer = channel->ignoresMIDIInput() ? nullptr : channel->keyboardLayer();
-            if (layer)
-                std::ranges::for_each(layer->keyboards(), need);
-        }
+        for (const auto& channel : node->channels())
+            std::ranges::for_each(channel->keyboards(), need);
         for (const int keyboard : missing)
             add(keyboards, QString::number(qint64(keyboard) + 1), {WsPatchListController::titleOf(*node)});
     }

@@ -5,7 +5,6 @@
 
 #include "corvina/Source/Engine/ChannelControls.h"
 #include "corvina/Source/Engine/LiveMIDI.h"
-#include "corvina/Source/Engine/PartPlayer.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsNodeEngine.h"
 #include "corvina/Source/Foundation/WsColorSource.h"

@@ -457,6 +457,8 @@ public:
 
     // Null without a MIDI input.
     std::shared_ptr<WsKeyboardLayer> keyboardLayer() const { return m_channelEngine->keyboardLayer(); }
+    // All keyboards that play the channel; none for a song.
+    QList<int> keyboards() const;
     bool shouldFilterPitchBend() const { return m_channelEngine->shouldFilterPitchBend; }
     void setShouldFilterPitchBend(bool filter);
     bool shouldFilterSustain() const { return m_channelEngine->shouldFilterSustain; }

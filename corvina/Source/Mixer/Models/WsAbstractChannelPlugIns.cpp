@@ -9,6 +9,7 @@
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/PlugInMappings.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "corvina/Source/Mixer/Models/WsKeyboardLayer.h"
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "pelionpro/core/Files/PnProjectFiles.h"
 #include "pelionpro/core/PlugIns/PnPlugIn.h"
@@ -436,6 +437,12 @@ bool WsAbstractChannel::ignoresMIDIInput() const
 {
     const auto plugIn = currentPlugInForSlot(0);
     return plugIn && plugIn->isSong();
+}
+
+QList<int> WsAbstractChannel::keyboards() const
+{
+    const auto layer = keyboardLayer();
+    return layer && !ignoresMIDIInput() ? layer->keyboards() : QList<int>();
 }
 
 bool WsAbstractChannel::hasTuning() const

@@ -32,10 +32,7 @@ void NodeAttributes::updateConfiguration()
 QString NodeAttributes::silenceNote() const
 {
     const auto node = this->node();
-    const auto isPlayed = [](const auto& channel) {
-        return channel->hasMIDIInput() && !channel->ignoresMIDIInput()
-            && !channel->keyboardLayer()->keyboards().isEmpty();
-    };
+    const auto isPlayed = [](const auto& channel) { return !channel->keyboards().isEmpty(); };
     if (!node || node->isPatch() || std::ranges::any_of(node->effectiveChannels(), isPlayed))
         return {};
     return tr("Your keys are silent here. To play, click a patch in the Patch List.");
