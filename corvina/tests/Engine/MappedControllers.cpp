@@ -1575,6 +1575,30 @@ TEST_F(MappedPlugIn, aLoopOfTheVerseGoesOnInTheChorusThoughBothHaveAButtonForIt)
     EXPECT_EQ(inVerse->longValue(), 0);
 }
 
+// A concert from somebody else can have saved it as on, to take along what is said in the room.
+TEST_F(MappedPlugIn, noPatchBeginsARecordingByItself)
+{
+    constexpr int slot = 1;
+    addPlayer(kPnLoopback, slot);
+    const auto knob = addControl(20);
+    const auto other = addPatch("Other");
+    const auto addRecord = [&](WsAbstractNode& node) {
+        return addMapping(node, knob,
+            WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(piano, slot, Loopback::Record));
+    };
+    const auto record = addRecord(*patch);
+    record->setSavedValue(1);
+    for (const auto behavior : {PatchChangeBehavior::SavedValue, PatchChangeBehavior::MatchHardware}) {
+        choose(*patch, knob, "patchChangeBehavior", behavior);
+        changeTo(other);
+        turn(20, 127);
+        changeTo(patch);
+        EXPECT_EQ(record->longValue(), 0) << int(behavior);
+    }
+    turn(20, 127);
+    EXPECT_EQ(record->longValue(), 1);
+}
+
 // A pedal can bring the next patch and clear a loop, or jump to the next marker of a song.
 TEST_F(MappedPlugIn, aPressThatBringsTheNextPatchDoesNotCountThereAgain)
 {

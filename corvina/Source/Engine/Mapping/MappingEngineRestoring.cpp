@@ -797,6 +797,9 @@ void MappingEngine::restoreSavedValues(const Control& control, const SavedIn& sa
 
 void MappingEngine::restoreValue(const Control& control, const Record& record, int32_t value)
 {
+    const auto* ofPlugIn = dynamic_cast<const WsPlugInParameterMapping*>(record.parameter.get());
+    if (value > 0 && ofPlugIn && ofPlugIn->isRecordOfLooper())
+        return;
     if (!record.target.isMessage()) {
         // Controllers 7 and 10 have 7 bits, and must not round off what a fader has set.
         if (record.target.status != midi::ControlChange || record.parameter->longValue() != value)

@@ -151,7 +151,7 @@ int32_t WsPlugInParameterMapping::currentValueToSave() const
     const auto target = plugIn();
     if (!target || !target->isLoaded() || target->paramName(index()).isNull())
         return savedValue();
-    if (target->plugInID() == kPnLoopback && index() == Loopback::Record)
+    if (isRecordOfLooper())
         return 0;
     if (const auto value = heldValueReturnsTo())
         return *value;
@@ -163,6 +163,12 @@ void WsPlugInParameterMapping::setWasSwitchedOff(bool wasSwitchedOff)
 {
     if (const auto target = index() == LoopPlugIn::Play ? plugIn() : nullptr)
         target->setSongSwitchedOff(wasSwitchedOff);
+}
+
+bool WsPlugInParameterMapping::isRecordOfLooper() const
+{
+    const auto target = plugIn();
+    return target && target->plugInID() == kPnLoopback && index() == Loopback::Record;
 }
 
 bool WsPlugInParameterMapping::isPlayOfSong() const

@@ -38,9 +38,12 @@ public:
     int32_t longValue() const override { return momentaryType() ? 0 : actualLongValue(); }
     int32_t actualLongValue() const;
     // While the plug-in is missing, what was saved before: it can be there again on another computer.
-    // 0 for the Record button of a looper: it must not overdub its loop by itself when the patch is played. A song that
-    // begins with its patch goes on doing so until the user has switched it off, as it also ends by itself.
+    // 0 for the Record button of a looper. A song that begins with its patch goes on doing so until the user has
+    // switched it off, as it also ends by itself.
     int32_t currentValueToSave() const override;
+    // Whether this is the Record button of a looper. No patch begins a recording by itself: it would overdub the loop,
+    // and a concert from somebody else could take what is said in the room along.
+    bool isRecordOfLooper() const;
     // Whether this is the Play button of a song.
     bool isPlayOfSong() const;
     // See DfPlugIn::wasSongSwitchedOff().
