@@ -345,6 +345,18 @@ TEST_F(Decorations, aPlateWaitsForNoPipe)
     EXPECT_TRUE(WsGLLoadPNGPixelData(path + "/w256x256.png", WsGLAlpha::Straight).isNull());
 }
 
+TEST_F(Decorations, aPlateShowsNoPictureFromElsewhere)
+{
+    const TemporaryFolder folder;
+    ASSERT_TRUE(flag(Qt::red).save(QString::fromStdString(folder.path() / "Scan.png")));
+    create_symlink(folder.path() / "Scan.png", folder.path() / "w40x20.png");
+    const auto isShown = [&](const char* name) {
+        return !WsGLLoadPNGPixelData(QString::fromStdString(folder.path() / name), WsGLAlpha::Straight).isNull();
+    };
+    EXPECT_TRUE(isShown("Scan.png"));
+    EXPECT_FALSE(isShown("w40x20.png"));
+}
+
 TEST_F(Decorations, aDroppedPictureShowsOnItsPatchOnlyAndABadFileChangesNothing)
 {
     const auto control = addControl<WsPImagePlugin>({20, 20, 40, 40});

@@ -1,5 +1,8 @@
 #include "corvina/Source/Workspace/Standard/Render/Texture/WsGLPixelData.h"
 
+#include <QFileInfo>
+
+#include "corvina/Source/Workspace/Standard/Render/GL/WsStageResources.h"
 #include "corvina/Source/Workspace/Standard/Render/Texture/DecodePicture.h"
 #include "platform/model/files/FileContents.h"
 
@@ -11,8 +14,11 @@ QImage WsGLImagePixelData(const QImage& image, bool flip)
 QImage WsGLLoadPNGPixelData(const QString& path, WsGLAlpha alpha)
 {
     const auto format = alpha == WsGLAlpha::Premultiplied ? QImage::Format_ARGB32_Premultiplied : QImage::Format_ARGB32;
-    // A concert can bring plates with it, so what is called a picture may be a pipe.
+    // A concert can bring plates with it, so what is called a picture may be a pipe. Or it may be a link to a private
+    // one, which would get into the picture of the layout that is saved with the concert.
     constexpr qint64 mostBytes = 64 << 20;
+    if (!WsIsProgramResource(path) && QFileInfo(path).isSymLink())
+        return {};
     return decodePicture(contentsOfFile(path, mostBytes).value_or(QByteArray())).convertToFormat(format).mirrored();
 }
 
