@@ -142,7 +142,7 @@ bool couldUse(const Stranger& stranger, const LinkedItem& found, LinkUse use)
 struct Link {
     fs::path target;
     uid_t owner = 0;
-    bool isOfSystem = false;  // in /proc, where the target is no real path
+    bool isOfSystem = false;  // in /proc, where the target may be no real path
 };
 
 // Nullopt if the item is no link.
@@ -229,6 +229,10 @@ LinkedItem follow(const fs::path& path, LinkUse use, std::vector<Stranger>& stra
             go(link->target);
             continue;
         }
+        // In /proc, links lead to whatever a program has open, such as a recording. Only the program's own paths do so,
+        // behind "self": see pathOf().
+        if (link && link->target.is_absolute() && !(isPathOfDescriptor(path) && links == 2))
+            return fail(errorOf(std::errc::operation_not_permitted));
         if (link)
             next = Descriptor(::openat(found.item.get(), name.c_str(), O_PATH | O_CLOEXEC));
         found = {std::move(found.item), name, std::move(next), error};
@@ -254,7 +258,7 @@ LinkedItem followLinks(const fs::path& path, LinkUse use)
 
 std::optional<fs::path> realPathToRead(const fs::path& path)
 {
-    const auto found = path.empty() ? LinkedItem() : followLinks(path, LinkUse::Read);
+    const auto found = path.empty() || isPathOfDescriptor(path) ? LinkedItem() : followLinks(path, LinkUse::Read);
     std::error_code gone;
     auto place = found.item.isOpen() ? fs::canonical(pathOf(found.item), gone) : fs::path();
     return place.empty() ? std::nullopt : std::optional(std::move(place));

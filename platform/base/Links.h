@@ -32,8 +32,8 @@ struct LinkedItem {
 };
 LinkedItem followLinks(const std::filesystem::path& path, LinkUse use);
 
-// Where a file or folder lies that is to be read, without links. Nullopt if there is none, or if a link must not be
-// followed.
+// Where a file or folder lies that is to be read, without links. Nullopt if there is none, if a link must not be
+// followed, or if the path names it as one that a program has open: a concert could name all of these.
 std::optional<std::filesystem::path> realPathToRead(const std::filesystem::path& path);
 
 // Files that were reached through a link in their place since the program started. Such a link would lead nowhere if

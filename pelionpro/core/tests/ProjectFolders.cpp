@@ -1359,6 +1359,21 @@ TEST_F(ProjectFolders, takeNoPrivateSongToWhichTheLinkOfSomebodyElseLeads)
     EXPECT_EQ(filesIn(show), Files());
 }
 
+// A stranger's concert need not guess where a recording lies, if it can name all that is open.
+TEST_F(ProjectFolders, takeNothingThatAProgramHasOpen)
+{
+    const Descriptor recording(::open(makeSound(stage.folder, "show.wav", "synth 0.5 sine 330").c_str(), O_RDONLY));
+    const auto number = std::to_string(recording.get());
+    const auto link = library / "Intro.wav";
+    fs::create_symlink("/proc/self/fd/" + number, link);
+    const auto strip = stage.addPlugIn(kPnPlayback);
+    for (const auto& song : {fs::path("/proc/self/fd/" + number), fs::path("/proc//self/fd/" + number), link}) {
+        (void)PnPlugInLoadFile(stage.document, strip, 0, song);
+        ASSERT_TRUE(save(concert));
+        EXPECT_EQ(filesIn(show), Files()) << song;
+    }
+}
+
 TEST_F(ProjectFolders, areNotRenamedThroughTheLinkOfSomebodyElse)
 {
     ASSERT_TRUE(save(concert));
