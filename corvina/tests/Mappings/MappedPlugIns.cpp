@@ -105,6 +105,24 @@ TEST_F(MappedPlugIns, followTheirControllersAlsoAfterAMoveAndAfterReopening)
     playAllControls(false);
 }
 
+// A project takes its instruments along. A stranger's could have the whole library loaded and copied.
+TEST_F(MappedPlugIns, loadNoOtherInstrumentWhenTheirPatchIsChosen)
+{
+    const auto patch = concert->currentNode();
+    const auto sampler = piano()->currentPlugInForSlot(0);
+    const auto instrument = sampler->fullSettingPath();
+    const auto number = sampler->settingPaths().indexOf(instrument);
+    ASSERT_GE(number, 0);
+    map(PresetKnob, WsController::Absolute, WsPlugInPresetNumberMapping::mappingWithChannelSlot(piano(), 0));
+    for (const auto& ofControl : patch->activeParameterMappingsForChannel(*piano()))
+        ofControl.first()->parameterMapping()->setSavedValue(number == 0 ? 1 : 0);
+    concert->nextPatch(nullptr);
+    ASSERT_TRUE(eventually([&] { return concert->currentNode() != patch; }));
+    concert->previousPatch(nullptr);
+    ASSERT_TRUE(eventually([&] { return concert->currentNode() == patch; }));
+    EXPECT_TRUE(staysTrue([&] { return sampler->fullSettingPath() == instrument; }, std::chrono::seconds(1)));
+}
+
 TEST_F(MappedPlugIns, areLearnedWhenASettingIsChosenButNotWhenTheirWindowCloses)
 {
     ASSERT_TRUE(piano()->setCurrentPlugInIndexForSlot(plugIn("GAIN"), 1));

@@ -8,6 +8,12 @@
 
 void WsPlugInPresetNumberMapping::readPlugIn(DfPlugIn& plugIn) { m_settingPaths = plugIn.settingPaths(); }
 
+uint32_t WsPlugInPresetNumberMapping::controlFlags() const
+{
+    const auto target = plugIn();
+    return target && target->isSampler() ? ControlFlag::NotAutomatable : 0;
+}
+
 int32_t WsPlugInPresetNumberMapping::longValue() const
 {
     const auto target = plugIn();

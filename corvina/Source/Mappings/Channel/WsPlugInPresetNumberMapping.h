@@ -24,7 +24,8 @@ public:
 
     Kind kind() const override { return Kind::PlugInPresetNumber; }
     int32_t midiStatus() const override { return 0; }
-    uint32_t controlFlags() const override { return 0; }
+    // An instrument has another number where the library has others: no patch may load it by that.
+    uint32_t controlFlags() const override;
 
     // The value while the plug-in's setting is not one of the files. Its fraction is 0 and its text is empty.
     static constexpr int32_t notFound = INT32_MAX;
