@@ -582,6 +582,38 @@ TEST_F(ChannelCommands, aStripThatMovesToTheConcertLeavesTheButtonsThereTheirTas
     EXPECT_EQ(mapped(concert), "Tap: Click, Free: Song");
 }
 
+TEST_F(ChannelCommands, aCopiedStripBringsTheLabelsOfItsControls)
+{
+    setSetting("dontWarnAgain_CreateChannelStrip", true);
+    const auto concert = document.concert();
+    const auto choir = addNamed("Choir", concert), piano = addNamed("Piano", concert);
+    const auto map = [&](const char* control, const WsChannels& channels) {
+        QList<std::shared_ptr<WsMapping>> mappings;
+        for (const auto& channel : channels)
+            mappings.append(WsBaseplateParameterMapping::mappingWithChannelParameterIndex(channel, kPnVolume));
+        concert->setParameterMappingsForPluginIdentity(mappings, control);
+        const auto settings = concert->engineNode()->dictForIdentity(control);
+        settings->setObjectForKey(QString("Label of ") + control, "customLabel");
+        settings->setContainsForKey(true, "customLabel");
+    };
+    map("Fader", {choir});
+    map("Both", {piano, choir});
+    const auto label = [&](const char* control) {
+        return patch->engineNode()->dictForIdentity(control)->effectiveObjectForKey("customLabel").toString();
+    };
+    show(concert);
+    selectStrips({choir});
+    pane.copy();
+    show(patch);
+    pane.pasteAsAlias();
+    settle();
+    EXPECT_EQ(label("Fader"), "Label of Fader") << "the concert's";
+    for (const char* control : {"Fader", "Both"})
+        patch->engineNode()->parameterMappingMap()->setOverrideForKey(true, control);
+    EXPECT_EQ(label("Fader"), "Label of Fader") << "the patch's own, as for a level of its own";
+    EXPECT_EQ(label("Both"), "") << "it names the piano first";
+}
+
 TEST_F(ChannelCommands, importedAudioFilesBecomeStripsOrTellWhatIsWrong)
 {
     const TemporaryFolder folder;

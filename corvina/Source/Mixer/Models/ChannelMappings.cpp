@@ -4,6 +4,8 @@
 
 #include "corvina/Source/Mappings/Channel/WsAbstractChannelParameterMapping.h"
 #include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
+#include "corvina/Source/Models/Archives/WsUnarchiverDelegate.h"
+#include "corvina/Source/Models/Dictionaries/WsPluginHierarchicalDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "platform/model/archives/Coder.h"
 
@@ -24,22 +26,37 @@ void convertFormer(const std::shared_ptr<WsMapping>& mapping, const WsAbstractCh
         parameter->convertToV2MappingWithChannel(channel);
 }
 
+// Copied nodes have the settings of their controls in archives of their own.
+bool isCopyingChannels(const Coder& coder)
+{
+    const auto* delegate = delegateOfCoder(coder);
+    return delegate && delegate->delegateType() == WsUnarchiverDelegate::CopyChannels;
+}
+
 }  // namespace
 
 // Each entry is a list: the screen control, the index among its mappings, the mapping, and whether the node overrides
-// its parent's for this control.
+// its parent's for this control. With the first mapping of a copied channel goes what the control has besides, such as
+// its label and colours.
 void encode(const WsAbstractChannel& channel, Coder& coder)
 {
     QVariantList list;
     const auto node = channel.parent();
     const auto found = node ? node->parameterMappingsByIndexForChannel(channel) : WsMappingsByIndex();
+    const auto settings =
+        node && isCopyingChannels(coder) ? node->engineNode()->uiPluginDataDictionary() : Dictionary();
     for (const auto& [identity, byIndex] : found.asKeyValueRange()) {
         const auto all = node->parameterMappingsForPluginIdentity(identity);
-        for (qsizetype index = 0; index < all.size(); ++index)
+        for (qsizetype index = 0; index < all.size(); ++index) {
             // A swell pedal that also drives an effect of the channel remains a swell pedal.
-            if (byIndex.contains(index) || all[index]->isAutoAssociate())
-                list.append(QVariant(QVariantList {identity.toVariant(), index, variantOf(all[index]),
-                    node->overrideParentMappingForIdentity(identity)}));
+            if (!byIndex.contains(index) && !all[index]->isAutoAssociate())
+                continue;
+            QVariantList entry {
+                identity.toVariant(), index, variantOf(all[index]), node->overrideParentMappingForIdentity(identity)};
+            if (index == 0 && settings.contains(identity))
+                entry.append(settings.value(identity));
+            list.append(QVariant(entry));
+        }
     }
     if (!list.isEmpty())
         coder.encodeObjectForKey(list, mappingsKey);
@@ -79,6 +96,10 @@ void bringBack(WsAbstractNode& node, const WsChannels& channels, Order order)
                 && (std::ranges::any_of(byIndex, passesOn)
                     || std::ranges::any_of(node.parameterMappingsForPluginIdentity(identity), passesOn)))
                 continue;
+            if (const auto settings = objectIn<WsPluginHierarchicalDictionary>(entry.value(4)); settings && others == 0)
+                if (const auto own = std::dynamic_pointer_cast<WsPluginHierarchicalDictionary>(
+                        node.engineNode()->dictForIdentity(identity)))
+                    own->addMaskedDictionary(*settings);
             auto index = std::max<qsizetype>(entry[1].toLongLong(), 0) + others;
             while (byIndex.contains(index))  // the index is taken by a channel from another node
                 ++index;

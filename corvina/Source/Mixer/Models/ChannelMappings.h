@@ -9,7 +9,8 @@ class Coder;
 
 namespace channelMappings {
 
-// Writes the mappings that drive the channel in its node, and the "Same as Input" of their screen controls.
+// Writes the mappings that drive the channel in its node, and the "Same as Input" of their screen controls. If channels
+// are copied by themselves, the labels and other settings of these controls go along.
 void encode(const WsAbstractChannel& channel, Coder& coder);
 // Returns them as WsAbstractChannel::takeArchivedMappings() does. Also reads old archives, in which nodes had no
 // mappings.
