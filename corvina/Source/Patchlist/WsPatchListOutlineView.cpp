@@ -175,9 +175,12 @@ void WsPatchListOutlineView::keyPressEvent(QKeyEvent* event)
     const auto key = event->key();
     if (m_controller && m_controller->takesForQuickSearch(key))
         return;
+    const bool isArrow = key == Qt::Key_Up || key == Qt::Key_Down;
+    if (m_controller && isArrow && event->modifiers().testFlag(Qt::ShiftModifier))
+        m_controller->endQuickSearch();  // the next Delete is meant for the rows
     // A program change while a name is typed selects another row than the current one. A pedal steps on from there.
     if (const auto rows = selectionModel()->selectedRows();
-        (key == Qt::Key_Up || key == Qt::Key_Down) && event->modifiers() == Qt::NoModifier && rows.size() == 1)
+        isArrow && event->modifiers() == Qt::NoModifier && rows.size() == 1)
         selectionModel()->setCurrentIndex(rows.first(), QItemSelectionModel::NoUpdate);
     if (key == Qt::Key_Delete || key == Qt::Key_Backspace)
         Commands::send("delete_", this);

@@ -312,6 +312,12 @@ TEST_F(PatchList, aSearchIsCorrectedAndEndedByKeysThatEditThePatchOtherwise)
     press(Qt::Key_Delete);
     turn();
     EXPECT_EQ(shown(), "Piano Set") << "a click ends the search";
+    QTest::keyClicks(&list, "pi");
+    press(Qt::Key_Return);
+    QTest::keyClick(&list, Qt::Key_Down, Qt::ShiftModifier);
+    press(Qt::Key_Delete);
+    turn();
+    EXPECT_EQ(shown(), "") << "so does a further row";
 }
 
 TEST_F(PatchList, aPerformerFindsCuesThatBeginWithANumberAlsoInClosedSets)
