@@ -24,6 +24,7 @@
 #include "corvina/Source/Engine/LiveMIDI.h"
 #include "corvina/Source/Engine/Performance.h"
 #include "corvina/Source/Engine/Scripts/ControllerInfo.h"
+#include "corvina/Source/Engine/Scripts/ControllerScripts.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
@@ -541,23 +542,23 @@ void WsAppDelegate::closeWarningOfReturnedInputs()
 }
 
 // Once for each script. It may have come with a library of sounds that somebody has sent, and can silence the
-// controller in all concerts.
+// controller in all concerts. It writes to devices only when the user has closed the message.
 void WsAppDelegate::tellOfNewControllerScript(const ControllerScriptStart& start)
 {
-    constexpr const char* key = "knownControllerScripts";
-    const bool isOfProgram = start.script.startsWith(QString::fromStdString(resourceFolder().string()) + '/');
-    const auto known = settings().value(key).toStringList();
-    if (isOfProgram || known.contains(start.script))
+    if (ControllerScripts::isKnown(start.script))
         return;
-    settings().setValue(known + QStringList(start.script), key);
     m_delayed.perform("newControllerScript " + start.script, 0, [start] {
         showStageMessage(
             Alert(Alert::Informational,
                 tr("\"%1\" is played through the script \"%2\".")
                     .arg(nameInText(start.controller), fileNameInText(start.script)),
-                tr("The script decides what is heard of it. If it is not yours, delete it from this folder:") + '\n'
-                    + inOneLine(QFileInfo(start.script).path())),
-            nullptr);
+                tr("The script decides what is heard of it. When you close this message, it can also change settings "
+                   "of your controllers and synthesizers. If it is not yours, first delete it from this folder:")
+                    + '\n' + inOneLine(QFileInfo(start.script).path())),
+            [start](auto) {
+                ControllerScripts::userWasToldOf(start.script);
+                WsMIDILookForScripts();
+            });
     });
 }
 

@@ -240,6 +240,12 @@ void WsMIDITapTempo(PNDOCUMENT project, uint64_t time)
         PnTransportSetTempo(project, *tempo * 4 / PnSong_GetMeter(project).denominator);
 }
 
+void WsMIDILookForScripts()
+{
+    if (const auto scripts = g_layer ? g_layer->scripts() : nullptr)
+        scripts->portsDidChange();
+}
+
 void WsMIDIShowPatch(const WsCorvinaEngine& engine)
 {
     const auto scripts = g_layer ? g_layer->scripts() : nullptr;

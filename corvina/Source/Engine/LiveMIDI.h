@@ -116,6 +116,9 @@ void WsMIDIDumpRouting();
 void WsMIDIShowPatch(const WsCorvinaEngine& engine);
 bool WsMIDIShowValue(const mapping::Control& control, const WsController& output, const CEv& message);
 
+// Has scripts that the user has been told of begin to write to their controllers. Any thread.
+void WsMIDILookForScripts();
+
 // Makes the MIDI thread look for requests of other threads at once. Any thread.
 void WsMIDIWake();
 

@@ -177,6 +177,24 @@ TEST_F(Scripted, theExampleDescribesItsControlsAndWritesOnItsDisplay)
     EXPECT_TRUE(eventually([] { return WsMIDIScriptedInputState() == 0; }, [&] { mainThread.run(10ms); }));
 }
 
+// One that came with a stranger's library could overwrite the sounds of a synthesizer.
+TEST_F(Scripted, writeToNoDeviceBeforeTheUserWasToldOfThem)
+{
+    writeScript("function device_open() return { { 0xF0, 0x7D, 1, 0xF7 } } end");
+    const auto monitor = server.launch("jack_midi_dump Monitor");
+    start();
+    QStringList begun;
+    const auto beginnings = NotificationCenter::defaultCenter().addObserver(
+        controllerScriptStartedNotification, [&](const ControllerScriptStart& start) { begun << start.script; });
+    plugIn();
+    const auto hasWritten = [&] { return monitor.hasWritten("f0 7d 01 f7"); };
+    ASSERT_TRUE(eventually([&] { return !begun.isEmpty(); }, [&] { mainThread.run(10ms); }));
+    EXPECT_TRUE(staysTrue([&] { return !hasWritten(); }, 300ms));
+    ControllerScripts::userWasToldOf(begun.first());
+    WsMIDILookForScripts();
+    EXPECT_TRUE(eventually(hasWritten, [&] { mainThread.run(10ms); })) << monitor.output();
+}
+
 TEST_F(Scripted, anEndlessLoopEndsAndHoldsUpNobody)
 {
     writeScript("function controller_received(bytes)\n"

@@ -22,7 +22,7 @@ struct ControllerScriptFailure {
 inline constexpr NotificationName<ControllerScriptFailure> controllerScriptFailedNotification {
     "Controller Script Failed Notification"};
 
-// Posted in the same way when a script begins to change what a controller plays.
+// Posted in the same way when a script begins.
 struct ControllerScriptStart {
     QString controller;
     QString script;  // the path of the file

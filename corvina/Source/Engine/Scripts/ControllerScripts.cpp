@@ -8,9 +8,11 @@
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Models/WsPreferences.h"
 #include "platform/base/Clock.h"
+#include "platform/base/Folders.h"
 #include "platform/base/Log.h"
 #include "platform/base/MainThread.h"
 #include "platform/midi/MidiPorts.h"
+#include "platform/model/application/UserSettings.h"
 #include "platform/model/observing/NotificationCenter.h"
 
 namespace {
@@ -18,6 +20,7 @@ namespace {
 using Setups = std::vector<ScriptedDevice::Setup>;
 
 constexpr const char* configuration = "config.lua";
+constexpr const char* knownScriptsKey = "knownControllerScripts";
 // Time for the scripts' last messages to leave before the ports are closed, in microseconds.
 constexpr uint64_t timeOfLastMessages = 100'000;
 
@@ -58,7 +61,7 @@ void addSetups(const QVariantMap& entry, Setups& setups)
             return;
         }
         setups.push_back({.input = inputs[i],
-            .output = i < outputs.size() ? outputs[i] : WsMIDIPortReference::none(),
+            .output = i < outputs.size() && ControllerScripts::isKnown(file) ? outputs[i] : WsMIDIPortReference::none(),
             .script = file,
             .preScript = findScript("PreScript.lua")});
     }
@@ -85,6 +88,19 @@ Setups wantedSetups()
 }
 
 }  // namespace
+
+bool ControllerScripts::isKnown(const QString& script)
+{
+    return script.startsWith(QString::fromStdString(resourceFolder().string()) + '/')
+        || UserSettings::standard().value(knownScriptsKey).toStringList().contains(script);
+}
+
+void ControllerScripts::userWasToldOf(const QString& script)
+{
+    if (!isKnown(script))
+        UserSettings::standard().setValue(
+            UserSettings::standard().value(knownScriptsKey).toStringList() + QStringList(script), knownScriptsKey);
+}
 
 ControllerScripts::ControllerScripts(Outputs outputs) : m_outputs(std::move(outputs)), m_thread([this] { run(); }) {}
 
@@ -183,13 +199,12 @@ void ControllerScripts::connect(ScriptedDevice& device) const
 {
     if (!device.waitUntilReady())
         return;
-    if (device.route()) {
+    if (device.route())
         m_outputs.setRoute(device.setup().input, device.route());
-        callOnMainThread(
-            [start = ControllerScriptStart {WsMIDIPortDisplayName(device.setup().input), device.setup().script}] {
-                NotificationCenter::defaultCenter().post(controllerScriptStartedNotification, nullptr, start);
-            });
-    }
+    callOnMainThread(
+        [start = ControllerScriptStart {WsMIDIPortDisplayName(device.setup().input), device.setup().script}] {
+            NotificationCenter::defaultCenter().post(controllerScriptStartedNotification, nullptr, start);
+        });
     if (const auto patch = m_patch.get())
         device.show(*patch);
 }

@@ -13,6 +13,11 @@ class ControllerScripts {
 public:
     static constexpr const char* folderName = "Controller Scripts";
 
+    // Whether a script may write to devices: one of the program, or one that the user has been told of. It may have
+    // come with a library that somebody has sent, and could overwrite the sounds of a synthesizer. Any thread.
+    static bool isKnown(const QString& script);
+    static void userWasToldOf(const QString& script);
+
     struct Outputs {
         // Sends the port's input through `route` from now on; null means directly to the program. When this returns,
         // the previous route is no longer used.
