@@ -75,11 +75,15 @@ public:
     virtual void changeLoop(Loop before, Loop now) = 0;
     // Starts the clock for a first take that has ended at `position` and gives the tempo.
     virtual void startWithLoop(int32_t position, double bpm) = 0;
-    // Call it for each block in which a recorded loop is repeated and heard, with the position of its end, and how many
-    // quarter notes after a bar that is in the loop.
-    virtual void loopWasHeard(int32_t end, double quarters) = 0;
-    // Whether such loops are heard at `position`.
-    virtual bool loopsAreHeard(int32_t position) const = 0;
+    // Recorded loops that are heard have a common time, in quarter notes since a bar. Call it for each block in which
+    // one is repeated and heard, with the position of its end, the time then, the length after which this is the same,
+    // and the loop's tempo.
+    virtual void loopWasHeard(int32_t end, double quarters, double length, double bpm) = 0;
+    // The common time at `position`. Nothing if no such loop is heard.
+    virtual std::optional<double> timeOfLoops(int32_t position) const = 0;
+    // One press can start several loops, which then begin with the first one. Call it for each of them with the time at
+    // which that begins, in a block between these positions and in the next one, which returns the earliest time.
+    virtual std::optional<double> timeToBegin(int32_t position, int32_t end, double quarters) = 0;
     // Whether other loops than one's own played on in the last block, even if nobody heard them.
     virtual bool othersPlay(Loop own) const = 0;
     // Starts the clock again in time with them, if it was stopped.

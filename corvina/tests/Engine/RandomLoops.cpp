@@ -51,10 +51,12 @@ struct Phrase {
     std::vector<float> tape {};
     std::vector<bool> isFading {};  // where takes begin and end
     int64_t origin = 0;             // when the first frame of the tape was played
+    double sinceBar = 0;            // frames from a bar of the song to that
     int layers = 1;
     bool plays = false;
     bool records = false;                     // Record is on
     std::optional<int64_t> begin {}, end {};  // of the take
+    bool isBeforeSong = false;                // the first take has begun without bars
     bool isLater = false;                     // the take is being added to the loop
     bool waitsForClock = false;
     int64_t stopped = 0;  // when Play was switched off
@@ -89,6 +91,7 @@ struct Phrase {
             end.reset();
         } else if (records) {
             waitsForClock = !bars && tape.empty() && othersPlay;
+            isBeforeSong = !bars && !waitsForClock;
             begin = waitsForClock ? INT64_MAX : bars ? bars.nearest() : at;
         } else if (*begin >= at) {
             endTake();
@@ -127,14 +130,16 @@ struct Phrase {
             if (end)
                 *end += startOfSong - *begin;
             begin = startOfSong;
+            isBeforeSong = false;
         }
         if (std::exchange(waitsForClock, false) || hasMoved(begin))
             begin = bars.nearest();
         if (isLater && hasMoved(end))
             end = bars.nearest();
     }
-    void closeLoop()
+    void closeLoop(const Bars& bars, bool othersPlay)
     {
+        sinceBar = bars && isBeforeSong && othersPlay ? bars.sinceLast - double(bars.now - *begin) : 0;
         tape.assign(size_t(*end - *begin), 0);
         isFading.assign(tape.size(), false);
         origin = *begin;
@@ -167,6 +172,7 @@ struct Looper : LoopHost {
     Phrase phrase;
     float level = 1;
     bool mayJump = false;
+    int64_t mayFollowUntil = 0;  // after a layer, the loop goes where the others have followed the song meanwhile
     uint32_t jumps = 0;      // of the song
     int64_t fadesUntil = 0;  // after a press
     float last = 0;          // heard
@@ -283,9 +289,12 @@ private:
         note(QString("Record %1 at frame %2").arg(looper.phrase.singer).arg(frame));
         looper.fadesUntil = m_now + m_frames + 8 * fade;
         looper.toggle(Loopback::Record);
+        looper.phrase.pressRecord(m_now + frame, bars, othersPlay(looper));
+    }
+    bool othersPlay(const Looper& looper) const
+    {
         const Looper& other = *m_loopers[size_t(1 - looper.phrase.singer)];
-        const bool othersPlay = looper.isOn(Loopback::Sync) && other.isOn(Loopback::Sync) && other.phrase.plays;
-        looper.phrase.pressRecord(m_now + frame, bars, othersPlay);
+        return looper.isOn(Loopback::Sync) && other.isOn(Loopback::Sync) && other.phrase.plays;
     }
     // As when the audio settings change, or when the saved concert is opened again.
     void loadAgain(Looper& looper, bool playsOn)
@@ -351,7 +360,7 @@ private:
         looper.plugIn->Process({int32_t(m_now), m_frames, pointers, pointers});
 
         if (phrase.isFirstTake() && phrase.end && *phrase.end < end) {
-            phrase.closeLoop();
+            phrase.closeLoop(barsOf(looper), othersPlay(looper));
             looper.fadesUntil = std::max(looper.fadesUntil, end + fade);
         }
         const bool begins = !phrase.tape.empty() && phrase.begin && *phrase.begin < end && !phrase.isLater;
@@ -386,12 +395,15 @@ private:
         if (phrase.isLater && phrase.end && *phrase.end < end) {
             phrase.fadeAt(std::max(*phrase.end, m_now));
             phrase.endTake();
+            looper.mayFollowUntil = end + m_frames + 2 * fade;
         }
     }
     // Loops go on evenly, or where they were stopped. With Sync, they come back to the song's bars.
     void findPlace(Looper& looper)
     {
         Phrase& phrase = looper.phrase;
+        if (phrase.isLater && !looper.mayJump)
+            return;
         const int64_t end = m_now + m_frames;
         const auto state = looper.plugIn->playing();
         if (!state.isSounding)
@@ -419,11 +431,15 @@ private:
         const double beats = double(looper.phrase.tape.size()) / beat;
         const bool hasBars = std::abs(std::remainder(beats, song.beatsPerBar)) < 0.005 * beats;
         const auto offBeat = [&](int64_t moved) {
-            const double place = double(int64_t(looper.phrase.place(m_now + m_frames)) + moved) / beat;
+            const double place =
+                double(int64_t(looper.phrase.place(m_now + m_frames)) + moved) / beat + looper.phrase.sinceBar / beat;
             return std::abs(std::remainder(place - song.beats, hasBars ? song.beatsPerBar : 1)) * beat;
         };
         const bool isInTempo = std::abs(song.tempo / looper.tempoOfLoop() - 1) < 0.006;
-        return barsOf(looper) && isInTempo && offBeat(way) < inaudible && offBeat(0) > inaudible / 2;
+        const bool mayFollow = looper.isOn(Loopback::Sync) && m_now <= looper.mayFollowUntil;
+        if (!barsOf(looper) || !isInTempo)
+            return mayFollow;
+        return offBeat(way) < inaudible && (mayFollow || offBeat(0) > inaudible / 2);
     }
 
     const int m_frames;  // in a block

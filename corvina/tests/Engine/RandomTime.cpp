@@ -73,6 +73,7 @@ struct Song : Player<Playback> {
 struct Looper : Player<Loopback> {
     using Player::Player;
     double tempoOfLoop() const { return 40 + 200.0 * plugIn->GetControlValue(Loopback::Tempo) / 2'000'000; }
+    double begin() const { return 480.0 * plugIn->GetControlValue(Loopback::Begin) / 240'000'000; }
     std::unique_ptr<KxDSPWaveformDataSource> source()
     {
         constexpr int kind = int(KxDSPDataSourceType::Waveform);
@@ -413,7 +414,8 @@ private:
                 continue;
             if (!now.isPlaying && !m_wasStopped && !m_followsMIDI)
                 return "a recorded loop has lost the clock";
-            if (now.isPlaying && offBar(state.seconds, looper->tempoOfLoop()) > 0.05)
+            const double sinceBegin = looper->begin() * 60 / looper->tempoOfLoop();
+            if (now.isPlaying && offBar(sinceBegin + state.seconds, looper->tempoOfLoop()) > 0.05)
                 return "a recorded loop is out of time";
         }
         if (now.isPlaying && !isNeeded)

@@ -13,6 +13,7 @@ constexpr double kLowestTempo = 40;
 constexpr double kHighestTempo = 240;
 constexpr double kUsualTempo = 105;
 constexpr double kSecondsAhead = 4;
+constexpr double kMostQuarters = Tape::kMostSeconds * kHighestTempo / 60;
 constexpr double kLatestPress = 0.15;  // in seconds; Record is still meant for the bar that has just begun
 constexpr double kShortestLoop = 0.25;  // in seconds; a shorter first take is a switch that was pressed twice
 
@@ -22,11 +23,13 @@ std::span<const KxDSPControl> controls()
 {
     static const auto& instance = *new std::vector([] {
         using Scale = KxDSPControl::Scale;
-        auto controls = LoopPlugIn::sharedControls(LoopPlugIn::Tempo + 1);
+        auto controls = LoopPlugIn::sharedControls(Loopback::Begin + 1);
         controls[Loopback::Record] = {"Record", "", "", Scale::Switch, 1, 0, 1, 0, 0, false};
         controls[Loopback::Clear] = LoopPlugIn::button("Clear");
         controls[LoopPlugIn::Tempo] = {
             "Tempo", "", "BPM", Scale::Linear, 2'000'000, kLowestTempo, kHighestTempo, 120, ControlFlag::ReadOnly};
+        controls[Loopback::Begin] = {"Begin", "", "Beats", Scale::Linear, 240'000'000, 0, kMostQuarters, 0,
+            ControlFlag::Hidden | ControlFlag::ReadOnly};
         return controls;
     }());
     return instance;
@@ -118,7 +121,7 @@ void Loopback::Stop()
         tapeChanged();
     forgetTake();
     m_heads = {};
-    m_rest = 0;
+    m_rest.reset();
     m_tape.letGoOfPrevious();
 }
 
@@ -253,7 +256,7 @@ LoopPlugIn::Playing Loopback::playing() const
     const Head& head = m_heads[Main];
     const bool plays = head.tape ? m_take != Take::First : isOn(Play) && !isEmpty();
     const bool isMoving = head.tape && plays;
-    return {plays, plays, double(isMoving ? head.frame : m_rest) / sampleRate(), false, m_toldClock,
+    return {plays, plays, double(isMoving ? placeInTape() : m_rest.value_or(0)) / sampleRate(), false, m_toldClock,
         isMoving ? m_endOfBlock : m_positionOfRest};
 }
 
@@ -267,8 +270,9 @@ void Loopback::playOn(const Playing& before)
     m_tape.letGoOfPrevious();
     if (isEmpty())
         return;
-    m_rest = std::llround(before.seconds * sampleRate()) % tape()->length;
-    view()->position = m_rest;
+    if (before.isOn || before.seconds > 0)
+        m_rest = std::llround(before.seconds * sampleRate()) % tape()->length;
+    view()->position = m_rest.value_or(0);
     m_isRunning = before.isOn;
     if (!before.isOn)
         return;
@@ -295,7 +299,7 @@ void Loopback::Prime()
     }
     // As Play is still on, the loop comes back where it would be by then.
     if (m_take != Take::First && m_heads[Main].tape) {
-        m_rest = m_heads[Main].frame;
+        m_rest = placeInTape();
         m_positionOfRest = m_endOfBlock;
         m_heads[Main] = {};
     }
@@ -314,12 +318,10 @@ void Loopback::obeyControls(int32_t position)
         if (!plays)
             m_tape.letGoOfPrevious();
         forgetTake();
-        m_rest = 0;
+        m_rest.reset();
         if (std::exchange(m_recordWasOn, false) && isOn(Record))
             moveControl(Record, 0);
-        if (plays && !isEmpty())
-            playFrom(0);
-        else if (plays)
+        if (plays && isEmpty())
             moveControl(Play, 0);
     }
     if (takePress(Clear))
@@ -353,17 +355,17 @@ void Loopback::obeyControls(int32_t position)
         if (isEmpty()) {
             moveControl(Play, 0);
             m_isMissed = true;
-        } else {
+        } else if (findRest(position)) {
             playFrom(restInSong(position));
         }
-    } else if (shouldPlay && m_take != Take::Later) {
+    } else if (shouldPlay) {
         followSong(position);
     }
 }
 
 void Loopback::endLoop()
 {
-    m_rest = m_heads[Main].frame;
+    m_rest = placeInTape();
     if (isOn(Record))
         moveControl(Record, 0);
     m_recordWasOn = false;
@@ -385,11 +387,41 @@ void Loopback::playFrom(int64_t frame)
     m_heads[Main] = {tape(), frame};
 }
 
+// After the concert was opened, a loop joins the others as it was recorded, or begins at its start if none is heard.
+// Returns false in the block in which others may still be started with it.
+bool Loopback::findRest(int32_t position)
+{
+    if (m_rest || !isOn(Sync) || !songClock())
+        return true;
+    auto time = timeOfLoops(position);
+    if (!time)
+        time = songClock()->timeToBegin(m_now, m_endOfBlock, quantity(Begin));
+    if (time)
+        m_rest = std::llround((*time - quantity(Begin)) * 60 / quantity(Tempo) * sampleRate());
+    return time.has_value();
+}
+
 // Where a loop at rest goes on: at the place closest to m_rest that is aligned to the song's bars.
 int64_t Loopback::restInSong(int32_t position) const
 {
-    const auto now = song(position);
-    return isInTimeWith(now) ? wrapped(placeInSong(m_rest, now), tape()->length) : m_rest;
+    const int64_t rest = m_rest.value_or(0);
+    const auto now = songSinceBegin(position);
+    return wrapped(isInTimeWith(now) ? placeInSong(rest, now) : rest, tape()->length);
+}
+
+// Without this loop, unless it plays already.
+std::optional<double> Loopback::timeOfLoops(int32_t position) const
+{
+    const auto time = isOn(Sync) && songClock() ? songClock()->timeOfLoops(m_now) : std::nullopt;
+    return time ? std::optional(*time + quartersOf(framesBetween(m_now, position))) : std::nullopt;
+}
+
+// The song with its beats counted such that the loop has begun on a bar.
+KxDSPSongPosition Loopback::songSinceBegin(int32_t position) const
+{
+    auto now = song(position);
+    now.beats -= quantity(Begin) * now.beatUnit / 4;
+    return now;
 }
 
 // In a patch with another tempo, loops only keep time with each other.
@@ -402,14 +434,21 @@ bool Loopback::isInTimeWith(const KxDSPSongPosition& song) const
 // The loop moves to the bars of the song: when that has started or jumped, and at the loop's end.
 void Loopback::followSong(int32_t position)
 {
-    const auto now = song(position);
+    const auto now = songSinceBegin(position);
     const bool hasJumped = songHasJumped(now);
-    if (!isInTimeWith(now))
-        return;
-    const int64_t frame = m_heads[Main].frame;
-    const int64_t length = tape()->length;
-    if (const int64_t way = wayToSong(frame, length, hasJumped, now); way != 0)
-        playFrom(wrapped(frame + way, length));
+    const bool isTake = m_take == Take::Later;  // which is not torn apart
+    Head& head = m_heads[Main];
+    if (isInTimeWith(now))
+        head.wayAfterTake += wayToSong(placeInTape(), isTake ? 0 : tape()->length.load(), hasJumped, now);
+    if (head.wayAfterTake != 0 && !isTake)
+        playFrom(placeInTape());
+}
+
+// Where the loop that plays is, or will be when the take ends that keeps it from following the song.
+int64_t Loopback::placeInTape() const
+{
+    const Head& head = m_heads[Main];
+    return head.wayAfterTake == 0 ? head.frame : wrapped(head.frame + head.wayAfterTake, head.tape->length);
 }
 
 // A loop counts for the clock from its first sound on until it is cleared.
@@ -423,7 +462,8 @@ void Loopback::tellClock()
         songClock()->changeLoop(before, now);
     const Head& head = m_heads[Main];
     if (isWanted && head.tape && !isEmpty() && songClock() && host()->isHeard())
-        songClock()->loopWasHeard(m_endOfBlock, double(head.frame) / sampleRate() * quantity(Tempo) / 60);
+        songClock()->loopWasHeard(
+            m_endOfBlock, quartersOf(placeInTape()) + quantity(Begin), quartersOf(tape()->length), quantity(Tempo));
 }
 
 void Loopback::forgetTake()
@@ -439,7 +479,7 @@ void Loopback::clear()
 {
     stop();
     forgetTake();
-    m_rest = 0;
+    m_rest.reset();
     if (tape() && tape()->length.exchange(0) > 0)
         tapeChanged();
     m_recordWasOn = false;
@@ -463,7 +503,7 @@ void Loopback::wantTake(int32_t position, uint32_t frame)
     }
     const auto now = song(position);
     if (KxDSPSongClock* clock = songClock(); clock && isEmpty() && isOn(Sync)) {
-        const bool isOfLoops = !now.isPlaying && clock->loopsAreHeard(position);
+        const bool isOfLoops = !now.isPlaying && clock->timeOfLoops(position);
         if (isOfLoops)
             clock->startForLoops();
         if (isOfLoops || clock->returnsToOutside()) {
@@ -573,11 +613,15 @@ void Loopback::beginTake(int32_t position)
     if (isEmpty()) {
         m_take = Take::First;
         m_heads[Main] = {tape(), late};
+        m_isBeforeSong = !song(position).isPlaying;
+        ControlledPlugIn::SetControlValue(Begin, 0);
     } else {
         m_take = Take::Later;
         late = std::min(late, tape()->length.load());
-        if (!m_heads[Main].tape)
+        if (!m_heads[Main].tape) {
+            findRest(position);
             m_heads[Main] = {tape(), restInSong(position)};
+        }
         if (!isOn(Play))
             moveControl(Play, 1);
     }
@@ -624,12 +668,30 @@ void Loopback::wantEndOfTake(int32_t position, uint32_t frame)
     }
 }
 
+// The loop keeps its place among the others, also if it was begun before the first one had ended and started the song.
+void Loopback::storeBegin(int32_t position, int64_t length)
+{
+    const auto now = song(position);
+    if (!isOn(Sync) || !now.isPlaying)
+        return;
+    const double sinceBegin = quartersOf(m_heads[Main].frame);
+    const double quartersPerBeat = 4.0 / now.beatUnit;
+    const auto time = timeOfLoops(position);
+    const double sinceBar = m_isBeforeSong && time ? now.beats * quartersPerBeat - sinceBegin : 0;
+    const double begin = time.value_or(sinceBegin) - sinceBegin;
+    const double onBar = begin + std::remainder(sinceBar - begin, now.beatsPerBar * quartersPerBeat);
+    const double quarters = quartersOf(length);
+    ControlledPlugIn::SetControlValue(
+        Begin, controls()[Begin].valueOf(onBar - std::floor(onBar / quarters) * quarters));
+}
+
 // Crossfades the sound that was recorded past the end into the beginning.
-void Loopback::endFirstTake(int64_t length)
+void Loopback::endFirstTake(int32_t position, int64_t length)
 {
     m_endOfFirst.reset();
     Head& head = m_heads[Main];
     length = std::max<int64_t>(length, 1);
+    storeBegin(position, length);
     const int64_t past = head.frame - length;
     const auto fade = int64_t(kDeclickSeconds * sampleRate());
     for (int64_t i = 0; i < std::min({past, fade, length}); ++i) {
@@ -720,7 +782,7 @@ void Loopback::act(int32_t position)
         return;
     const int64_t frame = m_heads[Main].frame;
     if (m_endOfFirst && frame >= *m_endOfFirst)
-        endFirstTake(*m_endOfFirst);
+        endFirstTake(position, *m_endOfFirst);
     else if (frame >= tape()->room())
         endFullTape(position);
 }
@@ -732,7 +794,7 @@ void Loopback::endFullTape(int32_t position)
     const double bar = framesPerBar(now, sampleRate());
     const bool followsSong = isOn(Sync) && now.isPlaying && double(length) >= bar;
     storeTempo(now.tempo);
-    endFirstTake(followsSong ? std::llround(std::floor(double(length) / bar) * bar) : length);
+    endFirstTake(position, followsSong ? std::llround(std::floor(double(length) / bar) * bar) : length);
 }
 
 void Loopback::Process(const KxDSPProcessRecord& block)
@@ -745,8 +807,8 @@ void Loopback::Process(const KxDSPProcessRecord& block)
     if (!m_heads[Main].tape && !m_positionOfRest && isOn(Sync) && songClock() && songClock()->othersPlay(m_toldClock))
         m_positionOfRest = m_now;
     beginBlock(block);
-    if (const auto before = std::exchange(m_positionOfRest, {}); before && !isEmpty()) {
-        m_rest = wrapped(m_rest + framesBetween(*before, block.position), tape()->length);
+    if (const auto before = std::exchange(m_positionOfRest, {}); before && m_rest && !isEmpty()) {
+        m_rest = wrapped(*m_rest + framesBetween(*before, block.position), tape()->length);
         m_rest = restInSong(block.position);  // the others have moved to its bars
     }
     if (!m_heads[Ending].tape)
@@ -847,7 +909,7 @@ void Loopback::show()
     shown.isRecording = isFirst || m_take == Take::Later;
     if (current)
         shown.length = isFirst ? head.frame : current->length.load();
-    shown.position = head.tape ? head.frame : m_rest;
+    shown.position = head.tape ? head.frame : m_rest.value_or(0);
     shown.setPlaying(head.tape);
     const auto now = song(0);
     shown.beatsPerBar = now.beatsPerBar;

@@ -18,7 +18,11 @@
 class Loopback : public LoopPlugIn {
 public:
     static constexpr uint32_t kPlugInID = 275;
-    enum OwnControl : int32_t { Record = 4, Clear = 5 };
+    enum OwnControl : int32_t {
+        Record = 4,
+        Clear = 5,
+        Begin = 15  // where in the common time of the loops the first frame is
+    };
 
     Loopback();
     ~Loopback() override;
@@ -59,6 +63,7 @@ private:
         float playing = 0;
         float recording = 0;
         bool hasRecorded = false;
+        int64_t wayAfterTake = 0;  // by which the other loops have followed the song meanwhile
     };
     enum : size_t { Main, Ending };
     enum class Take { None, Waiting, First, Later };
@@ -79,9 +84,14 @@ private:
     void obeyControls(int32_t position);
     void endLoop();
     void stop();
+    bool findRest(int32_t position);
     int64_t restInSong(int32_t position) const;
+    std::optional<double> timeOfLoops(int32_t position) const;
+    double quartersOf(int64_t frames) const { return double(frames) / sampleRate() * quantity(Tempo) / 60; }
+    KxDSPSongPosition songSinceBegin(int32_t position) const;
     bool isInTimeWith(const KxDSPSongPosition& song) const;
     void followSong(int32_t position);
+    int64_t placeInTape() const;
     void tellClock();
     void forgetTake();
     void clear();
@@ -96,7 +106,8 @@ private:
     void beginTake(int32_t position);
     void recordLatest(int64_t frames);
     void wantEndOfTake(int32_t position, uint32_t frame);
-    void endFirstTake(int64_t length);
+    void endFirstTake(int32_t position, int64_t length);
+    void storeBegin(int32_t position, int64_t length);
     void endFullTape(int32_t position);
     void endLaterTake();
     void takeTempo(int32_t position, int64_t length);
@@ -129,9 +140,10 @@ private:
     // Only used on the real-time thread
     std::array<Head, 2> m_heads;  // the second one fades out after a jump
     Take m_take = Take::None;
-    int64_t m_rest = 0;                       // frame at which playback continues
+    std::optional<int64_t> m_rest;            // frame at which playback continues; unset if it has yet to begin
     std::optional<int32_t> m_positionOfRest;  // when the loop was there, if it has played on since
     std::optional<int64_t> m_wait;            // frames until a take starts or, for overdubs, ends
+    bool m_isBeforeSong = false;              // the first take has begun without the song's bars
     int64_t m_lateness = 0;                   // frames since the bar on which the take that starts now should have
     std::optional<int64_t> m_endOfFirst;      // intended length of the first take
     bool m_recordWasOn = false;

@@ -159,11 +159,31 @@ void Transport::startWithLoop(int32_t position, double bpm)
     lead(nullptr, position, 0);
 }
 
-bool Transport::loopsAreHeard(int32_t position) const
+// Each loop only knows the time in its own length, so one that goes on longer than the others has to be found again.
+void Transport::loopWasHeard(int32_t end, double quarters, double length, double bpm)
+{
+    const double before = m_heardLoop.load().quarters;
+    m_tempoOfHeardLoop = bpm;
+    m_heardLoop = {end, float(quarters + std::round((before - quarters) / length) * length)};
+}
+
+std::optional<double> Transport::timeOfLoops(int32_t position) const
 {
     constexpr int32_t longestBlock = 1 << 16;
-    const int32_t ahead = framesBetween(position, m_heardLoop.load().end);
-    return m_numSoundingLoops > 0 && ahead >= 0 && ahead <= longestBlock;
+    const auto [end, quarters] = m_heardLoop.load();
+    const int32_t ahead = framesBetween(position, end);
+    if (m_numSoundingLoops == 0 || ahead < 0 || ahead > longestBlock)
+        return std::nullopt;
+    return double(quarters) - ahead * m_tempoOfHeardLoop / (60 * m_rate);
+}
+
+std::optional<double> Transport::timeToBegin(int32_t position, int32_t end, double quarters)
+{
+    const auto [begin, earliest] = m_nextLoop.load();
+    if (begin == position)
+        return earliest;
+    m_nextLoop = {end, begin == end ? std::min(earliest, float(quarters)) : float(quarters)};
+    return std::nullopt;
 }
 
 bool Transport::returnsToOutside()
@@ -328,19 +348,25 @@ void Transport::stopAfterLoops()
 }
 
 // In a patch with another tempo or meter, the loops play on in their own. When that returns, so does their beat.
-void Transport::returnToLoops(int32_t frames, int32_t position)
+void Transport::returnToLoops(int32_t position)
 {
     constexpr double sameTempo = 0.005;  // as in Loopback
-    const double part = m_tempoOfBeat / tempo;
-    if (!loopsAreHeard(position) || !isPlaying() || hasSong() || m_followsOutside) {
-        m_tempoOfBeat = tempo;
-        m_meterOfBeat = meter;
-        m_aheadOfLoops = 0;
-    } else if (std::abs(part - 1) >= sameTempo || meter.load() != m_meterOfBeat) {
-        m_aheadOfLoops += (1 - part) * frames * ticksPerFrame();
-    } else if (m_aheadOfLoops != 0) {
-        moveTo(m_ticks - std::exchange(m_aheadOfLoops, 0), 0, 0, kInaudible * m_rate * ticksPerFrame());
-    }
+    const auto time = timeOfLoops(position);
+    if (!time || !isPlaying() || hasSong() || m_followsOutside)
+        m_meterOfLoops = meter;
+    const bool isOther = std::abs(m_tempoOfHeardLoop / tempo - 1) >= sameTempo || meter.load() != m_meterOfLoops;
+    if (!time || m_followsOutside)
+        m_hasLeftLoops = false;
+    else if (isOther)
+        m_hasLeftLoops = true;
+    else if (isPlaying() && !hasSong() && std::exchange(m_hasLeftLoops, false))
+        moveTo(withBeatOfLoops(m_ticks, *time), 0, 0, kInaudible * m_rate * ticksPerFrame());
+}
+
+// The nearest place in the bar that the loops have at this time.
+double Transport::withBeatOfLoops(double ticks, double quarters) const
+{
+    return ticks + std::remainder(quarters * kPnTicksPerQuarter - ticks, double(ticksPerBar(meter)));
 }
 
 // Does what is due at the next frame that is played. `late`: how many frames ago it was due.
@@ -451,7 +477,6 @@ void Transport::beginBarOfNewMeter()
     m_ticks = m_ticks + double(way);
     m_nextStep += way;
     m_aheadOfOutside += way;
-    m_aheadOfLoops += double(way);
     if (m_endOfCountIn != kNoCountIn)
         m_endOfCountIn += way;
 }
@@ -521,27 +546,24 @@ void Transport::followWish(int32_t position)
     ++m_jumps;
     m_followedWish = wish;
     const bool rewinds = wish / kRewind != before / kRewind;
-    const bool hearsLoops = m_isOfLoops && loopsAreHeard(position);
+    const auto timeOfHeard = m_isOfLoops ? timeOfLoops(position) : std::nullopt;
     if (rewinds) {
         m_ticks = 0;
         m_nextStep = 0;
         m_aheadOfOutside = 0;
         m_endOfCountIn = kNoCountIn;
+        m_hasLeftLoops = false;
     }
     if (!(wish & kPlays)) {
         stopOutside(0);
         m_followsOutside = false;
         m_outsideEnds = -1;
         m_stop = position;
-    } else if (hearsLoops || ((m_isOfLoops || m_leader) && m_stop)) {
+    } else if (timeOfHeard || ((m_isOfLoops || m_leader) && m_stop)) {
         // The loops or the song have played on meanwhile. Loops can also have begun on another beat.
         double ticks = m_ticks + framesBetween(m_stop.value_or(position), position) * ticksPerFrame();
-        if (hearsLoops) {
-            const auto [end, quarters] = m_heardLoop.load();
-            const double ofLoops =
-                double(quarters) * kPnTicksPerQuarter + framesBetween(end, position) * ticksPerFrame();
-            ticks += std::remainder(ofLoops - ticks, double(ticksPerBar(meter)));
-        }
+        if (timeOfHeard)
+            ticks = withBeatOfLoops(ticks, *timeOfHeard);
         moveTo(ticks, 0, 0, 0);
     } else if (m_nextStep <= 0) {
         m_ticks = 0;  // a count-in that was broken off does not go on
@@ -594,7 +616,7 @@ std::optional<Transport::Beat> Transport::advance(int32_t frames, double rate, i
         m_followsOutside = false;
     followWish(position);
     stopAfterLoops();
-    returnToLoops(frames, position);
+    returnToLoops(position);
     collectRequests(position);
     std::optional<Beat> beat;
     int32_t done = 0;

@@ -65,8 +65,9 @@ public:
     void countIn(const void* leader, int32_t position) override;
     void changeLoop(Loop before, Loop now) override;
     void startWithLoop(int32_t position, double bpm) override;
-    void loopWasHeard(int32_t end, double quarters) override { m_heardLoop = {end, float(quarters)}; }
-    bool loopsAreHeard(int32_t position) const override;
+    void loopWasHeard(int32_t end, double quarters, double length, double bpm) override;
+    std::optional<double> timeOfLoops(int32_t position) const override;
+    std::optional<double> timeToBegin(int32_t position, int32_t end, double quarters) override;
     bool othersPlay(Loop own) const override { return m_numPlayingLoops > int(own == Loop::Sounding); }
     void startForLoops() override { start(false); }
     bool returnsToOutside() override;
@@ -124,7 +125,8 @@ private:
     bool isOvertaken(const void* leader) const;
     bool hasSong() const;
     void stopAfterLoops();
-    void returnToLoops(int32_t frames, int32_t position);
+    void returnToLoops(int32_t position);
+    double withBeatOfLoops(double ticks, double quarters) const;
     void follow(double ticks, int32_t frame, bool begins);
     void goOnAt(double ticks, int32_t frame);
     void moveTo(double ticks, int32_t late, int32_t frame, double small);
@@ -164,9 +166,11 @@ private:
     std::atomic<int> m_numPlayingLoops = 0;  // the same for all plug-ins during a block
     struct HeardLoop {
         int32_t end;     // position until which recorded loops were heard
-        float quarters;  // where they were in their bars
+        float quarters;  // their common time then
     };
     std::atomic<HeardLoop> m_heardLoop {};
+    std::atomic<HeardLoop> m_nextLoop {};  // that begins at this position
+    std::atomic<double> m_tempoOfHeardLoop = 120;
     // That the first loop has given, and the patch's own before. 0: none.
     std::atomic<double> m_tempoOfLoops = 0;
     std::atomic<double> m_tempoBeforeLoops = 0;
@@ -205,9 +209,8 @@ private:
     std::optional<int32_t> m_stop;  // position at which it was stopped last
     PnMeter m_meterOfBars {};      // of the bars that were played last
     int64_t m_aheadOfOutside = 0;  // in ticks, since another meter has begun
-    double m_tempoOfBeat = 0;      // since the loops that are heard have begun
-    PnMeter m_meterOfBeat {};
-    double m_aheadOfLoops = 0;     // in ticks, since a patch has another tempo or meter
+    PnMeter m_meterOfLoops {};     // since those that are heard have begun
+    bool m_hasLeftLoops = false;   // a patch has another tempo or meter
     static constexpr int64_t kNoCountIn = INT64_MIN;
     int64_t m_endOfCountIn = kNoCountIn;  // in ticks
     const void* m_countedIn = nullptr;    // who has requested the count-in

@@ -895,7 +895,10 @@ TEST(SongTime, isFoundAgainByALoopAfterAPatchWithAnotherTempo)
     band.play(0.7 * bar);
     band.loop->Prime();  // as when it is bypassed for a moment
     band.play(1.4 * bar);
+    band.transport.setTempo(113);
+    band.play(2.1 * bar);
     band.expectEvenTicks(bar);
+    band.expectSecondBeats(bar, "after Stop and Play in the other one");
 }
 
 // The first take of another loop starts it.

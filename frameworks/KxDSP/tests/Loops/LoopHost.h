@@ -111,8 +111,9 @@ struct LoopHost : CHost, KxDSPSongClock {
         tempo = bpm;
         lead(nullptr, position, 0);
     }
-    void loopWasHeard(int32_t, double) override {}
-    bool loopsAreHeard(int32_t) const override { return false; }
+    void loopWasHeard(int32_t, double, double, double) override {}
+    std::optional<double> timeOfLoops(int32_t) const override { return std::nullopt; }
+    std::optional<double> timeToBegin(int32_t, int32_t, double quarters) override { return quarters; }
     bool othersPlay(Loop) const override { return false; }
     void startForLoops() override {}
     bool returnsToOutside() override { return false; }
