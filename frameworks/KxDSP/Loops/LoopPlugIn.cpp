@@ -206,6 +206,12 @@ void LoopPlugIn::cancelCountIn()
 
 bool LoopPlugIn::waitsForEndedSong() const { return isCountingIn() && m_waitsForSong && !song(m_now).isPlaying; }
 
+bool LoopPlugIn::hasLostCountIn() const
+{
+    const auto now = song(m_now);
+    return isCountingIn() && !m_waitsForSong && now.isPlaying && !now.leader && !now.followsOutside;
+}
+
 std::optional<int32_t> LoopPlugIn::countIn(int32_t frames)
 {
     if (!m_framesOfCountIn)

@@ -97,6 +97,8 @@ protected:
     bool isCountingIn() const { return m_framesOfCountIn.has_value(); }
     // Whether the count-in was to begin on a bar of a song that has ended meanwhile.
     bool waitsForEndedSong() const;
+    // Whether a recorded loop has started the song while this one had only started it for the count-in.
+    bool hasLostCountIn() const;
     // Advances the count-in by one block. If it ends within the block, returns the frame.
     std::optional<int32_t> countIn(int32_t frames);
 

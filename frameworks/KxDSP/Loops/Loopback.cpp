@@ -813,6 +813,10 @@ void Loopback::Process(const KxDSPProcessRecord& block)
     }
     if (!m_heads[Ending].tape)
         obeyControls(block.position);
+    if (hasLostCountIn()) {  // as Record is still on, it begins anew
+        forgetTake();
+        m_recordWasOn = false;
+    }
     if (const auto end = countIn(block.frames)) {
         m_wait = *end;
         keepSongPlaying(advanced(block.position, *end));

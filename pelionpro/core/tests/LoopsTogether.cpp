@@ -50,6 +50,7 @@ struct LoopsTogether : testing::Test {
             if (!transport.isAtRest())
                 transport.advance(kFrames, kRate, int32_t(now));
             while (transport.takePulse()) {}
+            framesOfCountIn += transport.songPosition(int32_t(now)).isCountIn ? kFrames : 0;
         }
     }
     // While a loop records, there is a tick at `tick`.
@@ -118,6 +119,7 @@ struct LoopsTogether : testing::Test {
     std::array<size_t, 2> order {0, 1};  // in the engine
     int64_t now = 0;
     double tick = -1;
+    int32_t framesOfCountIn = 0;
 };
 
 constexpr double kInaudible = 0.002;  // in bars
@@ -187,4 +189,25 @@ TEST_F(LoopsTogether, afterALayerDuringWhichASongHasBegunTwice)
     playUntil(12.8);
     loopers[1].set(Loopback::Record, 0);
     EXPECT_NEAR(lag(25), 2, kInaudible);
+}
+
+TEST_F(LoopsTogether, countTheSecondOneInThoughOnePressAlsoEndsTheFirst)
+{
+    for (const size_t first : {0, 1}) {
+        auto& next = loopers[1 - first];
+        transport.setTempo(90);
+        next.set(Loopback::CountIn);
+        const double begin = barsAt(now);
+        loopers[first].set(Loopback::Record);
+        playUntil(begin + 3.7);  // four bars
+        framesOfCountIn = 0;
+        loopers[first].set(Loopback::Record, 0);
+        next.set(Loopback::Record);
+        while (!next.plugIn->isRecording() && barsAt(now) < begin + 10)
+            playUntil(barsAt(now + kFrames));
+        EXPECT_NEAR(barsAt(framesOfCountIn), 3.7 / 4, 0.01) << first;
+        set(Loopback::Clear, 1);
+        next.set(Loopback::CountIn, 0);
+        playUntil(begin + 11);
+    }
 }
