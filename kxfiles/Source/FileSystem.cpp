@@ -14,6 +14,7 @@
 #include <utility>
 
 #include "platform/base/Folders.h"
+#include "platform/base/OpenFile.h"
 #include "platform/base/TextEncoding.h"
 
 namespace filesystem {
@@ -131,6 +132,10 @@ std::optional<FSRef> itemAt(const std::string& path)
 
     const bool isLink = S_ISLNK(entry.stx_mode);
     const auto folder = parentPath(path);
+    if (isPathOfDescriptor(path) && !isPathOfDescriptor(folder)) {  // openFile() only knows it by this path
+        item.path = path;
+        return item;
+    }
     const auto real = realPath(!isLink ? path : folder.empty() ? "." : folder);
     if (!real)
         return std::nullopt;
