@@ -122,6 +122,8 @@ TEST(Performing, noSlipOfTheFingerEndsASongInEditMode)
     program.type(song);
     program.press("Return");
     program.click("Play Song");
+    program.press("ctrl+w");  // in place of Ctrl+S
+    program.click("Keep Playing");
     program.saveAs("Break.concert");
     ASSERT_TRUE(program.sounds());
     program.press("ctrl+o");

@@ -719,8 +719,12 @@ bool WsDocument::canClose()
         m_mainWindowController->standardWorkspaceController()->finishLayoutDrag();
     if (!isDirty())
         lookForUnreportedChanges(*this, diskTimeout);
+    // First, as "Save" would end what the audience hears.
+    if (!confirmEndOfPerformance(*this))
+        return false;
+    const EndOfPerformanceIsConfirmed isConfirmed;
     if (!isDirty())
-        return confirmEndOfPerformance(*this);
+        return true;
     if (m_isWaitingForDisk)
         return confirmClosingUnsaved();
     // Several concerts can have the same name, so show which one the question is about.
