@@ -651,8 +651,9 @@ TEST_F(ChannelCommands, importedAudioFilesBecomeStripsOrTellWhatIsWrong)
     EXPECT_TRUE(neededDisks({at("song.m4a"), at("Stick/First Dance.mp3")}, disks)
                     .startsWith("Corvina plays \"First Dance.mp3\" from the disk \"Stick\"."));
     EXPECT_EQ(filesInTemporaryFolders({at("song.m4a")}), "");
-    EXPECT_TRUE(filesInTemporaryFolders({at("song.m4a"), QDir::tempPath() + "/First Dance.mp3"})
-                    .startsWith("Corvina plays \"First Dance.mp3\" from a folder that is emptied later."));
+    for (const auto& place : {QDir::tempPath(), QStringLiteral("/run/user/1000/gvfs/mtp:host=Phone/Music")})
+        EXPECT_TRUE(filesInTemporaryFolders({at("song.m4a"), place + "/First Dance.mp3"})
+                        .startsWith("Corvina plays \"First Dance.mp3\" from a folder that is emptied later."));
     EXPECT_TRUE(audioFileProblem(at("gone.wav")).contains("read"));
 }
 
