@@ -23,14 +23,23 @@ struct AudioFileProblem {
 
 constexpr qsizetype mostNames = 3;
 
-// Files are only read as MPEG-4 if their names say so. Many converters call them ".mp3".
-bool isMovieWithAnotherName(const QString& path)
+// Files are read as what their names say, but many converters confuse ".mp3" and ".m4a". Returns the other end that
+// the name should have, or nothing.
+QString missingExtension(const QString& path)
 {
     struct stat status {};
     const Descriptor file(openFile(path.toStdString(), O_RDONLY, status));
     std::array<char, 8> start {};
-    return !QStringList {"m4a", "mp4"}.contains(QFileInfo(path).suffix(), Qt::CaseInsensitive)
-        && ::read(file.get(), start.data(), start.size()) > 0 && QByteArrayView(start).endsWith("ftyp");
+    if (::read(file.get(), start.data(), start.size()) <= 0)
+        return {};
+    const QByteArrayView begin(start);
+    const auto hasOther = [name = QFileInfo(path).suffix().toLower()](
+                              const QStringList& own) { return !own.contains(name); };
+    if (begin.endsWith("ftyp") && hasOther({"m4a", "mp4"}))
+        return "m4a";
+    constexpr int headerBits = 0xE6, layer3 = 0xE2;
+    const bool isLayer3 = begin.startsWith('\xFF') && (begin[1] & headerBits) == layer3;
+    return (begin.startsWith("ID3") || isLayer3) && hasOther({"mp3", "aac"}) ? "mp3" : QString();
 }
 
 }  // namespace
@@ -64,8 +73,9 @@ QString audioFileProblem(const QString& path, AudioFilePlayer player)
     case XStreamRefusal::UnknownLength:
         return AudioFileProblem::tr("It does not say exactly how long it is. Convert it to a WAVE file.");
     default:
-        if (isMovieWithAnotherName(path))
-            return AudioFileProblem::tr("It is an M4A file. Change the end of its name to \".m4a\".");
+        if (const auto extension = missingExtension(path); !extension.isEmpty())
+            return AudioFileProblem::tr("It is an %1 file. Change the end of its name to \".%2\".")
+                .arg(extension.toUpper(), extension);
         return AudioFileProblem::tr("It is damaged, or not a WAV, AIFF, CAF, MP3, AAC, M4A or MP4 file.");
     }
 }

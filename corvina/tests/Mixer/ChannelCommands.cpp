@@ -621,7 +621,7 @@ TEST_F(ChannelCommands, importedAudioFilesBecomeStripsOrTellWhatIsWrong)
     outputOf("cd " + folder.path().string()
         + " && ffmpeg -v error -f lavfi -i sine=d=1 -ac 2 -b:a 128k -ar 48000 song.m4a -c:a alac lossless.m4a "
           "-c:a pcm_alaw phone.wav -c:a pcm_f64le long.wav; echo no > a.wav; sox -n -r 8000 empty.wav trim 0 0; cp "
-          "song.m4a song.mp3; mkfifo pipe.wav");
+          "song.m4a song.mp3; mkfifo pipe.wav; ffmpeg -v error -i song.m4a -f mp3 -id3v2_version 0 mail.m4a");
     const EnvironmentVariable home {"HOME", folder.path()};
     const AlertAnswer answer("OK");
     const Details details;
@@ -641,6 +641,7 @@ TEST_F(ChannelCommands, importedAudioFilesBecomeStripsOrTellWhatIsWrong)
     for (const auto* name : {"a.wav", "pipe.wav"})
         EXPECT_TRUE(audioFileProblem(at(name)).contains("damaged")) << name;
     EXPECT_TRUE(audioFileProblem(at("song.mp3")).contains("\".m4a\""));
+    EXPECT_TRUE(audioFileProblem(at("mail.m4a")).contains("\".mp3\""));
     for (const auto* name : {"phone.wav", "long.wav"})
         EXPECT_TRUE(audioFileProblem(at(name)).contains("Convert it")) << name;
     EXPECT_TRUE(audioFileProblem(at("empty.wav")).contains("no sound"));
