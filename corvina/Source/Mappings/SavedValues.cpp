@@ -65,7 +65,8 @@ int32_t valueToSave(const WsParameterMapping& mapping)
     const auto engine = engineOf(mapping);
     const auto lent = engine ? engine->mappingEngine().lentValueOf(mapping) : std::nullopt;
     const int32_t value = lent.value_or(mapping.currentValueToSave());
-    const bool isSetByPedal = engine && engine->mappingEngine().isSetByPedal(mapping);
+    const bool isSetByPedal = engine && mapping::Target::of(mapping).isExpressionOfStrip()
+        && engine->mappingEngine().isExpressionSetByPedal(mapping.destination());
     return isSetByPedal ? std::max(value, mapping.savedValue()) : value;
 }
 

@@ -7,6 +7,7 @@
 #include "corvina/Source/Models/Archives/WsKeyedUnarchiver.h"
 #include "corvina/Source/Models/Archives/WsSplitKeyedArchiver.h"
 #include "corvina/Source/Models/Archives/WsSplitKeyedUnarchiver.h"
+#include "corvina/tests/Engine/MappedConcert.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "corvina/tests/Mixer/SavedConcert.h"
 #include "frameworks/KxAudioUnitSupport/tests/TestBundles.h"
@@ -137,6 +138,41 @@ TEST_F(ArchivedOrgan, comesBackAtThePositionOfItsSwellPedal)
         EXPECT_EQ(copy.mixerModel()->channelForUUID(strip->UUID())->expression(), expression);
         EXPECT_EQ(PnOwnExpression(copy.pelionDocument(), strip->instID()), 127) << "as without a pedal";
     }
+}
+
+// The patch is saved with the expression that it has without the pedal.
+TEST_F(ArchivedOrgan, comesBackAtThePositionOfAPedalThatIsMappedToIt)
+{
+    const TestBundles bundles;
+    bundles.addInstalled("mda.lv2");
+    scanFor("MDA ePiano");
+    ASSERT_TRUE(PnInsertSet(document.pelionDocument(), piano->instID(), 0, plugInNamed("MDA ePiano")));
+    const Key swell = std::make_shared<WsPluginIdentity>();
+    const auto connectPedal = [&](WsDocument& concert) {
+        concert.setHardwareSetup(make<WsHardwareSetup>(&concert));
+        concert.hardwareSetup()->addPluginIdentity(swell);
+        concert.hardwareSetup()->setPluginIdentityForController(
+            swell, WsController(WsMIDIPortReference::all(), 0, midi::Expression, WsController::Absolute));
+    };
+    connectPedal(document);
+    addMapping(*patch, swell, valueOf(piano, kPnExpression));
+    EngineOnThisThread atHome(document);
+    atHome.changeTo(patch);
+    for (const int position : {127, 12}) {
+        atHome.turn(midi::Expression, position);
+        savedValues::saveAll(*patch);
+    }
+    WsDocument copy;
+    open(save(document), copy);
+    connectPedal(copy);
+    EngineOnThisThread onStage(copy);
+    const auto opened = copy.concert()->childAtIndex(0);
+    onStage.changeTo(opened);
+    const auto organ = copy.mixerModel()->channelForUUID(piano->UUID());
+    EXPECT_EQ(organ->expression(), 12);
+    EXPECT_NEAR(opened->parameterMappingsForPluginIdentity(swell).last()->parameterMapping()->inputFloatValue(),
+        12 / 127.0, 0.001);
+    EXPECT_EQ(PnOwnExpression(copy.pelionDocument(), organ->instID()), 127) << "as without a pedal";
 }
 
 // As on a friend's computer, which lacks it, and then at home, where it was updated.

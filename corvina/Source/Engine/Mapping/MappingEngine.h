@@ -36,9 +36,8 @@ public:
     // Call before the played patch gets a mapping to a value that the user has just moved to teach its control. The
     // other patches that share the value keep this one, which it had before. Any thread.
     void keepForOthers(const WsParameterMapping& mapping, int32_t value);
-    // Whether the mapping's value is the expression of a strip, and where a pedal of the hardware has set it. Any
-    // thread.
-    bool isSetByPedal(const WsParameterMapping& mapping) const;
+    // Whether the expression of the strip is where a pedal of the hardware has set it through a mapping. Any thread.
+    bool isExpressionSetByPedal(int32_t strip) const;
 
     // ---- The process thread
 

@@ -597,15 +597,16 @@ bool MappingEngine::changeLentValue(const WsParameterMapping& mapping, int32_t v
     return true;
 }
 
-bool MappingEngine::isSetByPedal(const WsParameterMapping& mapping) const
+bool MappingEngine::isExpressionSetByPedal(int32_t strip) const
 {
-    const auto target = Target::of(mapping);
+    const int32_t expression = PnOwnExpression(m_engine.corvinaConfiguration().pelionDocument(), strip);
     const auto current = table();
-    return target.isExpressionOfStrip() && std::ranges::any_of(current->controls(), [&](const auto& control) {
+    return std::ranges::any_of(current->controls(), [&](const auto& control) {
         const auto pedal =
             control->controller ? m_parts.expressionPedals().positionOf(*control->controller) : std::nullopt;
         return pedal && std::ranges::any_of(control->records, [&](const Record& record) {
-            return record.target == target && record.output(Position(*pedal)) == mapping.currentValueToSave();
+            return record.target.isExpressionOfStrip() && record.target.destination.strip == strip
+                && record.output(Position(*pedal)) == expression;
         });
     });
 }

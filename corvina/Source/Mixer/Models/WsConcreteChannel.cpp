@@ -1,5 +1,7 @@
 #include "corvina/Source/Mixer/Models/WsConcreteChannel.h"
 
+#include "corvina/Source/Engine/Mapping/MappingEngine.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Foundation/WsColorSource.h"
 #include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
@@ -50,9 +52,11 @@ void encodeControllers(const WsAbstractChannel& channel, Coder& coder)
     QVariantList list;
     for (const auto& event : PnStripSoundControllers(project, channel.instID()))
         list << (event.channel() - 1) * 128 + event.data1 << event.value7();
-    // The project has the expression without the pedal.
+    // The project has the expression without the pedal, unless that is mapped to it.
     const int32_t expression = PnStripGetParam(project, channel.instID(), -1, kPnExpression);
-    if (expression != PnOwnExpression(project, channel.instID()) && keepsPedal(channel))
+    const auto engine = channel.document()->corvinaEngine();
+    const bool isMapped = engine && engine->mappingEngine().isExpressionSetByPedal(channel.instID());
+    if ((isMapped || expression != PnOwnExpression(project, channel.instID())) && keepsPedal(channel))
         coder.encodeIntForKey(expression, pedalKey);
     if (!list.isEmpty())
         coder.encodeObjectForKey(list, controllersKey);
@@ -67,9 +71,13 @@ void decodeControllers(const WsAbstractChannel& channel, Coder& coder)
             eventFromMessage(
                 midi::statusOf(midi::ControlChange, number / 128), midi::dataByte(number), midi::dataByte(value)));
     }
-    if (coder.containsValueForKey(pedalKey))
-        PnReopenExpression(
-            channel.document()->pelionDocument(), channel.instID(), midi::dataByte(coder.decodeIntForKey(pedalKey)));
+    if (!coder.containsValueForKey(pedalKey))
+        return;
+    const auto project = channel.document()->pelionDocument();
+    const auto expression = midi::dataByte(coder.decodeIntForKey(pedalKey));
+    if (PnOwnExpression(project, channel.instID()) == expression)  // of a mapped pedal, which may be missing by now
+        PnStripSetParam(project, channel.instID(), -1, kPnExpression, midi::highestValue);
+    PnReopenExpression(project, channel.instID(), expression);
 }
 
 }  // namespace
