@@ -1,5 +1,9 @@
 #include "corvina/Source/Engine/HeldControls.h"
 
+#include <algorithm>
+
+#include "corvina/Source/Engine/ChannelControls.h"
+
 namespace {
 
 bool isOfSameControl(const CEv& a, const CEv& b)
@@ -17,7 +21,7 @@ bool isHeld(const CEv& event)
 
 }  // namespace
 
-bool HeldControls::note(WsMIDIPortReference port, const CEv& event)
+bool HeldControls::note(WsMIDIPortReference port, const CEv& event, uint64_t time)
 {
     if (!event.isChannelMessage())
         return true;
@@ -27,8 +31,25 @@ bool HeldControls::note(WsMIDIPortReference port, const CEv& event)
         return true;
     if (m_held.size() == most)
         return false;
-    m_held.push_back({port, event});
+    m_held.push_back({port, event, time});
     return true;
+}
+
+std::optional<CEv> HeldControls::restOfSamePedal(WsMIDIPortReference port, const CEv& event) const
+{
+    constexpr uint64_t timeOfAllChannels = 20'000;  // on a MIDI cable
+    if (!event.isController(midi::Sustain) || isSustainDown(event))
+        return {};
+    const auto own = std::ranges::find_if(
+        m_held, [&](const Held& held) { return held.port == port && isOfSameControl(held.event, event); });
+    if (own == m_held.end())
+        return {};
+    const auto same = std::ranges::find_if(m_held, [&](const Held& held) {
+        const uint64_t distance = std::max(held.time, own->time) - std::min(held.time, own->time);
+        return held.port == port && held.event.channel() != event.channel() && isSustainDown(held.event)
+            && distance < timeOfAllChannels;
+    });
+    return same == m_held.end() ? std::nullopt : std::optional(restOf(same->event));
 }
 
 CEv HeldControls::restOf(const CEv& event)

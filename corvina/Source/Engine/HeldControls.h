@@ -2,6 +2,8 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "platform/midi/MidiMessage.h"
@@ -13,8 +15,12 @@ public:
     HeldControls() { m_held.reserve(most); }
 
     bool isEmpty() const { return m_held.empty(); }
-    // Call with each event. False if the list is full.
-    bool note(WsMIDIPortReference port, const CEv& event);
+    // Call with each event, and when it came, in microseconds. False if the list is full.
+    bool note(WsMIDIPortReference port, const CEv& event, uint64_t time = 0);
+
+    // Call before note(). A keyboard that plays several channels sends its sustain pedal on all of them, but when it
+    // comes up, only on those that it plays by then. Returns the event that releases the pedal on another channel.
+    std::optional<CEv> restOfSamePedal(WsMIDIPortReference port, const CEv& event) const;
 
     // Calls `run(port, event)` with the event that releases each control, optionally of one port only.
     template <typename Run>
@@ -45,6 +51,7 @@ private:
     struct Held {
         WsMIDIPortReference port;
         CEv event;  // the last event of this control
+        uint64_t time = 0;
     };
     static CEv restOf(const CEv& event);
     template <typename Matches, typename Run>

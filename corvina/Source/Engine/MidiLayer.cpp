@@ -405,9 +405,11 @@ void MidiLayer::run(WsMIDIPortReference port, const CEv& event, bool isRecorded)
 {
     if (event.status != midi::ActiveSensing)
         activity::note();
+    std::optional<CEv> samePedal;
     if (isRecorded) {
         m_recorder.add(port, event, timeOfEvent());
-        (void)m_held.note(port, event);
+        samePedal = m_held.restOfSamePedal(port, event);
+        (void)m_held.note(port, event, timeOfEvent());
     }
     if (const auto* handler = m_handler.get()) {
         (*handler)(port, event);
@@ -417,6 +419,8 @@ void MidiLayer::run(WsMIDIPortReference port, const CEv& event, bool isRecorded)
     }
     if (auto* engine = playedEngine())
         engine->partPlayer().play(port, event);
+    if (samePedal)
+        run(port, *samePedal);
 }
 
 void MidiLayer::followClock(WsMIDIPortReference port, const CEv& event)

@@ -104,6 +104,34 @@ TEST(MIDILayer, runsInjectedEventsWithoutAServer)
     EXPECT_TRUE(staysTrue([&] { return layer.heard().size() == 2; }));
 }
 
+// As with a workstation that changes from several sounds to one while the foot is down.
+TEST(MIDILayer, liftsASustainPedalOnAllChannelsOnWhichItWentDown)
+{
+    ManualMainThread mainThread;
+    Layer layer;
+    layer.listen();
+    const auto inputs = WsMIDIPortReference::all();
+    size_t numHeard = 0;
+    const auto send = [&](std::initializer_list<int> channels, uint8_t value) {
+        for (const int channel : channels)
+            WsMIDIInjectEvent(inputs, midi::statusOf(midi::ControlChange, channel), midi::Sustain, value);
+        numHeard += channels.size();
+        EXPECT_TRUE(eventually([&] { return layer.heard().size() >= numHeard; }, running(mainThread)));
+    };
+    EXPECT_TRUE(eventually([&] {  // again if the machine was so busy that they came apart
+        numHeard = layer.heard().size();
+        send({0, 1, 2}, 127);
+        send({1}, 0);
+        return within(std::chrono::milliseconds(100), [&] { return layer.heard().size() == numHeard + 2; });
+    })) << "also on the first and third channel";
+    numHeard = layer.heard().size();
+    send({0}, 127);
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    send({1}, 127);
+    send({0}, 0);
+    EXPECT_TRUE(staysTrue([&] { return layer.heard().size() == numHeard; })) << "the pedal of another player";
+}
+
 TEST(MIDILayer, hearsPortsThatComeWhileItStarts)
 {
     ManualMainThread mainThread;
