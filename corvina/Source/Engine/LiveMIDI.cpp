@@ -51,7 +51,7 @@ void sendAtLast(WsMIDIPortReference port, const CEv& event)
         sleepMicroseconds(1000);
 }
 
-void silenceStrips(PNDOCUMENT project)
+void silenceStrips(PNDOCUMENT project, bool restoresExpression)
 {
     for (const int32_t strip : PnStripInstances(project)) {
         if (PnTypeOfInstance(strip) != kPnInstStrip)
@@ -61,7 +61,8 @@ void silenceStrips(PNDOCUMENT project)
         PnSendCorvinaEvent(project, strip, eventFromMessage(midi::PitchBend, 0, midi::middleValue));
         for (const auto controller : PartPlayer::resetByPanic)
             PnSendCorvinaEvent(project, strip, eventFromMessage(midi::ControlChange, controller, 0));
-        PnRestoreExpression(project, strip);
+        if (restoresExpression)
+            PnRestoreExpression(project, strip);
     }
 }
 
@@ -148,7 +149,7 @@ void WsMIDISetActiveDocument(ConcertDocument* document)
     }
     // Last, as each request would send their programs again, after those of the other concert.
     before->partPlayer().leaveOutsideInstruments();
-    silenceStrips(before->corvinaConfiguration().pelionDocument());
+    silenceStrips(before->corvinaConfiguration().pelionDocument(), true);
 }
 
 bool WsMIDIIsInBackground(const WsCorvinaEngine& engine)
@@ -207,11 +208,11 @@ void WsMIDIPanic(bool externals, bool allNotesOff)
     }
     if (!g_layer)
         return;
-    g_layer->panic();
+    g_layer->panic(externals);
     g_layer->filePlayer().play(nullptr);
     if (const auto engine = g_engine.get()) {
-        engine->partPlayer().endAll();
-        silenceStrips(engine->corvinaConfiguration().pelionDocument());
+        engine->partPlayer().endAll(externals);
+        silenceStrips(engine->corvinaConfiguration().pelionDocument(), externals);
     }
     for (const auto& port : g_layer->ports().ports()) {
         if (externals && port.isOnline && !port.isSource)

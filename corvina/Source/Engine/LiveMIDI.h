@@ -83,10 +83,10 @@ MIDIInputUse WsMIDIUseOfInput(WsMIDIPortReference port);
 // once. False if it cannot be sent. Any thread.
 bool WsMIDISendEvent(WsMIDIPortReference port, const CEv& event);
 
-// Releases everything that is held, silences all strips of the active document, undoes what pedals did to their
-// expression, and resumes all suspended ports. `externals` also silences all channels of all output ports;
-// `allNotesOff` sends a note-off for each of their notes, for instruments that ignore the general message. Main thread
-// only.
+// Releases everything that is held, silences all strips of the active document, and resumes all suspended ports.
+// `externals` also silences all channels of all output ports, and undoes what pedals did to the expression of strips,
+// as the plug of one may be out. `allNotesOff` sends a note-off for each note of the ports, for instruments that ignore
+// the general message. Main thread only.
 void WsMIDIPanic(bool externals, bool allNotesOff);
 
 // Whether a screen control that is now assigned to the controller begins with MIDI Thru, so that the messages reach the

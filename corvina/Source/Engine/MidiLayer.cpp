@@ -116,11 +116,12 @@ MIDIInputUse MidiLayer::useOfInput(int32_t slot) const
     return source ? source->use.load() : MIDIInputUse::None;
 }
 
-void MidiLayer::panic()
+void MidiLayer::panic(bool forgetsExpression)
 {
     m_inputs.liftSuspensions();
     m_loopWatch.start();
-    m_pedals.forgetAll();  // or the next concert would be as silent as one without its plug has left this one
+    if (forgetsExpression)
+        m_pedals.forgetAll();  // or the next concert would be as silent as one without its plug has left this one
 }
 
 void MidiLayer::didSend(const CEv& event)

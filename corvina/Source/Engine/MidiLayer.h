@@ -57,7 +57,7 @@ public:
     void suspend(int32_t slot, bool isSuspended);
     MIDIInputUse useOfInput(int32_t slot) const;
     // Resumes all inputs, except those that turn out to be in a loop.
-    void panic();
+    void panic(bool forgetsExpression);
     // Wakes the MIDI thread. Any thread.
     void wake() { m_wake.post(); }
     // Call when an event has been sent to a port. Any thread.

@@ -61,8 +61,10 @@ void PartPlayer::didAnswer(const PatchRequest& request)
     m_outputs.wake();
 }
 
-void PartPlayer::endAll()
+void PartPlayer::endAll(bool forgetsExpression)
 {
+    if (forgetsExpression)
+        m_forgetsExpression = true;
     m_endsAll = true;
     m_outputs.wake();
 }
@@ -112,7 +114,7 @@ const Performance* PartPlayer::runRequests()
     if (endsOthers)
         endWhatPlaysElsewhere();
     if (take(m_endsAll))
-        endEverything();
+        endEverything(take(m_forgetsExpression));
     if (take(m_renewsOutside))
         leaveOutsideInstruments();
     if (m_performance && std::exchange(m_lastHandedOver, published->number) != published->number) {
@@ -556,7 +558,7 @@ void PartPlayer::endPort(WsMIDIPortReference port)
 {
     if (m_mappings) {
         runRequests();
-        m_mappings->end(port, false);
+        m_mappings->end(port, MappingPlayer::Reset::None);
     }
     const auto isHere = [&](const auto& held) { return held.input.port == port; };
     endNotesWhere(isHere);
@@ -583,17 +585,22 @@ void PartPlayer::endWhatPlaysElsewhere()
     updateHolding();
 }
 
-void PartPlayer::endEverything()
+void PartPlayer::endEverything(bool forgetsExpression)
 {
     if (m_mappings)
-        m_mappings->end({}, true);
-    m_expressionPedals.forgetAll();
+        m_mappings->end({}, forgetsExpression ? MappingPlayer::Reset::All : MappingPlayer::Reset::Wheels);
+    if (forgetsExpression)
+        m_expressionPedals.forgetAll();
     endNotesWhere([](const auto&) { return true; });
     endControlsWhere([](const auto&) { return true; });
     m_pedals.clear();
-    m_positions.clear();
+    std::erase_if(m_positions,
+        [=](const Position& position) { return forgetsExpression || !position.event.isController(Expression); });
     // The caller resets the strips; external instruments keep the pedal's last value.
-    std::erase_if(m_movedChannels, [](const MovedChannel& moved) { return moved.destination.strip >= 0; });
+    std::erase_if(m_movedChannels, [=](const MovedChannel& moved) {
+        return moved.destination.strip >= 0
+            && (forgetsExpression || std::ranges::count(resetByPanic, moved.controller));
+    });
     m_waiting.clear();
     updateHolding();
 }

@@ -67,8 +67,9 @@ public:
 
     // Whether any part sounds for a held key or sustain pedal. Hits of a trigger that sends no note-offs are not held.
     bool isHolding() const { return m_isHolding; }
-    // Has the MIDI thread release everything that is held, and forget the pedals. The caller resets the strips.
-    void endAll();
+    // Has the MIDI thread release everything that is held, and forget the pedals. Expression pedals and what they have
+    // set may stay as they are. The caller resets the strips.
+    void endAll(bool forgetsExpression = true);
     // The controllers that are then 0 in all strips, besides pedals that are switched on and off.
     static constexpr std::array resetByPanic {midi::Modulation, midi::Foot};
     // Has the instruments outside get their programs and values again, as one of them may have lost its power
@@ -196,7 +197,7 @@ private:
     // ---- A new performance, or the end of what is held
 
     void endWhatPlaysElsewhere();
-    void endEverything();
+    void endEverything(bool forgetsExpression);
     void handOverPedals();
     void handOver(const MIDIInput& input, const CEv& event);
     void requestPatch(WsMIDIPortReference port, int program);
@@ -279,6 +280,7 @@ private:
     std::array<std::atomic<int32_t>, 64> m_transpositions {};
     std::atomic<bool> m_isHolding = false;
     std::atomic<bool> m_endsAll = false;
+    std::atomic<bool> m_forgetsExpression = false;  // with m_endsAll
     std::atomic<bool> m_endsOthers = false;
     std::atomic<bool> m_renewsOutside = false;
 

@@ -159,7 +159,7 @@ void PartPlayer::expectMoves(const PartDestination& destination)
 void PartPlayer::forgetPedals(WsMIDIPortReference port, std::optional<int32_t> controller)
 {
     if (m_mappings && !controller)
-        m_mappings->end(port, true);
+        m_mappings->end(port, MappingPlayer::Reset::All);
     if (!controller)
         m_expressionPedals.forget(port);
     std::erase_if(m_positions, [&](const Position& position) {

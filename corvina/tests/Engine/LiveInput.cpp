@@ -100,7 +100,7 @@ TEST_F(LiveInput, aLooseCableLeavesNoNoteHanging)
     }
 }
 
-TEST_F(LiveInput, thePedalsExpressionFollowsIntoAPatchAndEndsWithAPanicAndAnotherConcert)
+TEST_F(LiveInput, thePedalsExpressionFollowsIntoAPatchAndEndsWithAFullPanicAndAnotherConcert)
 {
     piano->setExpression(100);
     desk->play({{0, {0xB0, 11, 0}}, {0, {0xC0, 1}}, {0, {0xB0, 11, 127}}});
@@ -112,7 +112,9 @@ TEST_F(LiveInput, thePedalsExpressionFollowsIntoAPatchAndEndsWithAPanicAndAnothe
     desk->play({{0, {0xB0, 11, 0}}});
     EXPECT_TRUE(eventually([&] { return piano->expression() == 0; }));
     concert->panicWithExternalInstrumentsAllNotesOff(false, false);
-    EXPECT_EQ(piano->expression(), 100);
+    EXPECT_TRUE(staysTrue([&] { return piano->expression() == 0; })) << "a soft organ must not become loud";
+    concert->panicWithExternalInstrumentsAllNotesOff(true, false);
+    EXPECT_EQ(piano->expression(), 100) << "the pedal's plug may be out";
 
     desk->play({{0, {0xB0, 11, 0}}});
     EXPECT_TRUE(eventually([&] { return piano->expression() == 0; }));
@@ -149,7 +151,7 @@ TEST_F(LiveInput, aConcertThatComesToTheFrontBeginsAtThePedalThatHasMovedLast)
     ASSERT_TRUE(isHeard(*desk, *piano, [] {}));
     EXPECT_EQ(piano->expression(), 90);
 
-    concert->panicWithExternalInstrumentsAllNotesOff(false, false);
+    concert->panicWithExternalInstrumentsAllNotesOff(true, false);
     documents.setCurrentDocument(nullptr);
     documents.setCurrentDocument(concert);
     ASSERT_TRUE(isHeard(*desk, *piano, [] {}));

@@ -2225,6 +2225,11 @@ TEST_F(MappedControllers, everyPatchBeginsWhereTheExpressionPedalStandsAlsoIfThe
     }
     turn(midi::Expression, 0);
     EXPECT_EQ(piano->expression(), 0) << "as when the pedal is pulled out";
+    engine->partPlayer().endAll(false);
+    arriveAt(second);
+    EXPECT_EQ(strings->expression(), 0) << "after a panic that leaves the pedals";
+    arriveAt(patch);
+    EXPECT_EQ(piano->expression(), 0) << "after a panic that leaves the pedals";
     engine->partPlayer().endAll();
     deliver();
     EXPECT_EQ(piano->expression(), 127) << "after a panic";

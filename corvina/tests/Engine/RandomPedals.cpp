@@ -105,7 +105,7 @@ public:
             m_log += "saved, ";
             savedValues::saveAll(*m_patches[m_patch]);
             return settle();
-        case 7: return panic();
+        case 7: return panic(dice.below(2));
         case 8: return reopen();
         default: move(dice);
         }
@@ -251,11 +251,13 @@ private:
         const Pass pass(m_program->reader);
         m_program->engine->partPlayer().play(port, event);
     }
-    void panic()
+    void panic(bool isFull)
     {
-        m_log += "panic, ";
-        m_program->engine->partPlayer().endAll();
+        m_log += isFull ? "full panic, " : "panic, ";
+        m_program->engine->partPlayer().endAll(isFull);
         settle();
+        if (!isFull)
+            return;
         for (const auto& strip : m_strips)
             PnRestoreExpression(m_program->document.pelionDocument(), strip->instID());
         m_model.positions.clear();

@@ -323,7 +323,7 @@ void MappingPlayer::endWhatIsMappedNoMore(const Table& table, const WsController
     });
 }
 
-void MappingPlayer::end(std::optional<WsMIDIPortReference> port, bool resetsStrips)
+void MappingPlayer::end(std::optional<WsMIDIPortReference> port, Reset reset)
 {
     m_performance = m_parts.performance();
     endWhere([&](const Held& held) {
@@ -334,12 +334,12 @@ void MappingPlayer::end(std::optional<WsMIDIPortReference> port, bool resetsStri
     if (!m_performance || !m_performance->mappings)
         return;
     for (const auto& control : m_performance->mappings->controls()) {
-        if (resetsStrips)
+        if (reset != Reset::None)
             followPanic(*control);
         if (!control->controller || (port && !standsForPort(*control, *port)))
             continue;
         // An expression pedal that was pulled out has sent 0, which must not keep any patch silent.
-        const bool isMovedPedal = resetsStrips && m_parts.expressionPedals().positionOf(*control->controller);
+        const bool isMovedPedal = reset == Reset::All && m_parts.expressionPedals().positionOf(*control->controller);
         if (port || isMovedPedal)
             control->state->forgetHardware();
         if (port && control->state->holdsActions.exchange(false) && m_flips.tryAdd({control, release}))
@@ -348,9 +348,9 @@ void MappingPlayer::end(std::optional<WsMIDIPortReference> port, bool resetsStri
             if (isMovedPedal && record.target.isExpressionOfStrip())
                 send({record.target, record.rangeHigh, control->controller});
         }
-        bringToRest(*control, resetsStrips);
+        bringToRest(*control, reset);
         // The screen control has followed the hardware, and the parts remember its position separately.
-        if (port && resetsStrips)
+        if (port && reset == Reset::All)
             forgetOnScreen(*control->controller);
     }
 }
@@ -363,16 +363,16 @@ void MappingPlayer::forgetOnScreen(const WsController& controller)
 }
 
 // The parts release what the hardware has held, so its screen control goes back, too, and with it what the mouse holds.
-void MappingPlayer::bringToRest(const Control& control, bool resetsStrips)
+void MappingPlayer::bringToRest(const Control& control, Reset reset)
 {
     const auto& controller = *control.controller;
     auto rest = restingValue(passingOn(controller));
     if (rest)
         m_parts.letGo(inputOf(controller), passingOn(controller).event(*rest));
     // Strips only: external instruments keep the last value.
-    if (resetsStrips && isResetByPanic(controller.controllerID()))
+    if (reset != Reset::None && isResetByPanic(controller.controllerID()))
         rest = 0;
-    else if (resetsStrips && controller.controllerID() == midi::Expression)
+    else if (reset == Reset::All && controller.controllerID() == midi::Expression)
         rest = midi::highestValue;
     const auto passes = [](const Record& record) { return record.target.kind == Target::Kind::PassThrough; };
     if (!rest || control.records.empty() || !std::ranges::all_of(control.records, passes))

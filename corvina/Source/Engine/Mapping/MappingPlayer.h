@@ -83,9 +83,10 @@ public:
     std::optional<CEv> play(const Performance& performance, WsMIDIPortReference port, const CEv& event);
     void runRequests(const Performance* performance);
     // Releases notes, pedals and wheels that mappings hold for this port (default: all ports), and moves the screen
-    // controls of pass-through mappings to rest. With `resetsStrips`, those of expression pedals and modulation wheels
-    // move, too.
-    void end(std::optional<WsMIDIPortReference> port, bool resetsStrips);
+    // controls of pass-through mappings to rest: also those of modulation wheels and foot pedals, or of expression
+    // pedals as well, if the caller resets these in the strips.
+    enum class Reset { None, Wheels, All };
+    void end(std::optional<WsMIDIPortReference> port, Reset reset);
 
 private:
     struct Held {
@@ -97,7 +98,7 @@ private:
     void run(const std::shared_ptr<const mapping::Control>& control, const mapping::Move& move,
         const WsController& message, uint32_t frame);
     void pressPads(const mapping::Table& table, const WsController& note, const CEv& pressure);
-    void bringToRest(const mapping::Control& control, bool resetsStrips);
+    void bringToRest(const mapping::Control& control, Reset reset);
     void forgetOnScreen(const WsController& controller);
     void followPanic(const mapping::Control& control);
     void reportMove(const mapping::Control& control);
