@@ -74,8 +74,8 @@ void WsMIDIInjectEventOfControl(WsMIDIPortReference port, uint8_t status, uint8_
 // real-time safe.
 void WsMIDISetPortInputSuspended(WsMIDIPortReference port, bool isOnline);
 
-// What has been used of an input since the program was started: nothing, only pedals and knobs, or its keys. Held: keys
-// or pedals were still held when it went offline, and nothing has been used since. Not real-time safe.
+// What has been used of an input since the program was started: nothing, only pedals, knobs and pads, or its keys.
+// Held: keys or pedals were still held when it went offline, and nothing has been used since. Not real-time safe.
 enum class MIDIInputUse { None, Controls, Keys, Held };
 MIDIInputUse WsMIDIUseOfInput(WsMIDIPortReference port);
 

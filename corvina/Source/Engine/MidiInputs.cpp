@@ -9,7 +9,19 @@ constexpr int packetsOfLoop = 2500;
 constexpr uint64_t timeOfLoop = 625'000;  // microseconds
 constexpr uint64_t lengthOfPacket = 100;  // microseconds
 
+constexpr size_t mostPads = 16;
+
 }  // namespace
+
+void MidiInput::noteUse(const CEv& event)
+{
+    if (event.isNoteOn())
+        m_played.set(size_t(event.data1));
+    if (event.isNoteOn() && m_played.count() > mostPads)
+        use = MIDIInputUse::Keys;
+    else if (use != MIDIInputUse::Keys)
+        use = MIDIInputUse::Controls;
+}
 
 bool MidiInput::didReceive(uint64_t time, uint32_t numSent)
 {

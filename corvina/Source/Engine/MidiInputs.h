@@ -4,6 +4,7 @@
 #pragma once
 
 #include <atomic>
+#include <bitset>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -30,6 +31,9 @@ struct MidiInput {
     std::atomic<ScriptRoute*> route = nullptr;  // leads through the port's script; null without a script
     MidiParser parser;
 
+    // MIDI thread, with each channel message. Pads send notes, too: a keyboard has played more keys than these are.
+    void noteUse(const CEv& event);
+
     // MIDI thread, with each message. True if more packets arrive than a MIDI cable can carry, as in a feedback loop. A
     // USB device sends a packet for all its fingers or sensors, whose messages arrive together. In a loop, each message
     // goes out again: numSent is the number of messages that were sent on so far.
@@ -42,6 +46,7 @@ struct MidiInput {
     std::optional<uint64_t> heardAt;
 
 private:
+    std::bitset<midi::keyCount> m_played;
     int m_packets = 0;
     uint64_t m_firstPacket = 0;
     std::optional<uint64_t> m_lastPacket;

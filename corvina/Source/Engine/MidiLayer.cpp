@@ -368,10 +368,7 @@ bool MidiLayer::endPort(WsMIDIPortReference port)
 void MidiLayer::arrive(WsMIDIPortReference port, MidiInput& source, const CEv& event)
 {
     if (event.isChannelMessage()) {
-        if (event.isNoteOn())
-            source.use = MIDIInputUse::Keys;
-        else if (source.use != MIDIInputUse::Keys)
-            source.use = MIDIInputUse::Controls;
+        source.noteUse(event);
         if (event.isNoteOn() && source.mayReplace && source.mayReplace.exchange(false))
             forgetDevicesReplacedBy(source);
     }

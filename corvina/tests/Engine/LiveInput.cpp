@@ -345,9 +345,16 @@ TEST_F(LiveInput, theDrummerIsToldOnceTheClicksOutputIsGone)
 TEST_F(LiveInput, aGuestsKeyboardMayGoInFullScreen)
 {
     const auto& window = *concert->mainWindowController();
-    desk->play({{0, {0x90, 60, 100}}, {0, {0x80, 60, 0}}});
-    concert->mainWindowController()->setWindowMode(WsWindowMode::FullScreen);
-    ASSERT_EQ(window.windowMode(), WsWindowMode::FullScreen);
+    const auto playKeys = [&](uint8_t first, uint8_t end) {
+        for (uint8_t key = first; key < end; ++key)
+            desk->play({{0, {0x90, key, 100}}, {0, {0x80, key, 0}}});
+        ASSERT_TRUE(isHeard(*desk, *piano, [] {}));
+    };
+    const auto fillScreen = [&] {
+        concert->mainWindowController()->setWindowMode(WsWindowMode::FullScreen);
+        ASSERT_EQ(window.windowMode(), WsWindowMode::FullScreen);
+    };
+    fillScreen();
     const AlertAnswer answer("OK");
     const auto unplugs = [&](bool hasPlayed, bool isHeld) {
         TimedDesk guest(server.name());
@@ -365,6 +372,11 @@ TEST_F(LiveInput, aGuestsKeyboardMayGoInFullScreen)
     };
     unplugs(false, false);
     EXPECT_TRUE(staysTrue([&] { return answer.messages().isEmpty(); }, 700ms)) << "nobody has played it";
+    playKeys(36, 52);
+    unplugs(true, false);
+    EXPECT_TRUE(eventually([&] { return window.windowMode() != WsWindowMode::FullScreen; })) << "only pads are left";
+    playKeys(52, 53);
+    fillScreen();
     unplugs(true, false);
     EXPECT_TRUE(staysTrue([&] { return window.windowMode() == WsWindowMode::FullScreen; }, 700ms));
     unplugs(true, true);
