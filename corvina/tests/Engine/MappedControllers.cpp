@@ -2720,6 +2720,33 @@ TEST_F(MappedControllers, drawbarsShowTheRegistrationOfEachManualOfAnOrgan)
     EXPECT_EQ(drawbars[0]->longValue(), 90) << "which its organ has received last";
 }
 
+// Both manuals send the same numbers, each on its channel.
+TEST_F(MappedControllers, drawbarsWithTheSameNumberShowTheRegistrationOfTheirChannel)
+{
+    const auto other = addPatch("Other Organ");
+    add(WsChannelType::Instrument, other);
+    constexpr int32_t drawbar = 70;
+    std::vector<std::shared_ptr<WsParameterMapping>> drawbars;
+    for (const int channel : {1, 2}) {
+        const WsController controller(WsMIDIPortReference::all(), channel, drawbar, WsController::Absolute);
+        const auto identity = addControl(drawbar);
+        document.hardwareSetup()->setPluginIdentityForController(identity, controller);
+        drawbars.push_back(
+            addMapping(*document.concert(), identity, make<WsAutoAssociateParameterMapping>(controller)));
+    }
+    const auto pull = [&](int upper, int lower) {
+        play(midi::ControlChange, drawbar, upper);
+        play(midi::statusOf(midi::ControlChange, 1), drawbar, lower);
+    };
+    changeTo(patch);
+    pull(100, 30);
+    changeTo(other);
+    pull(5, 6);
+    changeTo(patch);
+    EXPECT_EQ(drawbars[0]->longValue(), 100);
+    EXPECT_EQ(drawbars[1]->longValue(), 30);
+}
+
 TEST_F(MappedControllers, aPedalShowsTheExpressionOfItsPatchUntilItMoves)
 {
     const auto other = addPatch("Other Organ");

@@ -84,14 +84,15 @@ TEST_F(ChannelArchives, anOrganComesBackWithItsRegistration)
     };
     for (const auto& [controller, value] : {std::pair {71, 100}, {80, 0}, {int(midi::Sustain), 127}, {1, 50}})
         send(1, controller, value);
-    send(2, 72, 30);  // the lower manual
+    for (const int controller : {71, 72})  // the lower manual
+        send(2, controller, 30);
     const auto saved = save(document);
     WsDocument copy;
     open(saved, copy);
     std::vector<std::array<int, 3>> registration;
     for (const auto& event : PnStripSoundControllers(copy.pelionDocument(), piano->instID()))
         registration.push_back({event.channel(), event.data1, event.value7()});
-    EXPECT_EQ(registration, (std::vector<std::array<int, 3>> {{1, 71, 100}, {2, 72, 30}, {1, 80, 0}}));
+    EXPECT_EQ(registration, (std::vector<std::array<int, 3>> {{1, 71, 100}, {1, 80, 0}, {2, 71, 30}, {2, 72, 30}}));
 }
 
 struct ArchivedOrgan : Stage, ChannelArchives {

@@ -424,7 +424,7 @@ void LiveStrip::forgetEvents()
 
 void LiveStrip::forgetControllers()
 {
-    m_controllers.fill(Held(0));
+    m_controllers.fill(0U);
     m_pitchBend = 0;
     m_pressure = Held(0);
 }
@@ -453,8 +453,11 @@ void LiveStrip::remember(const MidiRegion& event)
     case midi::ControlChange:
         if (event.data1 >= midi::AllNotesOff)
             m_keys.fill(Held(0));
-        if (!midi::isModeMessage(event.data1) && !midi::isStep(event.data1))
-            m_controllers[event.data1] = heldBy(event, event.data2);
+        if (!midi::isModeMessage(event.data1) && !midi::isStep(event.data1)) {
+            m_controllerMoves.add(1);
+            m_controllers[size_t(midi::channelIndexOf(event.status)) * 128 + event.data1] =
+                m_controllerMoves << 8 | controllerMoved | event.data2;
+        }
         if (event.data1 == midi::ResetAllControllers)
             forgetControllers();
         break;
@@ -482,17 +485,29 @@ Long LiveStrip::send(const MidiRegion& event, CDriver& engine)
 
 std::vector<CEv> LiveStrip::controllers() const
 {
-    std::vector<CEv> events;
-    for (size_t number = 0; number < m_controllers.size(); ++number) {
-        if (const Held held = m_controllers[number])
-            events.push_back(eventFromMessage(uint8_t(held >> 8), uint8_t(number), held & 0x7F));
+    std::vector<std::pair<uint32_t, size_t>> moved;
+    for (size_t place = 0; place < m_controllers.size(); ++place) {
+        if (const uint32_t last = m_controllers[place])
+            moved.emplace_back(last, place);
     }
+    std::ranges::sort(moved);
+    std::vector<CEv> events;
+    for (const auto& [last, place] : moved)
+        events.push_back(
+            eventFromMessage(midi::statusOf(midi::ControlChange, int(place / 128)), uint8_t(place % 128), last & 0x7F));
     return events;
 }
 
 // ---- Notes before their strip is awake
 
-bool LiveStrip::isPedalDown(uint8_t pedal) const { return (m_controllers[pedal] & 0x7F) >= midi::middleValue; }
+// On the channel on which it has moved last.
+bool LiveStrip::isPedalDown(uint8_t pedal) const
+{
+    uint32_t last = 0;
+    for (size_t place = pedal; place < m_controllers.size(); place += 128)
+        last = std::max(last, m_controllers[place].get());
+    return (last & 0x7F) >= midi::middleValue;
+}
 
 bool LiveStrip::isHolding() const
 {

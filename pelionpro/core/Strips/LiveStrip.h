@@ -120,7 +120,7 @@ public:
     void play(const MidiRegion& event, CDriver* engine);
     // Ends all notes immediately.
     void endAllNotes(CDriver* engine);
-    // The last message of each controller.
+    // The last message of each controller on each channel, in the order in which they came.
     std::vector<CEv> controllers() const;
     // True while a key, or a pedal that sustains notes, is held.
     bool isHolding() const;
@@ -234,7 +234,10 @@ private:
 
     // Status and last data byte of a MIDI message; 0: none yet.
     using Held = uint16_t;
-    std::array<Relaxed<Held>, 128> m_controllers {};
+    // For each channel and number: 0, or the number of its last move << 8 | controllerMoved | value.
+    static constexpr uint32_t controllerMoved = 0x80;
+    std::array<Relaxed<uint32_t>, size_t(midi::channelCount) * 128> m_controllers {};
+    Relaxed<uint32_t> m_controllerMoves = 0U;
     std::array<Relaxed<Held>, 128> m_keys {};  // the note-ons of held keys
     std::array<Relaxed<int32_t>, 128> m_repeats {};  // further note-ons of keys that were down, since any note-off
     bool isPlayedByTrigger() const

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <ranges>
 
 #include "corvina/Source/Engine/ChannelControls.h"
 #include "corvina/Source/Engine/Deliveries.h"
@@ -264,7 +265,9 @@ void MappingEngine::takeOverValue(const Control& control, const Record& record, 
 void MappingEngine::showInstruments(const Table& table, const Performance& performance)
 {
     std::map<int32_t, std::vector<CEv>> known;
-    const auto valueOfInput = [&](const MIDIInput& input, int32_t controller) -> std::optional<int32_t> {
+    // `sender`: the channel on which the control sends, or 0 for any.
+    const auto valueOfInput = [&](const MIDIInput& input, int32_t sender,
+                                  int32_t controller) -> std::optional<int32_t> {
         for (const auto& part : performance.parts) {
             const int32_t strip = part.destination(1).strip;
             if (strip < 0 || !part.hears(input))
@@ -274,11 +277,12 @@ void MappingEngine::showInstruments(const Table& table, const Performance& perfo
                 return PnStripGetParam(project, strip, -1, kPnExpression);
             if (!known.contains(strip))
                 known[strip] = PnStripSoundControllers(project, strip);
-            const auto found = std::ranges::find_if(known[strip], [&](const CEv& event) {
-                const bool isOnChannel = part.multitimbralChannel == 0 || event.channel() == part.multitimbralChannel;
-                return event.isController(controller) && isOnChannel;
+            const int32_t channel = part.multitimbralChannel > 0 ? part.multitimbralChannel : sender;
+            const auto lastFirst = known[strip] | std::views::reverse;
+            const auto found = std::ranges::find_if(lastFirst, [&](const CEv& event) {
+                return event.isController(controller) && (channel == 0 || event.channel() == channel);
             });
-            if (found != known[strip].end())
+            if (found != lastFirst.end())
                 return found->value7();
         }
         return {};
@@ -300,7 +304,7 @@ void MappingEngine::showInstruments(const Table& table, const Performance& perfo
                 continue;
             const auto input = isPassing ? MappingPlayer::inputOf(*control->controller, &performance)
                                          : MIDIInput::forKeyboard(target.keyboardIndex, target.destination.channel);
-            const auto value = valueOfInput(input, number);
+            const auto value = valueOfInput(input, isPassing ? control->controller->channelID() : 0, number);
             if (!value || *value == record.parameter->longValue())
                 continue;
             record.rememberSentValue(*value);
