@@ -1133,6 +1133,21 @@ TEST_F(MappedPlugIn, theButtonOfACueDoesNotPlayAnAmbienceWhoseAliasIsPastedThere
     }
 }
 
+TEST_F(MappedPlugIn, aButtonEndsTwoAmbiencesAlsoWhereTheirAliasesArePastedOneAfterTheOther)
+{
+    const auto button = addControl(20);
+    const auto cue = addPatch("Cue");
+    for (int i = 0; i < 2; ++i) {
+        const auto ambience = add(WsChannelType::Instrument, patch);
+        ASSERT_TRUE(ambience->setCurrentPlugInIndexForSlot(plugInWithID(kPnPlayback), 0));
+        addMapping(*patch, button, playOf(ambience));
+        const auto clipboard = CopiedChannels::dataOf({ambience}, document);
+        const auto alias = CopiedChannels::in(clipboard.get())->read(*cue, true).at(0);
+        cue->addChannelInteractively(alias, true);
+        EXPECT_FALSE(cue->parameterMappingsForChannel(*alias).isEmpty()) << i;
+    }
+}
+
 TEST_F(MappedPlugIn, aLoopOfTheConcertThatAPatchHasStoppedDoesNotBeginByItselfInTheNext)
 {
     const auto loop = add(WsChannelType::Instrument, document.concert());

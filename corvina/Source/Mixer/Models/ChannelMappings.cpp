@@ -33,6 +33,16 @@ bool isCopyingChannels(const Coder& coder)
     return delegate && delegate->delegateType() == WsUnarchiverDelegate::CopyChannels;
 }
 
+bool isAliasOfSong(const WsAbstractChannel* channel)
+{
+    return channel && channel->isAlias() && channel->ignoresMIDIInput();
+}
+bool drivesAliasOfSong(const std::shared_ptr<WsMapping>& mapping)
+{
+    const auto* ofChannel = dynamic_cast<const WsChannelBasedParameterMapping*>(mapping.get());
+    return ofChannel && isAliasOfSong(ofChannel->channel().get());
+}
+
 }  // namespace
 
 // Each entry is a list: the screen control, the index among its mappings, the mapping, and whether the node overrides
@@ -83,12 +93,12 @@ void bringBack(WsAbstractNode& node, const WsChannels& channels, Order order)
                 continue;
             const auto identity = Key::fromVariant(entry[0]);
             const auto others =
-                order == Order::BehindOthers ? node.parameterMappingsForPluginIdentity(identity).size() : 0;
+                order == Order::BehindOthers ? node.parameterMappingsForPluginIdentity(identity) : WsMappings();
             const bool didOverride = entry.value(3).toBool();
-            if (others > 0 && didOverride && !node.overrideParentMappingForIdentity(identity))
+            if (!others.isEmpty() && didOverride && !node.overrideParentMappingForIdentity(identity))
                 continue;
             // Or the button of a cue would also play the ambience whose level the alias changes there.
-            if (others > 0 && channel->isAlias() && channel->ignoresMIDIInput())
+            if (isAliasOfSong(channel.get()) && !std::ranges::all_of(others, drivesAliasOfSong))
                 continue;
             auto& byIndex = arriving[identity];
             constexpr auto passesOn = &WsMapping::isAutoAssociate;
@@ -96,11 +106,12 @@ void bringBack(WsAbstractNode& node, const WsChannels& channels, Order order)
                 && (std::ranges::any_of(byIndex, passesOn)
                     || std::ranges::any_of(node.parameterMappingsForPluginIdentity(identity), passesOn)))
                 continue;
-            if (const auto settings = objectIn<WsPluginHierarchicalDictionary>(entry.value(4)); settings && others == 0)
+            if (const auto settings = objectIn<WsPluginHierarchicalDictionary>(entry.value(4));
+                settings && others.isEmpty())
                 if (const auto own = std::dynamic_pointer_cast<WsPluginHierarchicalDictionary>(
                         node.engineNode()->dictForIdentity(identity)))
                     own->addMaskedDictionary(*settings);
-            auto index = std::max<qsizetype>(entry[1].toLongLong(), 0) + others;
+            auto index = std::max<qsizetype>(entry[1].toLongLong(), 0) + others.size();
             while (byIndex.contains(index))  // the index is taken by a channel from another node
                 ++index;
             byIndex.insert(index, ofChannel ? ofChannel->copyForChannel(channel) : mapping);
