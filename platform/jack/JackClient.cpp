@@ -342,10 +342,8 @@ void JackClient::setCallbacks(_jack_client* client)
     m_library->set_port_connect_callback(
         client,
         [](jack_port_id_t one, jack_port_id_t other, int isMade, void* self) {
-            if (!isMade) {
-                static_cast<JackClient*>(self)->m_disconnectedPorts.add(one);
-                static_cast<JackClient*>(self)->m_disconnectedPorts.add(other);
-            }
+            if (!isMade)
+                static_cast<JackClient*>(self)->m_endedConnections.add({one, other});
             wake(self);
         },
         this);

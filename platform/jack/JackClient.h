@@ -144,6 +144,7 @@ private:
     void close();
     void lookAtPorts();
     void noteInterruptions();
+    bool isOfListener(const JackPort& output, const _jack_port* other) const;
     void updateConnections();
     void restoreChosenPeriod();
     void remove(JackPort& port);
@@ -205,7 +206,7 @@ private:
 
     std::vector<std::string> m_hardwareSeen;  // hardwareInOrder() at the last check; watcher thread
     HandoffQueue<uint32_t> m_newPorts {64};   // JACK port ids, collected since the ports were last checked
-    HandoffQueue<uint32_t> m_disconnectedPorts {64};
+    HandoffQueue<std::pair<uint32_t, uint32_t>> m_endedConnections {64};
     HandoffQueue<std::pair<std::string, std::string>> m_renamedPorts {64};  // former and new name
     Semaphore m_wake;
     std::atomic<bool> m_hasLostPorts = false;  // since the ports were last checked

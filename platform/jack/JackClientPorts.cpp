@@ -202,13 +202,26 @@ void JackClient::lookAtPorts()
         part->portsChanged();
 }
 
+// Whether the output has a connection of its own, and this was another one, such as to a monitor.
+bool JackClient::isOfListener(const JackPort& output, const _jack_port* other) const
+{
+    const std::string name = isOutput(output.m_kind) && other ? m_library->port_name(other) : "";
+    const auto& connections = output.m_connections;
+    const auto isOwn = [&](const JackPort::Connection& connection) { return connection.isRequested; };
+    return !name.empty() && std::ranges::any_of(connections, isOwn)
+        && std::ranges::none_of(connections, [&](const auto& each) { return isOwn(each) && each.other == name; });
+}
+
 void JackClient::noteInterruptions()
 {
     std::lock_guard lock(m_mutex);
-    while (const auto id = m_disconnectedPorts.take()) {
-        const auto* disconnected = m_client ? m_library->port_by_id(m_client, *id) : nullptr;
+    const auto portWithId = [&](uint32_t id) { return m_client ? m_library->port_by_id(m_client, id) : nullptr; };
+    while (const auto ended = m_endedConnections.take()) {
+        const auto* one = portWithId(ended->first);
+        const auto* other = portWithId(ended->second);
         for (auto* port : m_ports) {
-            if (disconnected && port->m_port == disconnected)
+            const bool isThis = port->m_port && (port->m_port == one || port->m_port == other);
+            if (isThis && !isOfListener(*port, port->m_port == one ? other : one))
                 port->m_wasInterrupted = true;
         }
     }

@@ -26,6 +26,7 @@ public:
     void* buffer() const { return m_buffer; }
 
     // True after a connection has ended, even if it has been restored since, until takeInterruption() has returned it.
+    // For an output, only those of connect() count if there are any: a monitor may listen to it for a while.
     // Real-time safe.
     bool takeInterruption() { return m_wasInterrupted.load() && m_wasInterrupted.exchange(false); }
 

@@ -175,6 +175,11 @@ TEST(MidiPorts, anInstrumentThatWasGoneForAMomentCountsAsConnectedAgain)
     ASSERT_TRUE(eventually([&] { return server.areConnected("Corvina", "Synth:input"); }));
     const auto numConnections = [&] { return waitForPort(midi, "Synth input")->numConnections; };
     EXPECT_EQ(numConnections(), 1);
+    const auto monitor = server.launch("jack_midi_dump Monitor");
+    ASSERT_TRUE(eventually([&] { return server.areConnected("Corvina", "Monitor:input"); }));
+    server.run("jack_connect 'Corvina:to Synth input' Monitor:input");
+    server.run("jack_disconnect 'Corvina:to Synth input' Monitor:input");
+    EXPECT_TRUE(staysTrue([&] { return numConnections() == 1; })) << "only a monitor has gone";
     server.run("jack_disconnect 'Corvina:to Synth input' Synth:input");
     server.run("jack_connect 'Corvina:to Synth input' Synth:input");
     EXPECT_TRUE(eventually([&] { return numConnections() == 2; }));
