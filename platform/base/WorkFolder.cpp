@@ -228,8 +228,9 @@ WorkFolder::WorkFolder(const fs::path& parent)
     auto name = (m_parent.path() / prefix(::getpid())).string() + "XXXXXX";
     if (!m_parent.isOpen() || !mkdtemp(name.data()) || !open(fs::path(name).filename()))
         return;
-    // Somebody may have given its name to another folder of this user.
-    if (!m_folder.isEmpty()) {
+    // Somebody may have given its name to another folder of this user. If others could write there, they could exchange
+    // the mark for a link to any of his files, which the list of replacements would be added to.
+    if (!m_folder.isEmpty() || !m_folder.isClosedToOthers()) {
         m_lock.close();
         errno = EPERM;
         return;

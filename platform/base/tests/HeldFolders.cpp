@@ -169,6 +169,19 @@ TEST(WorkFolders, AreNotMadeInsideAnotherFolderOfTheUser)
     EXPECT_TRUE(WorkFolder(folder.path()).isOpen());
 }
 
+// In an empty one that is open to him, he could put a link to any file of this user in the place of the list.
+TEST(WorkFolders, AreNotMadeInsideAnEmptyFolderThatIsOpenToOthers)
+{
+    const TemporaryFolder folder;
+    const auto samples = folder.path() / "Samples";
+    fs::create_directory(samples);
+    fs::permissions(samples, fs::perms::all);
+    g_exchanged = samples;
+    const WorkFolder work(folder.path());
+    EXPECT_FALSE(work.isOpen());
+    EXPECT_EQ(errno, EPERM);
+}
+
 // Who has the old folder open can move a folder of this user into it that is closed to him, as part of an open one.
 TEST(WorkFolders, DeleteOnlyWhatWasInTheReplacedFolder)
 {
