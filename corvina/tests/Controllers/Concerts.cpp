@@ -648,6 +648,18 @@ TEST_F(Concerts, ofStrangersInstallNothingWhenTheyAreSavedOverALink)
     }
 }
 
+// Nor does one move a file of the user away to make room for the concert.
+TEST_F(Concerts, ofStrangersMoveNoFileAwayWhenTheyAreSavedOverALink)
+{
+    auto& concert = savedConcert();
+    const fs::path profile = folder.write("home/.profile", "mine"), copy = folder.path() / "Copy.concert";
+    fs::create_symlink("home/.profile", copy);
+    DocumentError error;
+    EXPECT_FALSE(concert.saveToURLForSaveOperation(QString::fromStdString(copy), SaveOperation::SaveTo, &error));
+    EXPECT_TRUE(error.suggestion.contains("Choose another name.")) << error.suggestion.toStdString();
+    EXPECT_EQ(contentsOf(QString::fromStdString(profile)), "mine");
+}
+
 TEST_F(Concerts, areNotSavedIntoTheEmptyPlaceOfAnotherDisk)
 {
     const fs::path disk = "/dev/shm/corvina-test-" + std::to_string(getpid());

@@ -420,11 +420,12 @@ std::error_code FileWrapper::write(const QString& path, Untaken* untaken, const 
         replaced = target.folder.item(target.name);
     }
     const auto present = HeldFolder::of(replaced);
-    // A link from a stranger's archive is the user's own, and can lead to where programs are loaded from. So it is only
-    // followed to an earlier version of the package.
-    const bool leadsToNone =
-        m_isDirectory && (!replaced.isOpen() || present.isEmpty()) && fs::is_symlink(path.toStdString(), unreachable);
-    if (leadsToNone || (present.isOpen() && !isLike(present)))
+    // A link from a stranger's archive is the user's own, and can lead to any of his files, or to where programs are
+    // loaded from. So it is only followed to an earlier version of the package.
+    const bool isBehindLink =
+        fs::is_symlink(path.toStdString(), unreachable) && !fs::is_symlink(target.path(), unreachable);
+    const bool hasFormer = present.isOpen() && !present.isEmpty();
+    if ((m_isDirectory && isBehindLink && !hasFormer) || (present.isOpen() && !isLike(present)))
         return std::make_error_code(std::errc::file_exists);
     auto written = m_written ? *m_written : numbersIn(present);
     std::error_code unknown;
