@@ -648,6 +648,22 @@ TEST_F(Concerts, ofStrangersInstallNothingWhenTheyAreSavedOverALink)
     }
 }
 
+// The concert can hold a plug-in, and its archive a folder "Versions" that is a link to where plug-ins are loaded from.
+TEST_F(Concerts, ofStrangersInstallNoPlugInsWhenTheyAreSavedInAFolderOfTheirs)
+{
+    auto& concert = savedConcert();
+    write(path + "/manifest.ttl", "");
+    const auto plugIns = folder.path() / "home/.lv2";
+    const EnvironmentVariable standardFolders {"LV2_PATH", plugIns};
+    fs::create_directories(plugIns);
+    fs::create_directory_symlink("home/.lv2", folder.path() / "Versions");
+    const auto copy = QString::fromStdString(folder.path() / "Versions/Friday.concert");
+    DocumentError error;
+    EXPECT_FALSE(concert.saveToURLForSaveOperation(copy, SaveOperation::SaveAs, &error));
+    EXPECT_TRUE(error.suggestion.contains("Plug-ins")) << error.suggestion.toStdString();
+    EXPECT_TRUE(fs::is_empty(plugIns));
+}
+
 // Nor does one move a file of the user away to make room for the concert.
 TEST_F(Concerts, ofStrangersMoveNoFileAwayWhenTheyAreSavedOverALink)
 {

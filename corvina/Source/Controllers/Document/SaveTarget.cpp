@@ -13,6 +13,7 @@
 
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
 #include "corvina/Source/Controllers/Document/UserFiles.h"
+#include "frameworks/KxAudioUnitSupport/PlugInScanner.h"
 #include "platform/model/files/FileWrapper.h"
 
 namespace {
@@ -38,6 +39,9 @@ SaveTarget::SaveTarget(ConcertPlace concert, const QString& concertPath, const Q
     if (m_isInPlace) {
         m_isDiskMissing = !QFileInfo::exists(path) && ConcertPlace::diskOf(path) != m_concert.disk;
         m_isTaken = !m_original.isOpen() && m_replaced.isOpen();
+    } else {
+        m_isAmongPlugIns = std::ranges::any_of(lv2::PlugInScanner::folders(),
+            [&](const auto& folder) { return HeldFolder(folder).isSameAs(replaced.folder); });
     }
     findConflict(path);
 }
