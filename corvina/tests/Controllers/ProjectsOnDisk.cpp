@@ -301,6 +301,30 @@ TEST_F(ProjectsWithPlugIns, askBeforeTheyShareAClosedSongInAnExchangedFolder)
     expectQuestions();
 }
 
+// The copy in a closed folder of the user lies in the shared one, too.
+TEST_F(ProjectsWithPlugIns, askBeforeTheyShareAClosedSongThatWasCopiedIntoAClosedFolderInside)
+{
+    namespace fs = std::filesystem;
+    const auto gigs = folder.path() / "gigs";
+    fs::create_directories(gigs / "Own");
+    fs::permissions(folder.path(), fs::perms(0755));
+    fs::permissions(gigs, fs::perms(0777));
+    fs::permissions(gigs / "Own", fs::perms(0700));
+    const TemporaryFolder home;  // closed
+    strip = addSongStrip(concert->pelionDocument(), home.path() / "Song.wav", "synth 1 sine 440");
+    concert->setProject(true);
+    concert->setShouldCopyLoopPlaybackFiles(true);
+    PnAlertCollector::sharedInstance();  // shows what the engine asks
+    const auto end = qScopeGuard([] { PnAlertCollector::releaseSharedInstance(); });
+    const AlertAnswer answer("Don't Copy");
+    ASSERT_TRUE(save("Own/Show.concert"));
+    EXPECT_EQ(answer.messages(), QStringList());
+    EXPECT_TRUE(fs::exists(gigs / "Own/Audio Files/Song.wav"));
+    ASSERT_TRUE(save("Show.concert"));
+    EXPECT_EQ(answer.messages().size(), 1);
+    EXPECT_FALSE(fs::exists(gigs / "Audio Files/Song.wav"));
+}
+
 // Somebody else can have mapped his knob to the number of the preset.
 TEST_F(ProjectsWithPlugIns, askBeforeTheyShareAClosedInstrumentThatAMappingHasLoaded)
 {

@@ -185,11 +185,14 @@ bool FileCollector::isOpenToMore()
     return *m_isOpenToMore;
 }
 
-// An earlier copy can lie where nobody else can read it, so it must be in the very folder that is filled. One in the
-// concert has no state yet, and comes with that.
+// An earlier copy can lie where nobody else can read it, so it must be in the very folder that is filled, and not in a
+// closed one inside, which has a project of its own. One in the concert has no state yet, and comes with that.
 bool FileCollector::isCopied(FileCopy copy)
 {
-    const bool isInProject = isInside(copy.path);
+    const auto folders = m_folder.ofCopies();
+    const bool isInProject = copy.time == 0
+        ? isInside(copy.path)
+        : std::ranges::any_of(folders, [&](const auto& folder) { return isWithin(copy.path, folder); });
     copy.path = folderToFill().path() / fs::path(copy.path).lexically_relative(m_folder.path);
     return isInProject && (copy.time == 0 || isCopyThere(copy));
 }
