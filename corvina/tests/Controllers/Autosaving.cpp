@@ -377,21 +377,26 @@ TEST_F(Autosaving, deletesNothingBehindALinkInTheCopysPlace)
     EXPECT_FALSE(QFileInfo(copy).isSymLink());
 }
 
-// Nor does it follow a link of theirs in the place of "Recorded Loops" to a folder with a file of the same name.
-TEST_F(Autosaving, deletesNoLoopBehindALinkOfOthers)
+// In the place of "Recorded Loops", they can put a link to another folder that has a file of the same name, or that
+// folder.
+TEST_F(Autosaving, deletesNoOtherLoopOfTheSameName)
 {
-    const auto own = folder.write("Private/Loop.wav", "mine"), recorded = folder.write("Shared/Loop.wav");
-    AutosavedSounds sounds;
-    {
-        const AutosavedSounds::Collecting collecting(sounds);
-        AutosavedSounds::fileWasWritten(recorded);
+    for (const bool isLink : {false, true}) {
+        const auto own = folder.write("Private/Loop.wav", "mine"), recorded = folder.write("Shared/Loop.wav");
+        AutosavedSounds sounds;
+        {
+            const AutosavedSounds::Collecting collecting(sounds);
+            AutosavedSounds::fileWasWritten(recorded);
+        }
+        const auto place = folder.path() / "Shared";
+        std::filesystem::remove_all(place);
+        if (isLink)
+            std::filesystem::create_directory_symlink(folder.path() / "Private", place);
+        else
+            std::filesystem::rename(folder.path() / "Private", place);
+        sounds.allAreGone();
+        EXPECT_TRUE(std::filesystem::exists(isLink ? own : recorded)) << isLink;
     }
-    std::filesystem::remove_all(folder.path() / "Shared");
-    std::filesystem::create_directory_symlink(folder.path() / "Private", folder.path() / "Shared");
-    if (!giveToStranger(folder.path() / "Shared"))
-        GTEST_SKIP() << "only the administrator can make links for others";
-    sounds.allAreGone();
-    EXPECT_TRUE(std::filesystem::exists(own));
 }
 
 // They can also move a folder there that he has opened to them, and with it what he has closed in it.

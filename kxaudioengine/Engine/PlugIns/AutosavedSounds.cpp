@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <map>
 
+#include "platform/base/FileRemoval.h"
 #include "platform/base/HeldFolder.h"
 
 inline namespace kxaudioengine {
@@ -12,6 +13,7 @@ namespace {
 struct Naming {
     const AutosavedSounds* concert;
     uint32_t copy;  // number of the last copy that refers to the file
+    ItemNumber file;
 };
 std::map<std::string, Naming> s_files;
 AutosavedSounds* s_collecting = nullptr;
@@ -36,10 +38,11 @@ void AutosavedSounds::copyWasWritten(uint32_t copy)
         const auto& [path, naming] = file;
         if (naming.concert != this || naming.copy >= copy)
             return false;
-        // Others may share this library: their links are not followed.
+        // Others may share this library, and have put a link or another folder in the place of this one.
         const std::filesystem::path place(path);
-        std::error_code error;
-        std::filesystem::remove(HeldFolder(place.parent_path()).path() / place.filename(), error);
+        FileRemoval(HeldFolder(place.parent_path())).remove(place.filename(), [&](const HeldPlace& found) {
+            return found.folder.numberOf(found.name) == naming.file;
+        });
         return true;
     });
 }
@@ -48,8 +51,10 @@ void AutosavedSounds::allAreGone() { copyWasWritten(m_lastCopy + 1); }
 
 void AutosavedSounds::fileWasWritten(const std::string& path)
 {
+    const std::filesystem::path place(path);
     if (s_collecting && !path.empty())
-        s_files[path] = {s_collecting, s_collecting->m_lastCopy};
+        s_files[path] = {
+            s_collecting, s_collecting->m_lastCopy, HeldFolder(place.parent_path()).numberOf(place.filename())};
 }
 
 void AutosavedSounds::fileIsStored(const std::string& path)
