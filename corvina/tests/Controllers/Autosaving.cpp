@@ -369,12 +369,11 @@ TEST_F(Autosaving, deletesNothingBehindALinkInTheCopysPlace)
 {
     const auto song = folder.write("Private/Song.txt", "mine");
     leaveCopy();
-    const auto copy = autosavedConcerts().first().copy;
-    ASSERT_TRUE(QDir().rename(copy, copy + ".taken"));
-    std::filesystem::create_directory_symlink(folder.path() / "Private", copy.toStdString());
-    removeAutosavedConcert(copy);
+    const auto found = autosavedConcerts().first();
+    ASSERT_TRUE(QDir().rename(found.copy, found.copy + ".taken"));
+    std::filesystem::create_directory_symlink(folder.path() / "Private", found.copy.toStdString());
+    removeAutosavedConcert(found);
     EXPECT_TRUE(std::filesystem::exists(song));
-    EXPECT_FALSE(QFileInfo(copy).isSymLink());
 }
 
 // In the place of "Recorded Loops", they can put a link to another folder that has a file of the same name, or that
@@ -423,7 +422,39 @@ TEST_F(Autosaving, deletesNoOtherFolderInTheCopysPlace)
     EXPECT_TRUE(isInTrash("Live.concert/Private/1.txt"));
     exchange("2.txt");
     ASSERT_TRUE(concert.saveToURLForSaveOperation(path, SaveOperation::Save));
-    EXPECT_TRUE(isInTrash("Live 2.concert/Private/2.txt"));
+    concert.close();  // waits
+    EXPECT_TRUE(std::filesystem::exists(copy.toStdString() + "/Private/2.txt"));
+}
+
+// They can give the copies of two concerts each other's names, too. Then he goes on with the first, and his computer
+// dies.
+TEST_F(Autosaving, keepsTheCopyOfAnotherConcertThatHasGotTheNameOfThisOnes)
+{
+    const auto copyOf = [](const WsDocument& concert) {
+        const auto copies = autosavedConcerts();
+        const auto found = std::ranges::find(copies, concert.filePath(), &FoundConcert::concertPath);
+        return found == copies.end() ? std::string() : found->copy.toStdString();
+    };
+    auto& first = savedConcert();
+    auto* second = documents.openUntitledDocumentAndDisplay(false);
+    const auto secondPath = QString::fromStdString(folder.path() / "Second.concert");
+    ASSERT_TRUE(second && second->saveToURLForSaveOperation(secondPath, SaveOperation::SaveAs));
+    second->setDirty(true);
+    first.setDirty(true);
+    const auto exchange = [&] {
+        EXPECT_TRUE(eventually([&] { return !copyOf(first).empty() && !copyOf(*second).empty(); }));
+        const auto one = copyOf(first), other = copyOf(*second);
+        EXPECT_EQ(::renameat2(AT_FDCWD, one.c_str(), AT_FDCWD, other.c_str(), RENAME_EXCHANGE), 0);
+        return one;
+    };
+    const auto place = exchange();
+    first.performAutosave();
+    EXPECT_TRUE(eventually([&] { return copyOf(first) == place; }));
+    ASSERT_FALSE(copyOf(*second).empty()) << "the first was changed";
+    exchange();
+    ASSERT_TRUE(first.saveToURLForSaveOperation(path, SaveOperation::Save));
+    first.close();  // waits
+    EXPECT_FALSE(copyOf(*second).empty()) << "the first was saved";
 }
 
 // They can also give it the name of another concert's copy while he is asked.

@@ -131,6 +131,7 @@ struct Concerts : testing::Test {
         fs::remove_all(kept);
         fs::copy(found.copy.toStdString(), kept, fs::copy_options::recursive);
         found.copy = QString::fromStdString(kept);
+        found.folder = std::make_shared<const HeldFolder>(kept);
         concert.close();
         return found;
     }

@@ -407,8 +407,9 @@ TEST_F(HangingServers, doNotHoldUpTheirUserWhoWorksElsewhereMeanwhile)
 TEST_F(HangingServers, keepTheirConcertsAmongTheRecentOnes)
 {
     addRecentConcert(path);
-    const FoundConcert kept {QString::fromStdString((folder.path() / "Kept.concert").string()), path, {}, {}};
+    FoundConcert kept {QString::fromStdString((folder.path() / "Kept.concert").string()), path, {}, {}};
     std::filesystem::copy(path.toStdString(), kept.copy.toStdString(), std::filesystem::copy_options::recursive);
+    kept.folder = std::make_shared<const HeldFolder>(kept.copy.toStdString());
     concert->close();
     server.hang();
     EXPECT_TRUE(recentConcerts().contains(path));

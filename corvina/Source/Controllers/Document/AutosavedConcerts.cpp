@@ -6,7 +6,10 @@
 #include <QFile>
 #include <QSysInfo>
 #include <QUuid>
+#include <algorithm>
 #include <atomic>
+#include <filesystem>
+#include <functional>
 #include <mutex>
 #include <utility>
 
@@ -22,13 +25,17 @@
 #include "platform/base/Descriptor.h"
 #include "platform/base/HangingDisks.h"
 #include "platform/base/HeldFolder.h"
+#include "platform/base/LargestSizes.h"
 #include "platform/base/Log.h"
 #include "platform/base/OpenFile.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/archives/PropertyList.h"
 #include "platform/model/files/DiskWork.h"
+#include "platform/model/files/FileContents.h"
 #include "platform/model/files/FileWrapper.h"
 #include "platform/model/files/PropertyListFile.h"
+
+namespace fs = std::filesystem;
 
 namespace {
 
@@ -55,11 +62,40 @@ QString pathForCopyOf(const QString& concertPath)
 }
 
 // Makes the folder, so that no other concert uses the name meanwhile. The copy keeps its permissions: reading those of
-// the concert could wait for its disk.
-void reserve(const QString& copy)
+// the concert could wait for its disk. Not open if somebody else has put another folder there at once.
+HeldFolder reserve(const fs::path& copy)
 {
-    const std::filesystem::path path = copy.toStdString();
-    HeldFolder(path.parent_path()).makeClosed(path.filename());
+    const HeldFolder copies(copy.parent_path());
+    copies.makeClosed(copy.filename());
+    auto made = copies.folder(copy.filename());
+    return made.isEmpty() && made.isClosedToOthers() ? std::move(made) : HeldFolder();
+}
+
+// Others may share this library, and have given the copy's path to something else. If that is closed to them, it can be
+// the copy of another concert, which the next start has to find.
+void putAside(const fs::path& path)
+{
+    const HeldFolder copies(path.parent_path());
+    if (copies.folder(path.filename()).isClosedToOthers())
+        (void)copies.moveBeside(copies, path.filename());
+    else
+        CFileUtilMoveToTrash(copies, path);
+}
+
+bool isAt(const fs::path& path, const HeldFolder& copy)
+{
+    return HeldFolder(path.parent_path()).folder(path.filename()).isSameAs(copy);
+}
+
+void removeCopy(const fs::path& path, const HeldFolder& copy)
+{
+    if (!isAt(path, copy))
+        return;
+    if (!copy.isClosedToOthers())  // from elsewhere
+        return putAside(path);
+    copy.remove(concertPackage::autosaveMember);  // hides incomplete copies
+    copy.remove(".");                             // all that is in it
+    HeldFolder(path.parent_path()).removeEmpty(path.filename());
 }
 
 // Identifies the copies that the program has written for this user. Only his settings know it: a library that somebody
@@ -124,6 +160,11 @@ bool isRunningElsewhere(const QByteArray& computer)
 
 }  // namespace
 
+struct AutosavedConcert::Copy {
+    const fs::path path;
+    HeldFolder folder;  // what was written there last; only for the work
+};
+
 // Runs jobs one after another, in the order of the calls.
 void AutosavedConcert::perform(std::function<void()> work)
 {
@@ -137,30 +178,32 @@ void AutosavedConcert::perform(std::function<void()> work)
 void AutosavedConcert::write(std::shared_ptr<FileWrapper> package, const QString& concertPath,
     const QVariantMap& folders, const ConcertPlace& place, std::function<void(std::error_code problem)> end)
 {
-    if (m_path.isEmpty()) {
-        m_path = pathForCopyOf(concertPath);
+    if (!m_copy) {
+        const fs::path path = pathForCopyOf(concertPath).toStdString();
         QDir().mkpath(folder());
-        reserve(m_path);
+        m_copy = std::make_shared<Copy>(path, reserve(path));
     }
     package->add(concertPackage::autosaveMember,
         std::make_shared<FileWrapper>(
             fileOf({{pathKey, concertPath}, {foldersKey, folders}, {versionKey, place.version.stored()},
                 {limitsKey, storedLimits(place.limits)}, {writerKey, writer()}, {computerKey, thisComputer()}})));
     ++g_pendingCopies;
-    perform([package = std::move(package), path = m_path, end = std::move(end), isWritten = m_isWritten] {
+    perform([package = std::move(package), copy = m_copy, end = std::move(end), isWritten = m_isWritten] {
         const std::scoped_lock lock(g_writing);
         lockByteOfThisComputer();
-        // Something else may lie there: see removeAutosavedConcert().
-        const std::filesystem::path copy = path.toStdString();
-        if (!HeldFolder(copy.parent_path()).folder(copy.filename()).isClosedToOthers()) {
-            removeAutosavedConcert(path);
-            reserve(path);
+        const auto& path = copy->path;
+        if (!isAt(path, copy->folder) || !copy->folder.isClosedToOthers()) {
+            putAside(path);
+            copy->folder = reserve(path);
         }
-        package->setMayReplace([](const HeldFolder& former) { return former.isClosedToOthers(); });
-        const auto error = package->write(path);
+        package->setMayReplace([&](const HeldFolder& former) { return former.isSameAs(copy->folder); });
+        const auto error = package->write(QString::fromStdString(path));
+        auto written = HeldFolder(path.parent_path()).folder(path.filename());
+        if (!error)
+            copy->folder = written.numberOf({}).number == package->state().number ? std::move(written) : HeldFolder();
         *isWritten = !error;
         if (error) {
-            logMessage("%s cannot be written: %s", qUtf8Printable(path), error.message().c_str());
+            logMessage("%s cannot be written: %s", path.c_str(), error.message().c_str());
             g_lastCopyFailed = true;
         }
         end(error);
@@ -171,9 +214,10 @@ void AutosavedConcert::write(std::shared_ptr<FileWrapper> package, const QString
 
 void AutosavedConcert::concertDidMove(const QString& concertPath)
 {
-    if (m_path.isEmpty())
+    if (!m_copy)
         return;
-    perform([member = m_path + "/" + concertPackage::autosaveMember, concertPath] {
+    perform([copy = m_copy, concertPath] {
+        const auto member = QString::fromStdString(copy->folder.path() / concertPackage::autosaveMember);
         auto origin = readPropertyListFile(member).toMap();
         if (origin.isEmpty())
             return;  // an incomplete copy gets it with the next write
@@ -184,9 +228,9 @@ void AutosavedConcert::concertDidMove(const QString& concertPath)
 
 void AutosavedConcert::remove()
 {
-    if (m_path.isEmpty() || g_copiesAreLeft)
+    if (!m_copy || g_copiesAreLeft)
         return;
-    perform([path = std::exchange(m_path, {})] { removeAutosavedConcert(path); });
+    perform([copy = std::exchange(m_copy, {})] { removeCopy(copy->path, copy->folder); });
 }
 
 bool AutosavedConcert::leave()
@@ -194,8 +238,13 @@ bool AutosavedConcert::leave()
     wait();
     if (!*m_isWritten)
         return false;
-    m_path.clear();
+    m_copy.reset();
     return true;
+}
+
+void AutosavedConcert::adopt(const FoundConcert& found)
+{
+    m_copy = std::make_shared<Copy>(found.copy.toStdString(), found.folder->folder({}));
 }
 
 void AutosavedConcert::wait() const
@@ -222,20 +271,7 @@ bool leaveCopiesOfChanges(const std::vector<WsDocument*>& documents)
     return g_copiesAreLeft;
 }
 
-void removeAutosavedConcert(const QString& copy)
-{
-    const std::filesystem::path path = copy.toStdString();
-    const HeldFolder copies(path.parent_path());
-    const auto held = copies.folder(path.filename());
-    // Others may share this library, and have put a link or another folder of the user in the copy's place.
-    if (!held.isClosedToOthers()) {
-        CFileUtilMoveToTrash(copies, path);
-        return;
-    }
-    held.remove(concertPackage::autosaveMember);  // hides incomplete copies
-    held.remove(".");                             // all that is in it
-    copies.removeEmpty(path.filename());
-}
+void removeAutosavedConcert(const FoundConcert& found) { removeCopy(found.copy.toStdString(), *found.folder); }
 
 QString obstacleToAutosavedConcerts(std::chrono::milliseconds patience)
 {
@@ -245,32 +281,36 @@ QString obstacleToAutosavedConcerts(std::chrono::milliseconds patience)
 QList<FoundConcert> autosavedConcerts()
 {
     constexpr int mostOfOthers = 5;  // the user is asked about each
+    struct Copy {
+        fs::path name;
+        FileState member;
+    };
+    std::vector<Copy> copies;
+    const HeldFolder all(folder().toStdString());
+    std::error_code error;
+    for (const auto& name : all.members(error))
+        if (name.extension() == ".concert")
+            if (const auto member = all.folder(name).fileAt(concertPackage::autosaveMember))
+                copies.push_back({name, *member});
+    std::ranges::sort(copies, std::greater(), [](const Copy& copy) { return copy.member.changed; });
+
     int numOfOthers = 0;
     QList<FoundConcert> found;
-    const HeldFolder copies(folder().toStdString());
-    constexpr auto folders = QDir::Dirs | QDir::NoSymLinks | QDir::Hidden;  // a concert's name can begin with a dot
-    for (const auto& copy : QDir(folder()).entryInfoList({"*.concert"}, folders, QDir::Time)) {
-        const auto held = std::make_shared<const Descriptor>(copies.item(copy.fileName().toStdString()));
-        const QString member = QString::fromStdString(pathOf(*held)) + "/" + concertPackage::autosaveMember;
-        if (!QFile::exists(member))
-            continue;
-        auto origin = readPropertyListFile(member).toMap();
+    for (const auto& [name, member] : copies) {
+        const auto copy = std::make_shared<const HeldFolder>(all.folder(name));
+        const auto contents = contentsOfFile(copy->path() / concertPackage::autosaveMember, member.size);
+        auto origin = readPropertyList(contents.value_or(QByteArray())).toMap();
         const bool isOpenElsewhere = isRunningElsewhere(origin[computerKey].toByteArray());
         if (origin[writerKey] != writer()) {
             if (++numOfOthers > mostOfOthers)
                 continue;
             origin.clear();
         }
-        found.append({copy.filePath(), origin[pathKey].toString(), origin[foldersKey].toMap(),
-            ConcertVersion(origin[versionKey].toMap()), limitsFrom(origin[limitsKey].toList()), isOpenElsewhere, held});
+        found.append({folder() + '/' + QString::fromStdString(name), origin[pathKey].toString(),
+            origin[foldersKey].toMap(), ConcertVersion(origin[versionKey].toMap()),
+            limitsFrom(origin[limitsKey].toList()), isOpenElsewhere, copy});
     }
     return found;
-}
-
-bool FoundConcert::isInItsPlace() const
-{
-    const std::filesystem::path path = copy.toStdString();
-    return folder && HeldFolder(path.parent_path()).has(path.filename(), *folder);
 }
 
 bool wasSavedSince(const FoundConcert& found)
@@ -280,7 +320,7 @@ bool wasSavedSince(const FoundConcert& found)
     return readInTime([found] {
         const auto time = [](const QString& package) { return QFileInfo(package + "/concert.plist").lastModified(); };
         std::error_code gone;
-        const auto concert = std::filesystem::canonical(found.concertPath.toStdString(), gone);
+        const auto concert = fs::canonical(found.concertPath.toStdString(), gone);
         // Times do not tell of what comes from another computer.
         const HeldFolder held(concert);
         if (gone)

@@ -15,8 +15,9 @@
 #include "corvina/Source/Controllers/Document/ConcertPlace.h"
 #include "platform/base/HangingDisks.h"
 
-class Descriptor;
 class FileWrapper;
+class HeldFolder;
+struct FoundConcert;
 
 // The backup copy of an open concert. It stays on disk until remove().
 class AutosavedConcert {
@@ -35,12 +36,13 @@ public:
     // Blocks until pending writes have finished.
     void wait() const;
     // Takes over a copy that was found after a crash.
-    void adopt(const QString& copy) { m_path = copy; }
+    void adopt(const FoundConcert& found);
 
 private:
+    struct Copy;
     void perform(std::function<void()> work);
 
-    QString m_path;  // empty while there is none
+    std::shared_ptr<Copy> m_copy;  // null while there is none
     std::future<void> m_work;  // its destructor waits for the work
     std::shared_ptr<std::atomic<bool>> m_isWritten = std::make_shared<std::atomic<bool>>(false);  // by the last write()
 };
@@ -53,16 +55,16 @@ struct FoundConcert {
     std::vector<Permissions> limits = {};  // see ConcertPlace; empty in copies of older programs
     // The program that has written it still runs, on another computer with the same home folder.
     bool isOpenElsewhere = false;
-    std::shared_ptr<const Descriptor> folder = {};  // the copy itself
-    // False if somebody else who shares the library has given its name to another one.
-    bool isInItsPlace() const;
+    // The copy itself. Somebody else who shares the library can give its path to another one.
+    std::shared_ptr<const HeldFolder> folder = {};
 };
 // Empty, or why nobody knows these copies: their disk does not answer. What reads or writes them would wait for it.
 QString obstacleToAutosavedConcerts(std::chrono::milliseconds patience = diskTimeout);
 // Newest first. A copy that this user's program has not written counts as an untitled concert. Only a few of those are
 // listed, as a library that somebody has sent can have thousands.
 QList<FoundConcert> autosavedConcerts();
-void removeAutosavedConcert(const QString& copy);
+// Deletes only what was found, and only if it still has its path.
+void removeAutosavedConcert(const FoundConcert& found);
 // True if the concert was saved after its copy was written, by somebody else, or if the program ended before removing
 // the copy. False if its disk does not answer.
 bool wasSavedSince(const FoundConcert& found);

@@ -319,7 +319,8 @@ protected:
 private:
     // Reading.
     class Loading;
-    bool readPackage(const QString& package, const QString& path, DocumentError* error);
+    bool readPackage(
+        const QString& package, const QString& path, DocumentError* error, const HeldFolder* held = nullptr);
     bool isLoadingCancelled() const;
     bool readFromFileWrapper(const FileWrapper& package, const QString& path, DocumentError& error);
     void readContents(Coder& coder, const FileWrapper& package);

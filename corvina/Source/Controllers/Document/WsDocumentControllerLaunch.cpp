@@ -126,12 +126,9 @@ void WsDocumentController::offerAutosavedConcerts()
                     : tr("Do you want to reopen it as it was on %1? If you delete these changes, they are lost.")
                           .arg(QLocale().toString(written, QLocale::ShortFormat)));
         question.setButtons(tr("Reopen"), tr("Not Now"), tr("Delete"));
-        const auto answer = question.runModal();
-        if (!found.isInItsPlace())
-            continue;  // the next start offers it again
-        switch (answer) {
+        switch (question.runModal()) {
         case Alert::Default: reopenAutosavedConcert(found, isOlder); break;
-        case Alert::Other: removeAutosavedConcert(found.copy); break;
+        case Alert::Other: removeAutosavedConcert(found); break;
         default: break;
         }
     }

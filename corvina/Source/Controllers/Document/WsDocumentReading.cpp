@@ -168,7 +168,7 @@ bool WsDocument::readFromURL(const QString& path, DocumentError* error) { return
 
 bool WsDocument::readFromAutosavedConcert(const FoundConcert& found, bool isOutdated, DocumentError* error)
 {
-    if (!readPackage(found.copy, found.concertPath, error))
+    if (!readPackage(found.copy, found.concertPath, error, found.folder.get()))
         return false;
     const bool isAsItWas = found.version.isKnown() && !found.folders.isEmpty() && !isOutdated;
     std::shared_ptr<FileWrapper> original;
@@ -186,13 +186,15 @@ bool WsDocument::readFromAutosavedConcert(const FoundConcert& found, bool isOutd
         m_userFiles.moveTo(found.folders);
     else if (original)
         m_userFiles.moveTo(*original);
-    m_autosavedConcert.adopt(found.copy);
+    m_autosavedConcert.adopt(found);
     setDirty(true);
     return true;
 }
 
-// `path` is the concert's own path, which differs from that of a backup copy.
-bool WsDocument::readPackage(const QString& packagePath, const QString& path, DocumentError* error)
+// `path` is the concert's own path, which differs from that of a backup copy. That is `held`, as another one may have
+// got its path.
+bool WsDocument::readPackage(
+    const QString& packagePath, const QString& path, DocumentError* error, const HeldFolder* held)
 {
     auto problem = concertPackage::corruptionError();
     const auto couldNotBeOpened = [&](const QString& reason) {
@@ -200,8 +202,9 @@ bool WsDocument::readPackage(const QString& packagePath, const QString& path, Do
     };
     try {
         std::error_code cause;
-        const QFileInfo file(packagePath);
-        const auto package = file.isFile() ? nullptr : concertPackage::readToOpen(packagePath, cause);
+        const auto place = held ? QString::fromStdString(held->path()) : packagePath;
+        const QFileInfo file(place);
+        const auto package = file.isFile() ? nullptr : concertPackage::readToOpen(place, cause);
         // Somebody may have given a concert this file to pass it off as a backup copy.
         if (package && packagePath == path)
             package->leaveOut(concertPackage::autosaveMember);
