@@ -493,6 +493,12 @@ TEST_F(Autosaving, doesNotAskThousandsOfQuestionsAboutCopiesFromElsewhere)
         ASSERT_TRUE(QFile::copy(copy + "/base.plist", other + "autosave.plist"));
     }
     EXPECT_EQ(autosavedConcerts().size(), 6) << "with the user's own";
+    // Each of these takes a third of a second to read, and next to no room on the disk.
+    for (int number = 0; number < 30; ++number)
+        std::filesystem::resize_file(
+            QFileInfo(copy).path().toStdString() + "/Other " + std::to_string(number) + ".concert/autosave.plist",
+            200 << 20);
+    EXPECT_EQ(autosavedConcerts().size(), 2) << "only one is read besides the user's own";
 }
 
 TEST_F(Autosaving, keepsWhatACueSetsOnAStripOfTheConcertToTheCue)

@@ -292,6 +292,12 @@ QList<FoundConcert> autosavedConcerts()
         if (name.extension() == ".concert")
             if (const auto member = all.folder(name).fileAt(concertPackage::autosaveMember))
                 copies.push_back({name, *member});
+    // Somebody may have sent the library, or share it, and have put thousands of large files there. The smallest have
+    // room, as the user's own.
+    std::ranges::sort(copies, {}, [](const Copy& copy) { return copy.member.size; });
+    auto room = int64_t(largest::archive);
+    const auto hasNoRoom = [&](const Copy& copy) { return (room -= copy.member.size) < 0; };
+    copies.erase(std::ranges::find_if(copies, hasNoRoom), copies.end());
     std::ranges::sort(copies, std::greater(), [](const Copy& copy) { return copy.member.changed; });
 
     int numOfOthers = 0;
