@@ -2923,6 +2923,33 @@ TEST_F(MappedControllers, aSwellPedalIsHeardAndShownWhereItWasSaved)
     EXPECT_EQ(organ->expression(), 3);
 }
 
+// The pedal may be missing when the concert is opened again.
+TEST_F(MappedControllers, aKeyboardDoesNotStayAsSilentAsItsSwellPedalHadLeftItWhenTheConcertWasSaved)
+{
+    const WsController expression(WsMIDIPortReference::all(), 1, midi::Expression);
+    const auto swell = addMapping(*patch, addControl(midi::Expression),
+        WsTranslatingMIDIParameterMapping::midiMappingWithIndexAndController(-1, expression));
+    changeTo(patch);
+    turn(midi::Expression, 0);
+    ASSERT_EQ(piano->expression(), 0);
+    const auto saved = KeyedArchiver::archivedData(variantOf(std::shared_ptr<WsMapping>(swell)));
+
+    for (const int moved : {-1, 60}) {
+        MappedConcert opened;
+        if (moved >= 0)
+            opened.turn(midi::Expression, moved);
+        const auto read = objectIn<WsMapping>(KeyedUnarchiver::unarchivedObject(saved));
+        ASSERT_TRUE(read);
+        opened.patch->engineNode()->parameterMappingMap()->addObjectForKey(read, opened.addControl(midi::Expression));
+        opened.changeTo(opened.patch);
+        opened.deliver();
+        const int expected = moved < 0 ? 127 : moved;
+        EXPECT_EQ(opened.piano->expression(), expected);
+        EXPECT_EQ(read->parameterMapping()->longValue(), expected);
+        EXPECT_NEAR(read->parameterMapping()->inputFloatValue(), expected / 127.0, 1e-6);
+    }
+}
+
 TEST_F(MappedControllers, aMappingWhoseChannelIsGoneSendsNothing)
 {
     const auto strings = add(WsChannelType::Instrument, patch);

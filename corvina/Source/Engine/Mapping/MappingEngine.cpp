@@ -43,6 +43,13 @@ bool isFollowedInParts(const Control& control, const Target& target)
         && midi::kindOf(target.status) == midi::ControlChange && staysWhereLeft(target.index);
 }
 
+// Whether this is an expression pedal of the hardware that drives the expression of a keyboard's instruments.
+bool isSwellOfParts(const Control& control, const Target& target)
+{
+    return target.index == midi::Expression && isFollowedInParts(control, target) && control.controller
+        && control.controller->controllerID() == midi::Expression;
+}
+
 // Where the hardware has left the control, perhaps under other mappings. Returns nullopt if it has not moved yet, or if
 // the program has moved the control since.
 std::optional<Position> positionOfHardware(const Control& control)
@@ -226,7 +233,7 @@ void MappingEngine::takeOver(const Control& control, const Control* before, bool
             ? dynamic_cast<WsTranslatingMIDIParameterMapping*>(record.parameter.get())
             : nullptr;
         if (message && message->takeIsUnsent())
-            m_restoredMessages.push_back({{&control, &record}, message->longValue()});
+            reopenMessage(control, record);
         if (!isNew)
             control.shownValues[index] = before->shownValues[index].load();
         if (hardware && followsHardware(control, record, *hardware))
@@ -238,6 +245,20 @@ void MappingEngine::takeOver(const Control& control, const Control* before, bool
             takeOverValue(control, record, isNew);
     }
     sendFeedback(m_engine, control, microsecondsNow());
+}
+
+void MappingEngine::reopenMessage(const Control& control, const Record& record)
+{
+    // The pedal may stand elsewhere by now, or be missing: the keyboard must not stay as silent as it has left it.
+    if (isSwellOfParts(control, record.target)) {
+        const auto pedal = m_parts.expressionPedals().positionOf(*control.controller);
+        const int32_t value = pedal ? record.output(Position(*pedal)) : record.parameter->defaultLongValue();
+        record.rememberSentValue(value);
+        record.setInput(control.controller, positionOfValue(record, value));
+        if (!pedal)
+            return;
+    }
+    m_restoredMessages.push_back({{&control, &record}, record.parameter->longValue()});
 }
 
 void MappingEngine::takeOverHardware(const Control& control, const Record& record, Position position)
@@ -296,11 +317,12 @@ void MappingEngine::showInstruments(const Table& table, const Performance& perfo
                 continue;
             const int32_t number = isPassing ? control->controller->midiByte1() : target.index;
             // Strips follow a pedal that has moved. Until then, it shows how the concert was saved.
-            const bool hasMoved = isPassing
+            const bool isSwell = isSwellOfParts(*control, target) && control->indexOf(record) == control->leader;
+            const bool hasMoved = (isPassing || isSwell)
                 && (control->state->hasMoved
-                    || (control->behavior == ControllerBehavior::Jump
+                    || ((isSwell || control->behavior == ControllerBehavior::Jump)
                         && m_parts.expressionPedals().positionOf(*control->controller)));
-            if (number == midi::Expression && (!isPassing || hasMoved))
+            if (number == midi::Expression && (!(isPassing || isSwell) || hasMoved))
                 continue;
             const auto input = isPassing ? MappingPlayer::inputOf(*control->controller, &performance)
                                          : MIDIInput::forKeyboard(target.keyboardIndex, target.destination.channel);

@@ -149,6 +149,8 @@ private:
     // Brings a control of a new table in line with its values and its hardware. `before` is the same control in the
     // former table, or null.
     void takeOver(const mapping::Control& control, const mapping::Control* before, bool isPatchChange);
+    // Has the instruments get the value again that a message had when the concert was saved.
+    void reopenMessage(const mapping::Control& control, const mapping::Record& record);
     void takeOverHardware(const mapping::Control& control, const mapping::Record& record, mapping::Position position);
     void takeOverValue(const mapping::Control& control, const mapping::Record& record, bool isNew);
     // Has the controls of messages show what the node's instruments have received last.
