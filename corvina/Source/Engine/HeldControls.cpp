@@ -1,6 +1,7 @@
 #include "corvina/Source/Engine/HeldControls.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "corvina/Source/Engine/ChannelControls.h"
 
@@ -37,7 +38,8 @@ bool HeldControls::note(WsMIDIPortReference port, const CEv& event, uint64_t tim
 
 std::optional<CEv> HeldControls::restOfSamePedal(WsMIDIPortReference port, const CEv& event) const
 {
-    constexpr uint64_t timeOfAllChannels = 20'000;  // on a MIDI cable
+    // On a MIDI cable, the message for each channel takes a millisecond. Other players are seldom so close.
+    constexpr uint64_t timeOfChannel = 1'500;
     if (!event.isController(midi::Sustain) || isSustainDown(event))
         return {};
     const auto own = std::ranges::find_if(
@@ -46,8 +48,9 @@ std::optional<CEv> HeldControls::restOfSamePedal(WsMIDIPortReference port, const
         return {};
     const auto same = std::ranges::find_if(m_held, [&](const Held& held) {
         const uint64_t distance = std::max(held.time, own->time) - std::min(held.time, own->time);
-        return held.port == port && held.event.channel() != event.channel() && isSustainDown(held.event)
-            && distance < timeOfAllChannels;
+        const auto channels = uint64_t(std::abs(held.event.channel() - event.channel()));
+        return held.port == port && channels > 0 && isSustainDown(held.event)
+            && distance < timeOfChannel * (channels + 1);
     });
     return same == m_held.end() ? std::nullopt : std::optional(restOf(same->event));
 }

@@ -126,7 +126,7 @@ TEST(MIDILayer, liftsASustainPedalOnAllChannelsOnWhichItWentDown)
     })) << "also on the first and third channel";
     numHeard = layer.heard().size();
     send({0}, 127);
-    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
     send({1}, 127);
     send({0}, 0);
     EXPECT_TRUE(staysTrue([&] { return layer.heard().size() == numHeard; })) << "the pedal of another player";
