@@ -397,8 +397,13 @@ bool Loopback::findRest(int32_t position)
     if (!time)
         time = songClock()->timeToBegin(m_now, m_endOfBlock, quantity(Begin));
     if (time)
-        m_rest = std::llround((*time - quantity(Begin)) * 60 / quantity(Tempo) * sampleRate());
+        m_rest = restAt(*time);
     return time.has_value();
+}
+
+int64_t Loopback::restAt(double timeOfLoops) const
+{
+    return std::llround((timeOfLoops - quantity(Begin)) * 60 / quantity(Tempo) * sampleRate());
 }
 
 // Where a loop at rest goes on: at the place closest to m_rest that is aligned to the song's bars.
@@ -804,11 +809,15 @@ void Loopback::Process(const KxDSPProcessRecord& block)
     if (block.position != m_endOfBlock)  // it was bypassed or asleep
         m_numLatest = 0;
     // A loop that is off stays with the others, so that the same bars meet again later.
-    if (!m_heads[Main].tape && !m_positionOfRest && isOn(Sync) && songClock() && songClock()->othersPlay(m_toldClock))
+    const bool othersPlay = isOn(Sync) && songClock() && songClock()->othersPlay(m_toldClock);
+    const bool othersBegin = !std::exchange(m_othersPlayed, othersPlay) && othersPlay;
+    const bool followsOthers = othersPlay && !m_heads[Main].tape && !m_positionOfRest;
+    if (followsOthers)
         m_positionOfRest = m_now;
     beginBlock(block);
     if (const auto before = std::exchange(m_positionOfRest, {}); before && m_rest && !isEmpty()) {
-        m_rest = wrapped(*m_rest + framesBetween(*before, block.position), tape()->length);
+        const auto time = followsOthers && othersBegin ? timeOfLoops(block.position) : std::nullopt;
+        m_rest = time ? restAt(*time) : *m_rest + framesBetween(*before, block.position);
         m_rest = restInSong(block.position);  // the others have moved to its bars
     }
     if (!m_heads[Ending].tape)

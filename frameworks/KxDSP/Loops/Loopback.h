@@ -85,6 +85,7 @@ private:
     void endLoop();
     void stop();
     bool findRest(int32_t position);
+    int64_t restAt(double timeOfLoops) const;
     int64_t restInSong(int32_t position) const;
     std::optional<double> timeOfLoops(int32_t position) const;
     double quartersOf(int64_t frames) const { return double(frames) / sampleRate() * quantity(Tempo) / 60; }
@@ -142,6 +143,7 @@ private:
     Take m_take = Take::None;
     std::optional<int64_t> m_rest;            // frame at which playback continues; unset if it has yet to begin
     std::optional<int32_t> m_positionOfRest;  // when the loop was there, if it has played on since
+    bool m_othersPlayed = false;              // in the last block
     std::optional<int64_t> m_wait;            // frames until a take starts or, for overdubs, ends
     bool m_isBeforeSong = false;              // the first take has begun without the song's bars
     int64_t m_lateness = 0;                   // frames since the bar on which the take that starts now should have

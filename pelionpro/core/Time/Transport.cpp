@@ -160,9 +160,12 @@ void Transport::startWithLoop(int32_t position, double bpm)
 }
 
 // Each loop only knows the time in its own length, so one that goes on longer than the others has to be found again.
+// The first one in each block decides, as others may have returned to their start.
 void Transport::loopWasHeard(int32_t end, double quarters, double length, double bpm)
 {
-    const double before = m_heardLoop.load().quarters;
+    const auto [endBefore, before] = m_heardLoop.load();
+    if (endBefore == end)
+        return;
     m_tempoOfHeardLoop = bpm;
     m_heardLoop = {end, float(quarters + std::round((before - quarters) / length) * length)};
 }

@@ -155,6 +155,35 @@ TEST_F(LoopsTogether, alsoInTheConcertThatIsOpenedAgain)
     EXPECT_NEAR(lag(56), 2, kInaudible);
 }
 
+// Without the song, a loop goes on where it was stopped. That must not take it off the beat of the others.
+TEST_F(LoopsTogether, alsoAfterEachWasHeardByItself)
+{
+    recordBoth();
+    transport.stop();
+    openAgain();
+    for (const size_t number : {1, 0}) {
+        loopers[number].set(Loopback::Play);
+        playUntil(barsAt(now) + 5.3);
+        loopers[number].set(Loopback::Play, 0);
+        playUntil(barsAt(now) + 0.7);
+    }
+    for (auto& looper : loopers) {
+        looper.set(Loopback::Play);
+        playUntil(barsAt(now) + 1.2);
+    }
+    EXPECT_NEAR(lag(barsAt(now) + 9), 2, kInaudible);
+}
+
+TEST_F(LoopsTogether, keepTheirTimeIfOneReturnsToItsStart)
+{
+    recordBoth();
+    playUntil(14);
+    loopers[0].set(Loopback::ReturnToStart);
+    playUntil(24);
+    constexpr double quartersOfLoop = 16;
+    EXPECT_NEAR(transport.timeOfLoops(int32_t(now)).value_or(NAN), 4 * barsAt(now), 2 * quartersOfLoop);
+}
+
 // As when two singers have a looper each. The first loop to end starts the song.
 TEST_F(LoopsTogether, alsoIfOneWasBegunBeforeTheFirstHadEnded)
 {
