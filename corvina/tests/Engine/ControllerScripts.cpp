@@ -177,10 +177,12 @@ TEST_F(Scripted, theExampleDescribesItsControlsAndWritesOnItsDisplay)
     EXPECT_TRUE(eventually([] { return WsMIDIScriptedInputState() == 0; }, [&] { mainThread.run(10ms); }));
 }
 
-// One that came with a stranger's library could overwrite the sounds of a synthesizer.
+// Those that came with a stranger's library could overwrite the sounds of a synthesizer, also the one that runs before
+// each of them, and before those of the program.
 TEST_F(Scripted, writeToNoDeviceBeforeTheUserWasToldOfThem)
 {
     writeScript("function device_open() return { { 0xF0, 0x7D, 1, 0xF7 } } end");
+    write("PreScript.lua", "");
     const auto monitor = server.launch("jack_midi_dump Monitor");
     start();
     QStringList begun;
@@ -188,10 +190,12 @@ TEST_F(Scripted, writeToNoDeviceBeforeTheUserWasToldOfThem)
         controllerScriptStartedNotification, [&](const ControllerScriptStart& start) { begun << start.script; });
     plugIn();
     const auto hasWritten = [&] { return monitor.hasWritten("f0 7d 01 f7"); };
-    ASSERT_TRUE(eventually([&] { return !begun.isEmpty(); }, [&] { mainThread.run(10ms); }));
-    EXPECT_TRUE(staysTrue([&] { return !hasWritten(); }, 300ms));
-    ControllerScripts::userWasToldOf(begun.first());
-    WsMIDILookForScripts();
+    ASSERT_TRUE(eventually([&] { return begun.size() == 2; }, [&] { mainThread.run(10ms); }));
+    for (const auto& script : QStringList {begun.last(), begun.first()}) {
+        EXPECT_TRUE(staysTrue([&] { return !hasWritten(); }, 300ms));
+        ControllerScripts::userWasToldOf(script);
+        WsMIDILookForScripts();
+    }
     EXPECT_TRUE(eventually(hasWritten, [&] { mainThread.run(10ms); })) << monitor.output();
 }
 

@@ -60,10 +60,10 @@ void addSetups(const QVariantMap& entry, Setups& setups)
             logMessage("%s: there is no script \"%s\"", configuration, qUtf8Printable(script));
             return;
         }
-        setups.push_back({.input = inputs[i],
-            .output = i < outputs.size() && ControllerScripts::isKnown(file) ? outputs[i] : WsMIDIPortReference::none(),
-            .script = file,
-            .preScript = findScript("PreScript.lua")});
+        auto& setup = setups.emplace_back(
+            Setups::value_type {.input = inputs[i], .script = file, .preScript = findScript("PreScript.lua")});
+        if (i < outputs.size() && std::ranges::all_of(setup.files(), &ControllerScripts::isKnown))
+            setup.output = outputs[i];
     }
 }
 
@@ -201,8 +201,8 @@ void ControllerScripts::connect(ScriptedDevice& device) const
         return;
     if (device.route())
         m_outputs.setRoute(device.setup().input, device.route());
-    callOnMainThread(
-        [start = ControllerScriptStart {WsMIDIPortDisplayName(device.setup().input), device.setup().script}] {
+    for (const auto& file : device.setup().files())
+        callOnMainThread([start = ControllerScriptStart {WsMIDIPortDisplayName(device.setup().input), file}] {
             NotificationCenter::defaultCenter().post(controllerScriptStartedNotification, nullptr, start);
         });
     if (const auto patch = m_patch.get())

@@ -105,8 +105,8 @@ bool ScriptedDevice::start()
 {
     m_interpreter.setGlobal("inport", scriptNumberOf(m_setup.input));
     m_interpreter.setGlobal("outport", scriptNumberOf(m_setup.output));
-    for (const auto& file : {m_setup.preScript, m_setup.script}) {
-        if (!file.isEmpty() && !m_interpreter.runFile(file))
+    for (const auto& file : m_setup.files()) {
+        if (!m_interpreter.runFile(file))
             return fail(m_interpreter.error());
     }
     QVariant info;

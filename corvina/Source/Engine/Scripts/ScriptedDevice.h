@@ -4,7 +4,7 @@
 // If a script fails in any way, it is not called again, and the controller is played without it.
 #pragma once
 
-#include <QString>
+#include <QStringList>
 #include <atomic>
 #include <functional>
 #include <memory>
@@ -43,6 +43,10 @@ public:
         QString script;     // the paths of the files
         QString preScript;  // run before `script`; empty for none
 
+        QStringList files() const
+        {
+            return preScript.isEmpty() ? QStringList {script} : QStringList {preScript, script};
+        }
         bool operator==(const Setup&) const = default;
     };
     // Called on the script's thread.
