@@ -248,6 +248,11 @@ bool PlugInSlot::apply(const PlugInData& data)
 {
     CPlugIn& node = *plugIn();
     if (data.settings.empty()) {
+        // Only plug-ins without settings are stored so. Somebody else's concert could have a looper record with it, or
+        // a sampler play the instruments of the concert before by their numbers, and the project would take these
+        // along.
+        if (!data.values.empty() && node.GetSettings(nullptr) > 0)
+            return false;
         // Momentary parameters are not restored, as they trigger actions.
         for (size_t i = 0; i < data.values.size(); ++i) {
             const auto control = short(i + 1);

@@ -10,11 +10,13 @@
 #include <future>
 #include <thread>
 
+#include "frameworks/KxDSP/Loops/Loopback.h"
 #include "frameworks/KxDSP/Loops/Playback.h"
 #include "kxfiles/Source/FileStatus.h"
 #include "kxfiles/Source/ResourceFork.h"
 #include "pelionpro/core/Files/FileCollector.h"
 #include "pelionpro/core/Files/PnProjectFiles.h"
+#include "pelionpro/core/Files/ProjectFile.h"
 #include "pelionpro/core/PlugIns/PnPlugInEditor.h"
 #include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnRuntime.h"
@@ -143,6 +145,31 @@ using Files = std::set<std::string>;
 constexpr double kSquareFrequency = 441;  // without its instrument, the sampler plays 440 Hz
 
 }  // namespace
+
+// The program stores such values only for plug-ins that have no settings.
+TEST_F(ProjectFolders, ofStrangersRecordNothingAndTakeNoInstrumentsOfTheConcertBefore)
+{
+    load(stage.addSampler(1), writeSquareInstrument(library));
+    pelion::ProjectData gift;
+    for (const auto flag : {kPnIsProject, kPnCopiesInstruments, kPnCopiesSamples})
+        gift.song.flags |= 1U << flag;
+    auto& strip = gift.strips.emplace_back();
+    strip.instance = PnInstance(kPnInstStrip, 0);
+    const auto add = [&](size_t slot, int32_t plugIn, std::vector<int32_t> values) {
+        auto& data = strip.plugInSlots[slot].emplace();
+        data.typeCode = uint32_t(PnPlugInRecordAt(plugIn)->typeCode);
+        data.makerCode = uint32_t(PnPlugInRecordAt(plugIn)->makerCode);
+        data.values = std::move(values);
+    };
+    add(0, plugIn("SAM1"), {1});
+    add(1, plugInWithID(kPnLoopback), {0, 0, 600, 1});
+    data = writeProject(gift);
+    ASSERT_EQ(PnDocumentOpen(data, concert, stage.document), 0);
+    wait();
+    EXPECT_EQ(PnStripGetParam(stage.document, strip.instance, 1, Loopback::Record), 0);
+    ASSERT_TRUE(save(concert));
+    EXPECT_EQ(filesIn(show), Files());
+}
 
 TEST_F(ProjectFolders, soundTheSameElsewhereWithoutTheOriginals)
 {
