@@ -162,7 +162,9 @@ int32_t CFileUtilMoveToTrash(const HeldFolder& folder, const fs::path& item)
 
 ThrowAway toTrash(const fs::path& path)
 {
-    return [folder = path.parent_path()](
+    std::error_code error;
+    const auto place = behindLinks(path, error).folder.place();  // where it can be restored
+    return [folder = place.empty() ? path.parent_path() : place](
                const HeldFolder& replaced, const fs::path& name) { CFileUtilMoveToTrash(replaced, folder / name); };
 }
 

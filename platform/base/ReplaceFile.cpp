@@ -40,9 +40,9 @@ std::optional<Permissions> permissionsOfOld(const Descriptor& file, std::error_c
 // that save their settings, the last one wins.
 std::error_code putInPlace(WorkFolder& work, const HeldPlace& place, const Descriptor& old, const ThrowAway& throwAway)
 {
-    if (place.folder.limitsIfShared().empty())
-        return ::rename(work.newPath(place.name).c_str(), place.path().c_str()) == 0 ? std::error_code() : lastError();
     const bool isThrownAway = throwAway && old.isOpen();
+    if (!isThrownAway && place.folder.limitsIfShared().empty())
+        return ::rename(work.newPath(place.name).c_str(), place.path().c_str()) == 0 ? std::error_code() : lastError();
     auto error = isThrownAway ? work.remember(place.name, {}) : std::error_code();
     if (!error)
         error = work.putInPlace(place.name, old);
@@ -59,6 +59,14 @@ void flushNames(const HeldFolder& folder)
 }
 
 }  // namespace
+
+bool isThrownAway(const fs::path& path)
+{
+    std::error_code error;
+    const auto place = behindLinks(path, error);
+    return !place.folder.limitsIfShared().empty()
+        || place.folder.place() / place.name != fs::absolute(path, error).lexically_normal();
+}
 
 std::error_code replaceFile(
     const fs::path& path, std::span<const uint8_t> data, NewFile kind, const ThrowAway& throwAway)
@@ -98,7 +106,7 @@ std::error_code replaceFileByWriting(const fs::path& path, const std::function<s
         around->shareItem(file);
     if (::fsync(file.get()) != 0)
         return lastError();
-    if ((error = putInPlace(work, place, old, throwAway)))
+    if ((error = putInPlace(work, place, old, throwAway && isThrownAway(path) ? throwAway : ThrowAway())))
         return error;
     flushNames(place.folder);
     return {};

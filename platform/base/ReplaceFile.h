@@ -20,8 +20,7 @@ enum class NewFile : uint8_t {
 // behindLinks()). On failure nothing has changed. Fails for read-only files and for anything that is not a regular
 // file. Where others can write, it replaces only the file that was there when it was called. If another one has its
 // name by then, that stays, and the error is std::errc::operation_canceled. If the user has chosen the name, pass
-// `throwAway`, which receives the old file there: somebody else may have given the name to another of the user's files.
-// Not real-time safe.
+// `throwAway`, which receives the old file if isThrownAway(). Not real-time safe.
 [[nodiscard]] std::error_code replaceFile(const std::filesystem::path& path, std::span<const uint8_t> data,
     NewFile kind = NewFile::LikeOld, const ThrowAway& throwAway = {});
 [[nodiscard]] std::error_code replaceFile(const std::filesystem::path& path, std::string_view text,
@@ -31,3 +30,7 @@ enum class NewFile : uint8_t {
 [[nodiscard]] std::error_code replaceFileByWriting(const std::filesystem::path& path,
     const std::function<std::error_code(int descriptor)>& write, NewFile kind = NewFile::LikeOld,
     const ThrowAway& throwAway = {});
+
+// Whether a file that the user replaces there is kept elsewhere: if others can write there, or if links lead there, he
+// may not know that it is one of his own. A stranger's archive can hold such a link.
+bool isThrownAway(const std::filesystem::path& path);

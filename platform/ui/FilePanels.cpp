@@ -13,7 +13,7 @@
 #include <algorithm>
 #include <climits>
 
-#include "platform/base/HeldFolder.h"
+#include "platform/base/ReplaceFile.h"
 #include "platform/model/application/Picture.h"
 #include "platform/model/values/InOneLine.h"
 #include "platform/ui/Alert.h"
@@ -181,18 +181,11 @@ private:
             return true;
         Alert question(Alert::Warning,
             Alert::tr("\"%1\" already exists. Do you want to replace it?").arg(fileNameInText(m_path)),
-            QFileInfo(m_path).isDir() || isShared()
+            QFileInfo(m_path).isDir() || isThrownAway(m_path.toStdString())
                 ? Alert::tr("It goes to the trash. If there is none, it gets another name.")
                 : Alert::tr("Replacing it deletes what it holds now."));
         question.setButtons(Alert::tr("Replace"), Alert::tr("Cancel"));
         return question.runModal() == Alert::Default;
-    }
-
-    // Whether others can write there: see replaceFile().
-    bool isShared() const
-    {
-        std::error_code error;
-        return !behindLinks(m_path.toStdString(), error).folder.limitsIfShared().empty();
     }
 
     const QString m_extension;

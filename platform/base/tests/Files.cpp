@@ -172,6 +172,24 @@ TEST(ReplaceFile, ThrowsAwayWhatAChosenNameHadWhereOthersCanWrite)
     }
 }
 
+// A stranger's archive can have a link of that name to one of the user's own.
+TEST(ReplaceFile, ThrowsAwayWhatAChosenNameLeadsTo)
+{
+    const TemporaryFolder folder, trash;
+    const fs::path own = folder.write("library/Lead.cst", "my sound"), link = folder.path() / "Lead.cst";
+    fs::create_symlink("library/Lead.cst", link);
+    const auto throwAway = [&](const HeldFolder& replaced, const fs::path& name) {
+        EXPECT_FALSE(replaced.moveTo(HeldFolder(trash.path()), name));
+    };
+    EXPECT_TRUE(isThrownAway(link));
+    EXPECT_FALSE(replaceFile(link, "new", NewFile::LikeOld, throwAway));
+    EXPECT_EQ(contentsOf(own), "new");
+    EXPECT_EQ(contentsOf(trash.path() / "Lead.cst"), "my sound");
+    EXPECT_FALSE(isThrownAway(own));
+    EXPECT_FALSE(replaceFile(own, "newer", NewFile::LikeOld, throwAway));
+    EXPECT_EQ(filesIn(trash.path()), 1U);
+}
+
 // Two of them may save their settings for the first time.
 TEST(ReplaceFile, ReplacesWhatAnotherProgramOfTheUserHasJustWritten)
 {
