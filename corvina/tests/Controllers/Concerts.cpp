@@ -665,6 +665,26 @@ TEST_F(Concerts, ofStrangersInstallNoPlugInsWhenTheyAreSavedInAFolderOfTheirs)
     EXPECT_TRUE(fs::is_empty(plugIns));
 }
 
+// Other programs also load plug-ins and starters from folders in theirs.
+TEST_F(Concerts, areNotSavedWhereALinkLeadsToFoldersOfOtherPrograms)
+{
+    auto& concert = savedConcert();
+    const auto home = folder.path() / "home", data = home / ".local/share";
+    const EnvironmentVariable itsHome {"HOME", home}, itsData {"XDG_DATA_HOME", data};
+    const auto isSavedBehindLinkTo = [&](const fs::path& place) {
+        fs::create_directories(place);
+        fs::remove(home / "Versions");
+        fs::create_directory_symlink(place, home / "Versions");
+        const auto copy = QString::fromStdString(home / "Versions/Friday.concert");
+        return concert.saveToURLForSaveOperation(copy, SaveOperation::SaveTo);
+    };
+    for (const auto& place : {home / ".vst3", home / ".clap/Synths", data / "applications"}) {
+        EXPECT_FALSE(isSavedBehindLinkTo(place));
+        EXPECT_TRUE(fs::is_empty(place)) << place;
+    }
+    EXPECT_TRUE(isSavedBehindLinkTo(home / ".cloud/Songs"));
+}
+
 // Nor does one move a file of the user away to make room for the concert.
 TEST_F(Concerts, ofStrangersMoveNoFileAwayWhenTheyAreSavedOverALink)
 {

@@ -14,6 +14,7 @@
 #include "corvina/Source/Controllers/Document/ConcertPackage.h"
 #include "corvina/Source/Controllers/Document/UserFiles.h"
 #include "frameworks/KxAudioUnitSupport/PlugInScanner.h"
+#include "platform/base/Folders.h"
 #include "platform/model/files/FileWrapper.h"
 
 namespace {
@@ -23,6 +24,21 @@ std::vector<ItemOnDisk> itemsOf(const HeldFolder& concert) { return itemsIn(conc
 bool isConcert(const HeldFolder& folder)
 {
     return std::ranges::any_of(concertPackage::projectMembers, [&](const char* name) { return folder.has(name); });
+}
+
+// Whether programs load what is in the folder: LV2 plug-ins from the folder itself, others, and the starters in the
+// desktop's menu, also from folders in theirs.
+bool isSearchedByPrograms(const HeldFolder& folder)
+{
+    const auto home = homeFolder();
+    const std::filesystem::path searched[] = {home / ".vst3", home / ".vst", home / ".clap", home / ".ladspa",
+        home / ".dssi", applicationSupportFolder(Domain::User) / "applications"};
+    return std::ranges::any_of(lv2::PlugInScanner::folders(), [&](const auto& plugIns) {
+        return HeldFolder(plugIns).isSameAs(folder);
+    }) || std::ranges::any_of(searched, [&](const auto& around) {
+        const HeldFolder found(around);
+        return found.isOpen() && isInFolder(folder.place().native(), found.place().native());
+    });
 }
 
 }  // namespace
@@ -40,8 +56,7 @@ SaveTarget::SaveTarget(ConcertPlace concert, const QString& concertPath, const Q
         m_isDiskMissing = !QFileInfo::exists(path) && ConcertPlace::diskOf(path) != m_concert.disk;
         m_isTaken = !m_original.isOpen() && m_replaced.isOpen();
     } else {
-        m_isAmongPlugIns = std::ranges::any_of(lv2::PlugInScanner::folders(),
-            [&](const auto& folder) { return HeldFolder(folder).isSameAs(replaced.folder); });
+        m_isForPrograms = isSearchedByPrograms(replaced.folder);
     }
     findConflict(path);
 }

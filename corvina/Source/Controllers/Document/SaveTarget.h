@@ -37,9 +37,9 @@ public:
     bool isDiskMissing() const { return m_isDiskMissing; }
     // True if there is a folder in the concert's place that is no concert.
     bool isTaken() const { return m_isTaken; }
-    // True if LV2 plug-ins are loaded from the folder around a new place. Somebody else's concert can hold one, and its
-    // archive a link that leads there.
-    bool isAmongPlugIns() const { return m_isAmongPlugIns; }
+    // True if programs load plug-ins or starters from the folder around a new place. Somebody else's concert can hold
+    // some, and its archive a link that leads there.
+    bool isForPrograms() const { return m_isForPrograms; }
     // True if others have put more files into the concert than a save can take along.
     bool isOverfull() const;
 
@@ -89,5 +89,5 @@ private:
     bool m_replacesAnother;
     bool m_isDiskMissing = false;
     bool m_isTaken = false;
-    bool m_isAmongPlugIns = false;
+    bool m_isForPrograms = false;
 };

@@ -241,8 +241,8 @@ std::optional<QString> WsDocument::Saving::obstacle(
         return tr("Its disk is not connected, or its folder is gone. Connect the disk, or save the concert elsewhere.");
     if (target.isTaken())
         return tr("It has been replaced by another folder. Move that one away, or save the concert elsewhere.");
-    if (target.isAmongPlugIns())
-        return tr("Plug-ins are loaded from that folder. Save it elsewhere.");
+    if (target.isForPrograms())
+        return tr("Plug-ins and other programs are loaded from that folder. Save it elsewhere.");
     if (target.isOverfull())
         return tr("There are too many other files in it. Move them away, or save the concert elsewhere.");
     if (path == document.filePath())
