@@ -58,6 +58,15 @@ void exchange(int folder, const char* name)
         ::renameat2(folder, name, AT_FDCWD, other.c_str(), RENAME_EXCHANGE);
 }
 
+// As on a server that opens all new folders to a group.
+bool g_opensFolders = false;
+
+void openToGroup(int folder, const char* name)
+{
+    if (g_opensFolders)
+        ::fchmodat(folder, name, S_IRWXU | S_IRWXG, 0);
+}
+
 }  // namespace
 
 // These take the places of the system's functions.
@@ -81,6 +90,7 @@ extern "C" char* mkdtemp(char* name) noexcept
 {
     static const auto make = reinterpret_cast<char* (*)(char*)>(::dlsym(RTLD_NEXT, "mkdtemp"));
     char* made = make(name);
+    openToGroup(AT_FDCWD, name);
     exchange(AT_FDCWD, name);
     return made;
 }
@@ -88,6 +98,7 @@ extern "C" char* mkdtemp(char* name) noexcept
 extern "C" int mkdirat(int folder, const char* name, mode_t mode) noexcept
 {
     const auto result = int(::syscall(SYS_mkdirat, folder, name, mode));
+    openToGroup(folder, name);
     exchange(folder, name);
     return result;
 }
@@ -180,6 +191,16 @@ TEST(WorkFolders, AreNotMadeInsideAnEmptyFolderThatIsOpenToOthers)
     const WorkFolder work(folder.path());
     EXPECT_FALSE(work.isOpen());
     EXPECT_EQ(errno, EPERM);
+}
+
+TEST(WorkFolders, AreClosedOnAServerThatOpensNewFolders)
+{
+    const TemporaryFolder folder;
+    g_opensFolders = true;
+    const WorkFolder work(folder.path());
+    g_opensFolders = false;
+    ASSERT_TRUE(work.isOpen());
+    EXPECT_TRUE(HeldFolder(work.newPath("..")).isClosedToOthers());
 }
 
 // Who has the old folder open can move a folder of this user into it that is closed to him, as part of an open one.
