@@ -118,7 +118,10 @@ QString neededDisks(const QStringList& paths, const std::vector<kxfiles::Volume>
 
 QString filesInTemporaryFolders(QStringList paths)
 {
-    paths.removeIf([](const QString& path) { return !isEmptiedLater(path.toStdString()); });
+    // Desktops show the files of phones and servers in the folder of the login, until its end.
+    paths.removeIf([](const QString& path) {
+        return !isEmptiedLater(path.toStdString()) && !path.startsWith(QStringLiteral("/run/user/"));
+    });
     if (paths.isEmpty())
         return {};
     for (auto& path : paths)

@@ -116,6 +116,5 @@ bool isEmptiedLater(const path& path)
     const auto temporary = (std::filesystem::temp_directory_path(error) / ".").parent_path();  // without a last slash
     const bool isTemporary = !error && isInFolder(path.native(), temporary.native())
         && !isInFolder(path.native(), homeFolder().native());  // a guest's home is temporary as a whole
-    const bool isOfLogin = path.native().starts_with("/run/user/");
-    return isTemporary || isOfLogin || isInFolder(path.native(), cacheFolder().native()) || isInTrash(path);
+    return isTemporary || isInFolder(path.native(), cacheFolder().native()) || isInTrash(path);
 }

@@ -29,6 +29,6 @@ bool isOfInstallation(const std::filesystem::path& path);
 // True if the path is in the trash of the user's home or of any other volume.
 bool isInTrash(const std::filesystem::path& path);
 
-// True if the path is in the trash, in the cache, in the folder for temporary files, where mail programs and archive
-// managers put what they open, or in that of the login, where desktops show the files of phones.
+// True if the path is in the trash, in the cache, or in the folder for temporary files, where mail programs and archive
+// managers put what they open.
 bool isEmptiedLater(const std::filesystem::path& path);

@@ -252,6 +252,9 @@ TEST(Folders, FollowTheDesktopsVariables)
     EXPECT_FALSE(isInTrash("/home/player/.local/share/Trash/files/../../My.concert"));
     EXPECT_FALSE(isInTrash("/home/player/Trash/files/My.concert"));
 
+    EXPECT_TRUE(isEmptiedLater("/home/player/.local/share/Trash/files/My.concert"));
+    EXPECT_FALSE(isEmptiedLater("/run/user/1000/gvfs/smb-share:server=nas,share=band/My.concert"));
+
     EXPECT_TRUE(isOfInstallation("/opt/corvina/share/corvina/Sampler/Piano.ovt"));
     EXPECT_FALSE(isOfInstallation("/home/player/.local/share/Corvina/Sampler/Piano.ovt"));
 }
