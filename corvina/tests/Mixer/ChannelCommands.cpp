@@ -612,6 +612,11 @@ TEST_F(ChannelCommands, aCopiedStripBringsTheLabelsOfItsControls)
         patch->engineNode()->parameterMappingMap()->setOverrideForKey(true, control);
     EXPECT_EQ(label("Fader"), "Label of Fader") << "the patch's own, as for a level of its own";
     EXPECT_EQ(label("Both"), "") << "it names the piano first";
+    undo.undo();
+    const auto settings = patch->engineNode()->dictForIdentity("Fader");
+    EXPECT_TRUE(settings->saysNothing()) << "or the next strip on this fader would have the label";
+    undo.redo();
+    EXPECT_EQ(label("Fader"), "Label of Fader");
 }
 
 TEST_F(ChannelCommands, importedAudioFilesBecomeStripsOrTellWhatIsWrong)

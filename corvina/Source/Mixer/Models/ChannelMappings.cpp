@@ -33,6 +33,30 @@ bool isCopyingChannels(const Coder& coder)
     return delegate && delegate->delegateType() == WsUnarchiverDelegate::CopyChannels;
 }
 
+using Settings = WsPluginHierarchicalDictionary;
+
+std::shared_ptr<Settings> settingsOf(const WsAbstractNode& node, const Key& control)
+{
+    return std::dynamic_pointer_cast<Settings>(node.engineNode()->dictForIdentity(control));
+}
+// Undo and redo exchange them again. The control's own object stays, as the screen shows it.
+void exchangeSettings(WsAbstractNode& node, const Key& control, const std::shared_ptr<Settings>& others)
+{
+    if (const auto own = settingsOf(node, control))
+        own->swapContents(*others);
+    node.registerUndo([node = Object::self(&node), control, others] { exchangeSettings(*node, control, others); }, {});
+    node.parameterMappingDidChangeForPluginIdentity(nullptr, control);
+}
+void addSettings(WsAbstractNode& node, const Key& control, const Settings& added)
+{
+    const auto own = settingsOf(node, control);
+    const auto both = own ? std::dynamic_pointer_cast<Settings>(own->copy()) : nullptr;
+    if (!both)
+        return;
+    both->addMaskedDictionary(added);
+    exchangeSettings(node, control, both);
+}
+
 bool isAliasOfSong(const WsAbstractChannel* channel)
 {
     return channel && channel->isAlias() && channel->ignoresMIDIInput();
@@ -106,11 +130,8 @@ void bringBack(WsAbstractNode& node, const WsChannels& channels, Order order)
                 && (std::ranges::any_of(byIndex, passesOn)
                     || std::ranges::any_of(node.parameterMappingsForPluginIdentity(identity), passesOn)))
                 continue;
-            if (const auto settings = objectIn<WsPluginHierarchicalDictionary>(entry.value(4));
-                settings && others.isEmpty())
-                if (const auto own = std::dynamic_pointer_cast<WsPluginHierarchicalDictionary>(
-                        node.engineNode()->dictForIdentity(identity)))
-                    own->addMaskedDictionary(*settings);
+            if (const auto settings = objectIn<Settings>(entry.value(4)); settings && others.isEmpty())
+                addSettings(node, identity, *settings);
             auto index = std::max<qsizetype>(entry[1].toLongLong(), 0) + others.size();
             while (byIndex.contains(index))  // the index is taken by a channel from another node
                 ++index;

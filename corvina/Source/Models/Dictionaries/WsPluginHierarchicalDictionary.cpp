@@ -91,6 +91,17 @@ void WsPluginHierarchicalDictionary::addMaskedDictionary(const WsPluginHierarchi
     }
 }
 
+void WsPluginHierarchicalDictionary::swapContents(WsPluginHierarchicalDictionary& other)
+{
+    if (&other == this)
+        return;
+    const std::scoped_lock lock(m_rwlock, other.m_rwlock);
+    m_storeDict.swap(other.m_storeDict);
+    m_overrideDict.swap(other.m_overrideDict);
+    m_containsDictionary.swap(other.m_containsDictionary);
+    m_containsBasedOnMappingExistence.swap(other.m_containsBasedOnMappingExistence);
+}
+
 std::shared_ptr<WsMaskedDictionary> WsPluginHierarchicalDictionary::copy() const
 {
     const auto copy = std::make_shared<WsPluginHierarchicalDictionary>();

@@ -27,6 +27,8 @@ public:
 
     // Copies the other dictionary's values for all keys whose contains flag is not set in this one.
     void addMaskedDictionary(const WsPluginHierarchicalDictionary& other);
+    // Exchanges the values and flags of both, which keep their owners.
+    void swapContents(WsPluginHierarchicalDictionary& other);
 
     // The copy has the same owner.
     std::shared_ptr<WsMaskedDictionary> copy() const override;
