@@ -1136,15 +1136,15 @@ TEST_F(MappedPlugIn, theButtonOfACueDoesNotPlayAnAmbienceWhoseAliasIsPastedThere
 TEST_F(MappedPlugIn, aButtonEndsTwoAmbiencesAlsoWhereTheirAliasesArePastedOneAfterTheOther)
 {
     const auto button = addControl(20);
-    const auto cue = addPatch("Cue");
-    for (int i = 0; i < 2; ++i) {
-        const auto ambience = add(WsChannelType::Instrument, patch);
+    const auto other = addPatch("Other Ambience"), cue = addPatch("Cue");
+    for (const auto& from : {patch, patch, other}) {
+        const auto ambience = add(WsChannelType::Instrument, from);
         ASSERT_TRUE(ambience->setCurrentPlugInIndexForSlot(plugInWithID(kPnPlayback), 0));
-        addMapping(*patch, button, playOf(ambience));
+        addMapping(*from, button, playOf(ambience));
         const auto clipboard = CopiedChannels::dataOf({ambience}, document);
         const auto alias = CopiedChannels::in(clipboard.get())->read(*cue, true).at(0);
         cue->addChannelInteractively(alias, true);
-        EXPECT_FALSE(cue->parameterMappingsForChannel(*alias).isEmpty()) << i;
+        EXPECT_EQ(cue->parameterMappingsForChannel(*alias).isEmpty(), from == other) << "which the button never joined";
     }
 }
 

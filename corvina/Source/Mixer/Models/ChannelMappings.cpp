@@ -61,10 +61,12 @@ bool isAliasOfSong(const WsAbstractChannel* channel)
 {
     return channel && channel->isAlias() && channel->ignoresMIDIInput();
 }
-bool drivesAliasOfSong(const std::shared_ptr<WsMapping>& mapping)
+// Whether the mapping drives the alias of a song from the same node. So its screen control drives both songs there.
+bool drivesSongBeside(WsAbstractChannel& alias, const std::shared_ptr<WsMapping>& mapping)
 {
     const auto* ofChannel = dynamic_cast<const WsChannelBasedParameterMapping*>(mapping.get());
-    return ofChannel && isAliasOfSong(ofChannel->channel().get());
+    const auto other = ofChannel ? ofChannel->channel() : nullptr;
+    return isAliasOfSong(other.get()) && other->originalChannel()->parent() == alias.originalChannel()->parent();
 }
 
 }  // namespace
@@ -122,7 +124,8 @@ void bringBack(WsAbstractNode& node, const WsChannels& channels, Order order)
             if (!others.isEmpty() && didOverride && !node.overrideParentMappingForIdentity(identity))
                 continue;
             // Or the button of a cue would also play the ambience whose level the alias changes there.
-            if (isAliasOfSong(channel.get()) && !std::ranges::all_of(others, drivesAliasOfSong))
+            if (isAliasOfSong(channel.get())
+                && !std::ranges::all_of(others, [&](const auto& other) { return drivesSongBeside(*channel, other); }))
                 continue;
             auto& byIndex = arriving[identity];
             constexpr auto passesOn = &WsMapping::isAutoAssociate;

@@ -19,7 +19,7 @@ QVariant decode(const WsAbstractChannel& channel, Coder& coder);
 // Call when the node has taken over the channels: restores the mappings that drove them in their former node. The order
 // matters, as a screen control shows the value of its first mapping. `AsBefore` restores a mapping's former place in
 // the list of its screen control; `BehindOthers` appends it, but neither to the concert's mappings if it overrode them
-// in a patch, nor to those of other songs if it drives the alias of one.
+// in a patch, nor to those of anything but songs from the same node if it drives the alias of a song.
 enum class Order { AsBefore, BehindOthers };
 void bringBack(WsAbstractNode& node, const WsChannels& channels, Order order);
 
