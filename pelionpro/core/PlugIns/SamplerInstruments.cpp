@@ -332,10 +332,11 @@ SamplerInstruments::Progress SamplerInstruments::progress() const
     return {m_onTheirWay.size() - m_unneeded.size(), m_loadingName, count > 0 ? double(m_numFilesDone) / count : 0.0};
 }
 
-// Instruments in different folders can have the same name, such as those of several people.
+// Stored settings come with the path of their instrument. Others can have the same name, such as those of several
+// people, and somebody else's project could take those of another open concert along.
 bool SamplerInstruments::FindInstrumentIndex(const std::string& name, Long hint, Long& index)
 {
-    if (!restoredPath || restoredPath->empty())
+    if (!restoredPath)
         return SamplerInstList::FindInstrumentIndex(name, hint, index);
     const auto known = indexOf(*restoredPath);
     index = known.value_or(index);

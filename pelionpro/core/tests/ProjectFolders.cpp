@@ -146,11 +146,13 @@ constexpr double kSquareFrequency = 441;  // without its instrument, the sampler
 
 }  // namespace
 
-// The program stores such values only for plug-ins that have no settings.
+// The program stores such values only for plug-ins that have no settings, and the name of an instrument with its path.
 TEST_F(ProjectFolders, ofStrangersRecordNothingAndTakeNoInstrumentsOfTheConcertBefore)
 {
     load(stage.addSampler(1), writeSquareInstrument(library));
     pelion::ProjectData gift;
+    gift.strips.push_back(stage.document->data().strips.back());
+    gift.strips.back().plugInSlots[0]->instrumentPath.clear();
     for (const auto flag : {kPnIsProject, kPnCopiesInstruments, kPnCopiesSamples})
         gift.song.flags |= 1U << flag;
     auto& strip = gift.strips.emplace_back();
