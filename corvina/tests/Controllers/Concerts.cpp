@@ -1555,18 +1555,22 @@ TEST_F(Concerts, nameWhatGoesMissingUnderThem)
         << "the stage has another keyboard, but the missing one still has another task";
 }
 
-TEST_F(Concerts, nameTheMissingDeviceThatGivesTheTempo)
+TEST_F(Concerts, nameTheMissingDeviceThatGivesTheTempoOrChangesPatches)
 {
     JackClient jack("Corvina", "no server");
     MidiPorts ports(jack);
     WsMIDISetPorts(&ports);
     const auto end = qScopeGuard([] { WsMIDISetPorts(nullptr); });
     auto& document = newConcert();
-    document.concert()->setMidiClockPort(WsMIDIFindOrCreatePort(WsMIDIPortReference::Hardware, true, 0, "Film Player"));
+    const auto player = WsMIDIFindOrCreatePort(WsMIDIPortReference::Hardware, true, 0, "Film Player");
+    const QStringList isMissing("The MIDI controller \"Film Player\" is not connected.");
+    document.concert()->setMidiClockPort(player);
     EXPECT_EQ(missingThings::connectionsOf(document), QStringList());
     document.concert()->setFollowMIDITempo(true);
-    EXPECT_EQ(
-        missingThings::connectionsOf(document), QStringList("The MIDI controller \"Film Player\" is not connected."));
+    EXPECT_EQ(missingThings::connectionsOf(document), isMissing);
+    document.concert()->setFollowMIDITempo(false);
+    document.concert()->setProgramChangePort(player);
+    EXPECT_EQ(missingThings::connectionsOf(document), isMissing);
     const AudioDevices devices;
     EXPECT_EQ(missingThings::connectionsOf(document),
         QStringList("No sound server was found, so no keyboard is heard. Start JACK or PipeWire."));

@@ -157,6 +157,7 @@ QStringList missingInputs(const WsDocument& document)
         addOther(controller.port(), controller.type() != WsController::KeyboardRange);
     if (document.concert()->followMIDITempo())
         addOther(document.concert()->midiClockPort(), false);
+    addOther(document.concert()->programChangePort(), false);
     auto result = sentences(keyboards, tr("The keyboard %1 is not connected"));
     if (!result.isEmpty())
         result << tr(
