@@ -7,6 +7,7 @@
 #include <map>
 #include <optional>
 #include <ranges>
+#include <regex>
 #include <set>
 
 #include "kxaudioengine/Sampler/MDSampler.h"
@@ -362,6 +363,24 @@ std::map<std::string, std::set<int>> countsOf(const std::vector<std::string>& au
     return counts;
 }
 
+// Whether names such as "A1 Kick" to "A16 Zap" count the pads of a controller: the numbers go on above the highest
+// note.
+bool countPads(const std::vector<std::string>& audioFiles, int lowestOctave)
+{
+    static const std::regex pad("(^|[^A-Za-z])([A-Ha-h])([1-9])(?![0-9])");
+    std::set<std::string> pads;
+    for (const auto& file : audioFiles) {
+        const auto name = path(file).stem().string();
+        for (std::sregex_iterator found(name.begin(), name.end(), pad), end; found != end; ++found)
+            pads.insert(found->str(2) + found->str(3));
+    }
+    return std::ranges::any_of(pads, [&](std::string name) {
+        const bool isAboveNotes = !rootKeyOfName(name, 0, lowestOctave);
+        --name.back();
+        return isAboveNotes && pads.contains(name);
+    });
+}
+
 // Many editors write middle C into each file. So if most of several files have that key or none, their keys tell
 // nothing, unless they divide the velocities of a key.
 bool haveUsualKey(const Sounds& sounds)
@@ -478,6 +497,7 @@ PnNewInstrument PnSamplerMakeInstrument(int32_t plugIn, const std::vector<std::s
     std::vector<CSamplerZone*> zones;
     SoundsOfZones soundsOfZones;
     auto counts = countsOf(audioFiles, lowestOctave);
+    const bool arePads = countPads(audioFiles, lowestOctave);
     const bool isKeyInName = haveUsualKey(sounds);
     const auto isH = [&](const std::string& file) { return isNoteH(file, lowestOctave); };
     const bool isBBelowH = std::ranges::any_of(audioFiles, isH);  // as it is called in German
@@ -497,7 +517,7 @@ PnNewInstrument PnSamplerMakeInstrument(int32_t plugIn, const std::vector<std::s
             zone->data.rootKey = int8_t(rootKeyOfName(file.GetFileName(), 0, lowestOctave).value_or(kUnknownKey));
         if (isKeyInName && isBBelowH && zone->data.rootKey % 12 == 11 && !isH(audioFile))
             --zone->data.rootKey;
-        if ((isKeyInName || info.rootKey == 0) && counts[audioFile].contains(zone->data.rootKey))
+        if ((isKeyInName || info.rootKey == 0) && (arePads || counts[audioFile].contains(zone->data.rootKey)))
             zone->data.rootKey = kUnknownKey;
         zone->file = instrument.AddObject(std::move(sample));
         zones.push_back(instrument.AddObject(std::move(zone)));

@@ -766,6 +766,10 @@ TEST_F(PlugInWindows, soundsWithoutARootKeyGetAKeyEach)
         << "counted";
     EXPECT_EQ(rangesOf({"01 Bell", "02 Owl 2", "36 Storm"}), Ranges({"36-36 whole", "37-37 whole", "38-38 whole"}))
         << "in the order of a play";
+    EXPECT_EQ(rangesOf({"A1 Kick", "A7 Clap", "A8 Hat", "B1 Zap"}),
+        Ranges({"36-36 whole", "37-37 whole", "38-38 whole", "39-39 whole"}))
+        << "named after their pads";
+    EXPECT_EQ(rangesOf({"Harp C7", "Harp C8"}), Ranges({"0-114", "115-127"}));
     EXPECT_EQ(rangesOf({"Kick 14", "Snare 36", "808 52"}), Ranges({"36-36 whole", "37-37 whole", "38-38 whole"}))
         << "from sample packs";
     EXPECT_EQ(rangesOf({"1 Kick 14", "2 Snare 36", "3 808 52"}), Ranges({"36-36 whole", "37-37 whole", "38-38 whole"}))
