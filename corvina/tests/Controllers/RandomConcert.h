@@ -516,6 +516,7 @@ protected:
         for (const auto& dice : edits)
             perform(dice);
         setMode(WsWindowMode::Edit);
+        PnApplicationWaitForInstruments();  // until then, samplers show them as missing
         return check();
     }
     // `trial` begins with a new concert, and returns what is wrong after these steps, or "".
