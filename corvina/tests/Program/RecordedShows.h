@@ -40,7 +40,7 @@ inline float difference(const std::vector<float>& part, const std::vector<float>
     const auto distance = [=](float a, float b) {
         return canBeHalf ? std::min(std::abs(a - b), std::abs(a - b / 2)) : std::abs(a - b);
     };
-    const auto isSame = [=](float a, float b) { return distance(a, b) <= lastBit; };
+    const auto isSame = [=](float inWhole, float inPart) { return distance(inPart, inWhole) <= lastBit; };
     const auto onset = std::ranges::find_if(part, [](float sample) { return std::abs(sample) > 0.01F; });
     if (part.end() - onset < rate / 10)
         return 1;
