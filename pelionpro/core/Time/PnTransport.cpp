@@ -39,7 +39,7 @@ bool PnTransportSetTempo(PNDOCUMENT document, double bpm)
 {
     if (!document || !PnIsTempo(bpm))
         return false;
-    document->transport.setTempoAfterSong(bpm);
+    document->transport.setTempoByHand(bpm);
     return true;
 }
 

@@ -15,9 +15,9 @@ void PnTransportStart(PNDOCUMENT document, bool rewinds);
 void PnTransportStop(PNDOCUMENT document);
 bool PnTransportIsPlaying(PNDOCUMENT document);
 
-// The counter uses the new tempo at once, but a song with Sync that plays keeps its own to its end. The project and its
-// plug-ins follow at the next PnApplicationIdle, without a callback. Returns false, and changes nothing, if the tempo
-// is invalid: see PnSong.h.
+// The counter uses the new tempo at once, but a song with Sync that plays keeps its own to its end, as do recorded
+// loops that keep time with the counter. The project and its plug-ins follow at the next PnApplicationIdle, without a
+// callback. Returns false, and changes nothing, if the tempo is invalid: see PnSong.h.
 bool PnTransportSetTempo(PNDOCUMENT document, double bpm);
 // The same for the tempo of an outside clock. Also returns false if the counter plays only for recorded loops.
 bool PnTransportSetTempoFromOutside(PNDOCUMENT document, double bpm);

@@ -23,6 +23,9 @@ constexpr double kAudiblyLate = 0.005;  // later clicks are dropped
 constexpr double kOutsideIsGone = 0.6;  // longer than one clock interval at the slowest tempo
 constexpr double kLatestRequest = 2;    // later ones come from before a break
 
+constexpr double kSameTempo = 0.005;  // as in Loopback
+constexpr double kRounding = 1e-5;    // of tempos, by the engine
+
 }  // namespace
 
 // ---- Any thread
@@ -55,6 +58,14 @@ void Transport::setTempoAfterSong(double bpm)
         setTempo(bpm);
 }
 
+void Transport::setTempoByHand(double bpm)
+{
+    if (playsWithLoops())
+        m_tempoAfterSong = bpm;
+    else
+        setTempoAfterSong(bpm);
+}
+
 bool Transport::setTempoFromOutside(double bpm)
 {
     if (m_isOfLoops)
@@ -79,7 +90,11 @@ bool Transport::waitsForSong(const void* patch, bool isNew)
 
 void Transport::setTempoOfPatch(const void* patch, double bpm, bool isNew)
 {
-    if (waitsForSong(patch, isNew))
+    const bool waits = waitsForSong(patch, isNew);
+    // A patch without a tempo of its own asks for the one that was tapped.
+    if (playsWithLoops() && std::abs(m_tempoAfterSong / bpm - 1) < kRounding)
+        return;
+    if (waits)
         setTempoAfterSong(bpm);
     else
         setTempo(bpm);
@@ -339,6 +354,10 @@ bool Transport::hasSong() const
     return m_leader || std::ranges::any_of(m_overtaken, [](const auto& song) { return song.leader.load(); });
 }
 
+bool Transport::hasTempoOfLoops() const { return std::abs(m_tempoOfHeardLoop / tempo - 1) < kSameTempo; }
+
+bool Transport::playsWithLoops() const { return isPlaying() && m_numSoundingLoops > 0 && hasTempoOfLoops(); }
+
 void Transport::stopAfterLoops()
 {
     if (!m_isOfLoops || m_numLoops > 0 || m_isMetronomeOn)
@@ -353,11 +372,10 @@ void Transport::stopAfterLoops()
 // In a patch with another tempo or meter, the loops play on in their own. When that returns, so does their beat.
 void Transport::returnToLoops(int32_t position)
 {
-    constexpr double sameTempo = 0.005;  // as in Loopback
     const auto time = timeOfLoops(position);
     if (!time || !isPlaying() || hasSong() || m_followsOutside)
         m_meterOfLoops = meter;
-    const bool isOther = std::abs(m_tempoOfHeardLoop / tempo - 1) >= sameTempo || meter.load() != m_meterOfLoops;
+    const bool isOther = !hasTempoOfLoops() || meter.load() != m_meterOfLoops;
     if (!time || m_followsOutside)
         m_hasLeftLoops = false;
     else if (isOther)
@@ -612,7 +630,7 @@ std::optional<Transport::Beat> Transport::advance(int32_t frames, double rate, i
 {
     m_rate = rate;
     m_numPlayingLoops = m_numSoundingLoops.load();
-    if (!hasSong())
+    if (!hasSong() && !playsWithLoops())
         takeTimeAfterSong();
     beginBarOfNewMeter();
     if (m_followsOutside && m_frames > m_outsideEnds)

@@ -32,6 +32,9 @@ public:
     void setMeterOfPatch(const void* patch, PnMeter bar, bool isNew);
     // Sets the tempo when no song keeps time with the clock any more, or another one starts.
     void setTempoAfterSong(double bpm);
+    // The same for a tempo that is tapped or turned. It also waits for recorded loops that keep time with the clock:
+    // they cannot follow, and those that are recorded next would not fit them.
+    void setTempoByHand(double bpm);
     // The same for the tempo of an outside clock, which recorded loops do not follow if the clock plays only for them.
     // Returns false then.
     bool setTempoFromOutside(double bpm);
@@ -124,6 +127,8 @@ private:
     bool returnToOvertaken();
     bool isOvertaken(const void* leader) const;
     bool hasSong() const;
+    bool hasTempoOfLoops() const;
+    bool playsWithLoops() const;
     void stopAfterLoops();
     void returnToLoops(int32_t position);
     double withBeatOfLoops(double ticks, double quarters) const;

@@ -901,6 +901,37 @@ TEST(SongTime, isFoundAgainByALoopAfterAPatchWithAnotherTempo)
     band.expectSecondBeats(bar, "after Stop and Play in the other one");
 }
 
+// Such as by a foot beside the switch that records.
+TEST(SongTime, isThatOfLoopsUntilTheyEndWhateverIsTapped)
+{
+    Band band;
+    band.transport.setMetronomeOn(true);
+    band.transport.setTempo(113);
+    band.transport.start(true);
+    const double bar = 240 / 113.0;
+    band.recordSecondBeat(bar);
+    band.transport.setTempoByHand(84);
+    EXPECT_EQ(band.transport.latestTempo(), 84);
+    band.expectSecondBeats(bar, "tapped by mistake");
+    band.transport.setTempoOfPatch(&bar, 84.00001, true);
+    band.expectSecondBeats(bar, "in another patch without a tempo");
+    EXPECT_NEAR(band.transport.latestTempo(), 84, 0.001);
+
+    band.loop->SetControlValue(Loopback::Play, 0);
+    band.play(0.1);
+    EXPECT_EQ(band.transport.tempo, 84);
+    band.transport.setTempoByHand(97);
+    EXPECT_EQ(band.transport.tempo, 97) << "none is heard";
+
+    band.transport.setTempo(113);
+    band.loop->SetControlValue(Loopback::Play, 1);
+    band.play(bar);
+    band.transport.setTempoByHand(84);
+    band.transport.stop();
+    band.play(0.1);
+    EXPECT_EQ(band.transport.tempo, 84) << "for the next song, though the loop plays on";
+}
+
 // The first take of another loop starts it.
 TEST(SongTime, isThatOfALoopThatWasSwitchedOnAfterStop)
 {
