@@ -188,6 +188,18 @@ bool HeldFolder::isClosedToOthers() const
     return !isStored;
 }
 
+bool HeldFolder::closeNew() const
+{
+    if (!isEmpty())
+        return false;
+    if (isClosedToOthers())
+        return true;
+    constexpr const char* another = "new";
+    const bool opensAll = makeClosed(another) && !folder(another).isClosedToOthers();
+    removeEmpty(another);
+    return opensAll && closeToOthers() && isClosedToOthers() && isEmpty();
+}
+
 bool HeldFolder::isOwn() const
 {
     struct stat folder {};

@@ -74,6 +74,9 @@ public:
     // work folders, has nothing in it from others. They can give its name to another folder of this user, but cannot
     // move a closed one there from elsewhere.
     bool isClosedToOthers() const;
+    // Call for a folder from makeClosed(): some servers open each new one to a group, and then this closes it. False if
+    // it is another one that others can use, or has something in it.
+    bool closeNew() const;
     // True if this user has created the folder. On a disk that does not know its users, such as some network folders
     // and USB sticks, true if it looks like one that this user has created.
     bool isOwn() const;

@@ -190,18 +190,6 @@ void replaceCopy(const MovingItem& copied, const HeldFolder& former, const HeldF
         logMessage("What was added to %s could not be taken along: %s", item.c_str(), lastError().message().c_str());
 }
 
-// Some servers open each new folder to a group. Closes such a one, unless somebody has already put something into it.
-bool closeIfServerOpensAll(const HeldFolder& folder)
-{
-    constexpr const char* another = "new";
-    const bool opensAll = folder.makeClosed(another) && !folder.folder(another).isClosedToOthers();
-    folder.removeEmpty(another);
-    std::error_code error;
-    if (opensAll)
-        fs::permissions(folder.path(), fs::perms::owner_all, error);
-    return opensAll && folder.isClosedToOthers() && folder.isEmpty();
-}
-
 }  // namespace
 
 // Other computers can have the same users, and the locks of folders are not seen through a network.
@@ -242,7 +230,7 @@ WorkFolder::WorkFolder(const fs::path& parent)
         return;
     // Somebody may have given its name to another folder of this user. If others could write there, they could exchange
     // the mark for a link to any of his files, which the list of replacements would be added to.
-    if (!m_folder.isEmpty() || !(m_folder.isClosedToOthers() || closeIfServerOpensAll(m_folder))) {
+    if (!m_folder.closeNew()) {
         m_lock.close();
         errno = EPERM;
         return;

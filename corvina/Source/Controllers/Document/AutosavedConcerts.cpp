@@ -68,7 +68,7 @@ HeldFolder reserve(const fs::path& copy)
     const HeldFolder copies(copy.parent_path());
     copies.makeClosed(copy.filename());
     auto made = copies.folder(copy.filename());
-    return made.isEmpty() && made.isClosedToOthers() ? std::move(made) : HeldFolder();
+    return made.closeNew() ? std::move(made) : HeldFolder();
 }
 
 // Others may share this library, and have given the copy's path to something else. If that is closed to them, it can be
