@@ -208,10 +208,11 @@ bool FileWrapper::isLike(const HeldFolder& former) const
 
 class FileWrapper::Writing {
 public:
-    // `place` is what the new tree will replace, or empty, and `folder` is where it lies. `original` is the package
-    // that contains the user's files. `isCopy`: it stays beside the new one.
+    // `place` is what the new tree will replace, or empty. `around` has the permissions that several people share:
+    // those of the former tree or, if there is none, of its folder. `original` is the package that contains the user's
+    // files. `isCopy`: it stays beside the new one.
     Writing(
-        const fs::path& place, const fs::path& folder, const fs::path& original, bool isCopy, const Progress& progress)
+        const fs::path& place, const fs::path& around, const fs::path& original, bool isCopy, const Progress& progress)
         : m_place(place), m_isCopy(isCopy)
     {
         m_copying.within = original;
@@ -219,7 +220,7 @@ public:
         m_copying.leavesOutUnreadable = isCopy;
         m_copying.leftOut = &m_itemsLeftOut;
         m_copying.replacesOriginal = !isCopy;
-        m_copying.sharedIn = Permissions::of(isNew() ? folder : place);
+        m_copying.sharedIn = Permissions::of(around);
         if (progress) {
             m_copying.progress = [progress](const fs::path& file, int percent) {
                 progress(QString::fromStdString(file.filename()), percent);
@@ -432,9 +433,10 @@ std::error_code FileWrapper::write(const QString& path, Untaken* untaken, const 
     const auto place = fs::canonical(path.toStdString(), unknown);
     const bool hasOriginal = !m_permissionsFrom.empty();
     const bool isCopy = hasOriginal && (place.empty() || fs::canonical(m_permissionsFrom, unknown) != place);
-    const auto& former = hasOriginal ? m_permissionsFrom : place;
-    const auto folder = fs::canonical(fs::absolute(path.toStdString(), unknown).parent_path(), unknown);
-    Writing writing(place, folder, hasOriginal ? m_permissionsFrom : fs::path(path.toStdString()), isCopy, progress);
+    // By its path, it could be a folder of somebody else for a moment, who would get the new one opened to himself.
+    const auto former = hasOriginal ? m_permissionsFrom : present.isOpen() ? present.path() / "." : place;
+    const auto around = isCopy || place.empty() ? target.folder.path() / "." : former;
+    Writing writing(place, around, hasOriginal ? m_permissionsFrom : fs::path(path.toStdString()), isCopy, progress);
     fs::path unmoved;
     const auto write = [&](const fs::path& fresh, FormerItems& items) {
         const auto error = writing.writePackage(*this, target.folder, fresh, former, items);

@@ -16,6 +16,7 @@
 #include <csignal>
 #include <cstddef>
 #include <functional>
+#include <future>
 #include <limits>
 #include <map>
 #include <memory>
@@ -392,6 +393,27 @@ TEST(Packages, theirFolderIsKeptThatHadTheNameOfAPackageForAMoment)
     EXPECT_FALSE(replaceFolder(target, target.folder.item(target.name), write, moveTakes));
     EXPECT_EQ(numMembers(folder.path()), 2);
     EXPECT_TRUE(fs::exists(takes / "take.wav"));
+}
+
+// Who shares the folder could otherwise have the new one opened to himself.
+TEST(Packages, stayClosedThoughAnOpenFolderHasTheirNameForAMoment)
+{
+    const TemporaryFolder folder;
+    const auto path = folder.path() / "Live.concert", open = folder.path() / "Open";
+    const auto exchange = [&] { ::renameat2(AT_FDCWD, path.c_str(), AT_FDCWD, open.c_str(), RENAME_EXCHANGE); };
+    const auto exchanging = [&] {
+        auto contents = std::async(std::launch::deferred, [&] { return exchange(), QByteArray("written"); });
+        return std::make_shared<FileWrapper>(contents.share());
+    };
+    for (const auto* file : {"Live.concert/solo", "Open/solo"})
+        fs::permissions(folder.write(file), fs::perms(file[0] == 'L' ? 0600 : 0666));
+    FileWrapper package;
+    package.add("first", exchanging());
+    package.add("solo", file("secret"));
+    package.add("then", exchanging());
+    EXPECT_FALSE(package.write(QString::fromStdString(path)));
+    EXPECT_EQ(contentsOfFile(QString::fromStdString(path / "solo")), "secret");
+    EXPECT_EQ(itemAt(path / "solo").st_mode & 0777, 0600U);
 }
 
 TEST_P(ExchangedMeanwhile, theFolderInThePlaceOfAPackageStays)
