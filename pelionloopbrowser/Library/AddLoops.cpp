@@ -18,6 +18,7 @@
 #include "pelionloopbrowser/LoopBrowserNotifications.h"
 #include "platform/base/FileRemoval.h"
 #include "platform/base/HeldFolder.h"
+#include "platform/model/files/LinkedFolders.h"
 #include "platform/model/observing/NotificationCenter.h"
 
 namespace {
@@ -81,6 +82,16 @@ bool indexFolders(LibraryJob& job, QStringList folders, bool toUserDirectory)
     });
     job.setAnimated(false);
     return isDone && !job.isCanceled();
+}
+
+// Those of a library, without links. A band may share it, so not where a mate's link leads to what he cannot read.
+QStringList foldersIn(const QString& library)
+{
+    QStringList folders;
+    for (const auto& entry : QDir(library).entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot))
+        if (const auto place = placeToRead(entry.filePath()); !place.isEmpty())
+            folders.append(place);
+    return folders;
 }
 
 void forgetFolders(LibraryJob& job, const QStringList& folders)
@@ -174,9 +185,9 @@ void tellOfLeftOut(LibraryJob& job, const QStringList& files)
 QString folderInLibrary(const QString& path, const QString& library)
 {
     const auto place = DfResolveAliasPath(path);
-    for (const auto& entry : QDir(library).entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot))
-        if (isPathInFolder(place, entry.canonicalFilePath()))
-            return entry.canonicalFilePath();
+    for (const auto& folder : foldersIn(library))
+        if (isPathInFolder(place, folder))
+            return folder;
     return {};
 }
 
@@ -291,14 +302,6 @@ Way wayFor(const QStringList& paths)
 }
 
 // ---- The whole library ---------------------------------------------------------------------------------------------
-
-QStringList foldersIn(const QString& folder)
-{
-    QStringList folders;
-    for (const auto& entry : QDir(folder).entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot))
-        folders.append(entry.canonicalFilePath());
-    return folders;
-}
 
 struct LibraryFolders {
     QStringList ofAllUsers;

@@ -18,6 +18,7 @@
 #include "pelionloopbrowser/Library/LoopFiles.h"
 #include "pelionloopbrowser/tests/LoopLibrary.h"
 #include "platform/testing/AlertAnswer.h"
+#include "platform/testing/AnotherUser.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/FileSizeLimit.h"
 
@@ -598,6 +599,23 @@ TEST_F(AddingLoops, LeavesOutALinkToAllThatTheUserHas)
     const auto recording = library.home.user() + "/Private/Drums Funk 01.wav";
     writeLoop("Private/Drums Funk 01.wav");
     ASSERT_TRUE(QDir().mkpath(loops) && QFile::link(library.home.user(), loops + "/Beats"));
+    DfVelvoManager::sharedVelvoManager();
+    looplibrary::indexUnfinished();
+    LibraryJobs::shared().waitForEnd();
+    EXPECT_FALSE(sharedSEWrapper().isFileIndexed(enginePath(recording)));
+    looplibrary::searchEngineReIndexAll(nullptr);
+    LibraryJobs::shared().waitForEnd();
+    EXPECT_FALSE(sharedSEWrapper().isFileIndexed(enginePath(recording)));
+}
+
+// A band may share the library.
+TEST_F(AddingLoops, LeavesOutAMatesLinkToWhatOnlyTheUserCanRead)
+{
+    const auto recording = writeLoop("Private/Drums Funk 01.wav");
+    QFile::setPermissions(QFileInfo(recording).path(), QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+    ASSERT_TRUE(QDir().mkpath(loops) && QFile::link(QFileInfo(recording).path(), loops + "/Beats"));
+    if (!giveToStranger((loops + "/Beats").toStdString()))
+        GTEST_SKIP() << "only the administrator can make links for others";
     DfVelvoManager::sharedVelvoManager();
     looplibrary::indexUnfinished();
     LibraryJobs::shared().waitForEnd();
