@@ -137,7 +137,7 @@ WsNodes patchFile::read(
     const QString& path, WsDocument& document, ImportQuestions& questions, const std::function<WsNodes(Coder&)>& decode)
 {
     std::error_code error;
-    const auto package = FileWrapper::read(path, error);
+    const auto package = FileWrapper::readToImport(path, error);
     if (!package)
         throw ArchiveError(QString::fromStdString(error.message()));
     if (!expandMembers(*package))

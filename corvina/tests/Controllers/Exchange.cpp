@@ -44,6 +44,7 @@
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/archives/PropertyList.h"
 #include "platform/testing/AlertAnswer.h"
+#include "platform/testing/AnotherUser.h"
 #include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -154,6 +155,26 @@ TEST_F(Exchange, takesASetFromOneConcertToTheNext)
     concert->mainWindowController()->setWindowMode(WsWindowMode::Layout);
     commands().addPatchSetWithURL(pathOf("Encores.patch"));
     EXPECT_EQ(concert->concert()->childAtIndex(1)->name(), "Encores");
+}
+
+// A mate who reads the concert would get to know them.
+TEST_F(Exchange, importsNothingPrivateToWhichAMatesLinkLeads)
+{
+    const auto patch = concert->concert()->getPatchAtIndex(0);
+    fs::create_directory(folder.path() / "private");
+    ASSERT_TRUE(commands().saveNodesToURL({patch}, pathOf("private/Solo.patch")));
+    ASSERT_TRUE(commands().saveLayoutToURL(pathOf("private/Stage.layout")));
+    for (const auto& [link, target] : {std::pair("Bass.patch", "Solo.patch"), {"Band.layout", "Stage.layout"}}) {
+        fs::create_directory_symlink(folder.path() / "private" / target, folder.path() / link);
+        if (!giveToStranger(folder.path() / link))
+            GTEST_SKIP() << "only the administrator can make links for others";
+    }
+    const auto before = names();
+    const AlertAnswer answer("OK");
+    commands().addPatchSetWithURL(pathOf("Bass.patch"));
+    EXPECT_EQ(names(), before);
+    EXPECT_EQ(answer.messages().size(), 1);
+    EXPECT_FALSE(concert->openLayoutWithURL(pathOf("Band.layout")));
 }
 
 TEST_F(Exchange, tellsTwoOpenVersionsOfAConcertApart)

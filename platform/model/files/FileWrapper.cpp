@@ -15,6 +15,7 @@
 #include "platform/base/HeldFolder.h"
 #include "platform/base/ItemsOnDisk.h"
 #include "platform/base/LargestSizes.h"
+#include "platform/base/Links.h"
 #include "platform/base/Log.h"
 #include "platform/base/Permissions.h"
 #include "platform/model/files/FileContents.h"
@@ -170,6 +171,18 @@ std::shared_ptr<FileWrapper> FileWrapper::read(const fs::path& path, std::error_
     if (package)
         package->m_limitsOnDisk = std::move(limits);
     return package;
+}
+
+std::shared_ptr<FileWrapper> FileWrapper::readToImport(const QString& path, std::error_code& error)
+{
+    const fs::path place = path.toStdString();
+    auto found = followLinks(place, LinkUse::Read);
+    if (found.error == std::errc::no_such_file_or_directory) {
+        recoverReplacedFolders(fs::absolute(place, error).parent_path());
+        found = followLinks(place, LinkUse::Read);
+    }
+    error = found.error;
+    return found.item.isOpen() ? read(pathOf(found.item), error) : nullptr;
 }
 
 // ---- Writing ----

@@ -81,6 +81,9 @@ public:
     {
         return read(std::filesystem::path(path.toStdString()), error, isWanted);
     }
+    // The same for what becomes part of another document: somebody else who reads that must not get to know a private
+    // package to which he has made a link (platform/base/Links.h).
+    static std::shared_ptr<FileWrapper> readToImport(const QString& path, std::error_code& error);
 
     // write() keeps the permissions of the package that it replaces. For a copy, name the original: its permissions are
     // used instead, but the owner may always write.

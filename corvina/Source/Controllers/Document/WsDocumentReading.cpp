@@ -403,7 +403,7 @@ void WsDocument::readContents(Coder& coder, const FileWrapper& package)
 bool WsDocument::openLayoutWithURL(const QString& path, DocumentError* error)
 {
     std::error_code cause;
-    const auto layout = FileWrapper::read(path, cause);
+    const auto layout = FileWrapper::readToImport(path, cause);
     QString problem = QString::fromStdString(cause.message());
     const auto node = currentNode();
     const bool isTooLarge = layout && !expandMembers(*layout);
