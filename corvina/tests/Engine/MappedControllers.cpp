@@ -3084,6 +3084,46 @@ TEST_F(MappedControllers, eachPressRunsAnActionOnce)
     EXPECT_EQ(mute->inputController()->value(), 127);
 }
 
+TEST_F(MappedControllers, aMomentaryButtonHoldsAPatchUntilItIsReleased)
+{
+    const auto second = addPatch("Second"), third = addPatch("Third");
+    const auto button = addControl(20, WsController::ButtonMomentary);
+    int32_t program = 0;
+    for (const auto& each : {patch, second, third}) {
+        each->setHasProgramChange(true);
+        each->setPatchChangeNumber(program++);
+    }
+    for (const auto& each : {patch, second}) {
+        const auto hold = addMapping(*each, button,
+            WsActionParameterMapping::actionMappingWithIndexReferenceDocument(
+                int32_t(WsAction::CurrentProgramNumber), {}, &document));
+        hold->setMomentaryType(true);
+        hold->setRangeLow(0);
+        hold->setRangeHigh(1);
+    }
+    const auto certain = addMapping(*third, button,
+        WsActionParameterMapping::actionMappingWithIndexReferenceDocument(
+            int32_t(WsAction::CurrentProgramNumber), {}, &document));
+    certain->setMomentaryType(true);
+    certain->setRangeLow(0);
+    certain->setRangeHigh(0);
+    changeTo(patch);
+    for (int i = 0; i < 2; ++i) {
+        turn(20, 127);
+        EXPECT_EQ(engine->chosenNode(), second->engineNode());
+        changeTo(second);
+        turn(20, 0);
+        EXPECT_EQ(engine->chosenNode(), patch->engineNode());
+        changeTo(patch);
+    }
+    changeTo(third);
+    turn(20, 127);
+    EXPECT_EQ(engine->chosenNode(), patch->engineNode());
+    changeTo(second);
+    turn(20, 0);
+    EXPECT_EQ(engine->chosenNode(), second->engineNode()) << "chosen meanwhile";
+}
+
 TEST_F(MappedControllers, aSustainPedalIsAButtonForActionsAndAFaderForParameters)
 {
     const auto mute = make<NotedAction>(masterMute, 1);

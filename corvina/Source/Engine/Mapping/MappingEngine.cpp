@@ -70,6 +70,10 @@ bool followsHardware(const Control& control, const Record& record, Position posi
     return isReleased || isFollowedInParts(control, record.target) || passes(record);
 }
 
+// Whether a momentary action gets its lower value when the button comes up, as a mute, a tuning or a patch does. A
+// command has none, and a certain patch must not be chosen again.
+bool endsWithButton(const Record& record) { return !record.isCommand && record.rangeLow != record.rangeHigh; }
+
 bool haveSameMappings(const Control& a, const Control& b)
 {
     return std::ranges::equal(a.records, b.records, [](const Record& one, const Record& other) {
@@ -422,7 +426,7 @@ void MappingEngine::midiActivityMappingWithDictionary(const Control& control, co
         auto controller = control.controller;
         controller->setLearnedType(control.learnedType());
         controller->setObjectValue(position / top);
-        if (move.position || isSwitch(WsAction(target.index)))
+        if (move.position || endsWithButton(record))
             execute(record, position, move.isFlipped, controller);
     });
 }
@@ -505,7 +509,7 @@ void MappingEngine::moveOnScreen(const Control& control, const Move& move)
         else if (!press)
             press.emplace();
         if (target.kind == Target::Kind::Action) {
-            if (move.position || isSwitch(WsAction(target.index)))
+            if (move.position || endsWithButton(record))
                 execute(record, position, move.isFlipped, {});
         } else if (target.kind != Target::Kind::Transposition) {
             const bool isHeld = record.isMomentary && move.held.value_or(0) > 0;
