@@ -74,8 +74,9 @@ bool DfCreateDirectoriesRecursively(const QString& path, int mode)
     const auto parent = QFileInfo(QDir::cleanPath(path)).path();
     if (!QFileInfo::exists(parent))
         DfCreateDirectoriesRecursively(parent, mode);
-    // Unlike mkdir(), chmod() ignores the umask.
-    return mkdir(folder.c_str(), 0700) == 0 && chmod(folder.c_str(), mode_t(mode)) == 0;
+    // By its path, it could be a closed folder by now. Unlike mkdir(), chmod() ignores the umask.
+    const auto made = HeldFolder(folder.parent_path()).make(folder.filename());
+    return made.isOpen() && chmod(made.path().c_str(), mode_t(mode)) == 0;
 }
 
 bool isPathInFolder(const QString& path, const QString& folder)

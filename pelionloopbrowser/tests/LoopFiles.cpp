@@ -3,6 +3,8 @@
 #include <filesystem>
 
 #include "pelionloopbrowser/Library/LoopFiles.h"
+#include "platform/base/HeldFolder.h"
+#include "platform/testing/ItemExchange.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace fs = std::filesystem;
@@ -48,6 +50,23 @@ TEST_F(LoopFiles, StayWhenTheirAliasIsRemoved)
     EXPECT_EQ(DfResolveAliasPath(alias), "");
     EXPECT_FALSE(DfIsAliasFile(alias));
     EXPECT_TRUE(removeFromLibrary(alias));
+}
+
+TEST_F(LoopFiles, LeaveAClosedFolderClosedThatGetsTheNameOfANewOne)
+{
+    folder.write("diary/today.txt", "secret");
+    const HeldFolder all(folder.path());
+    const auto diary = all.folder("diary");
+    fs::permissions(diary.path(), fs::perms::owner_all);
+    const ItemExchange mate(folder.path() / "loops", folder.path() / "diary");
+    for (int i = 0; i < 1000; ++i) {
+        DfCreateDirectoriesRecursively(path("loops"), 0777);
+        ASSERT_EQ(fs::status(diary.path()).permissions(), fs::perms::owner_all) << i;
+        while (all.has("loops") && all.has("diary"))
+            all.removeEmpty(all.folder("loops").isSameAs(diary) ? "diary" : "loops");
+        if (all.has("loops"))
+            ASSERT_FALSE(all.moveTo(all, "loops", "diary"));
+    }
 }
 
 TEST_F(LoopFiles, GetFoldersWithTheGivenPermissions)
