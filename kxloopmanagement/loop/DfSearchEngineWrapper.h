@@ -113,6 +113,8 @@ public:
     long finishIndexingForDirectory(const std::string& path);
     // Folders whose indexing was interrupted when the program exited, so that not all of their loops are indexed.
     Paths interruptedDirectories() const;
+    // Whether somebody else could have written the index that names the folder.
+    bool isIndexShared(const std::string& path) const;
     void cancelIndexing();
     bool isBackgroundIndexingRunning() const;
     long indexedFilesInLastIndexing() const;

@@ -1,6 +1,7 @@
 // The folders of loops that DfSearchEngineWrapper indexes.
 #include "kxloopmanagement/loop/DfSearchEngineInnerWrapper.h"
 #include "kxloopmanagement/loop/DfSearchEngineWrapper.h"
+#include "platform/base/HeldFolder.h"
 #include "platform/base/Log.h"
 #include "platform/base/Notices.h"
 
@@ -108,6 +109,12 @@ DfSearchEngineWrapper::Paths DfSearchEngineWrapper::interruptedDirectories() con
         if (!index->isWebContent() && index->state() != IndexState::Complete)
             folders.push_back(folder);
     return folders;
+}
+
+bool DfSearchEngineWrapper::isIndexShared(const std::string& path) const
+{
+    const auto index = engine().findIndexFile(path);
+    return index && !HeldFolder(std::filesystem::path(index->path()).parent_path()).limitsIfShared().empty();
 }
 
 int DfSearchEngineWrapper::numberOfIndexFiles() const { return int(engine().indexFiles().size()); }

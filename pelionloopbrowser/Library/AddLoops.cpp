@@ -345,7 +345,8 @@ void indexAll(LibraryJob& job)
 }
 
 // Indexes folders of the library that have no index, and folders whose indexing was interrupted when the program
-// exited. The latter may not be linked into the library yet.
+// exited. The latter may not be linked into the library yet. But somebody else who can write indexes could name private
+// folders in one, to read there what lies in them.
 void indexUnfinishedFolders(LibraryJob& job)
 {
     const LibraryFolders library;
@@ -356,7 +357,7 @@ void indexUnfinishedFolders(LibraryJob& job)
             const auto folder = pathFromEngine(root);
             if (std::ranges::find(interrupted, root) == interrupted.end())
                 folders.removeAll(folder);
-            else if (!library.contains(folder) && QFileInfo(folder).isDir())
+            else if (!library.contains(folder) && QFileInfo(folder).isDir() && !sharedSEWrapper().isIndexShared(root))
                 folders.append(folder);
         }
     });

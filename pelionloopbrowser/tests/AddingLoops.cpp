@@ -353,6 +353,14 @@ struct AddingLoops : Copying {
                 folders.append(QDir(library.home.user()).relativeFilePath(folder.path));
         return folders;
     }
+    // As if the program had ended while it indexed this folder of the user.
+    void interrupt(const QString& name) const
+    {
+        auto& engine = DfSearchEngineInnerWrapper::sharedInnerWrapper().engine();
+        engine.setIndexToUserDirectoryEnabled(true);
+        engine.findOrCreateIndexFile(enginePath(library.home.user() + '/' + name))
+            ->setState(loop::IndexState::FirstIndexing);
+    }
     // One that the index takes.
     QString writeLoop(const QString& name) const { return write(name, silentLoop()); }
 };
@@ -570,12 +578,6 @@ TEST_F(AddingLoops, ShowsACopiedLoopAlsoWhenTheUserCancelsItsIndexing)
 
 TEST_F(AddingLoops, GoesOnWhereTheProgramsEndHasInterruptedIt)
 {
-    const auto interrupt = [&](const QString& name) {
-        auto& engine = DfSearchEngineInnerWrapper::sharedInnerWrapper().engine();
-        engine.setIndexToUserDirectoryEnabled(true);
-        engine.findOrCreateIndexFile(enginePath(library.home.user() + '/' + name))
-            ->setState(loop::IndexState::FirstIndexing);
-    };
     writeLoop("Added/Drums Funk 01.wav");
     interrupt("Added");
     const auto known = QDir(library.home.user()).relativeFilePath(loops + "/Known");
@@ -591,6 +593,20 @@ TEST_F(AddingLoops, GoesOnWhereTheProgramsEndHasInterruptedIt)
         EXPECT_TRUE(sharedSEWrapper().isFileIndexed(enginePath(path))) << path.toStdString();
     EXPECT_TRUE(DfIsAliasFile(loops + "/Added"));
     EXPECT_EQ(sharedSEWrapper().interruptedDirectories(), DfSearchEngineWrapper::Paths());
+}
+
+// Somebody else can put such an index there, and would read in it what lies in a private folder.
+TEST_F(AddingLoops, GoesOnWithNoFolderThatAnIndexForSeveralPeopleNames)
+{
+    const auto recording = writeLoop("Private/Drums Funk 01.wav");
+    interrupt("Private");
+    std::filesystem::permissions(
+        LBPreferences::sharedPreferences().userLoopIndexFolder().toStdString(), std::filesystem::perms::all);
+    DfVelvoManager::sharedVelvoManager();
+    looplibrary::indexUnfinished();
+    LibraryJobs::shared().waitForEnd();
+    EXPECT_FALSE(sharedSEWrapper().isFileIndexed(enginePath(recording)));
+    EXPECT_FALSE(contents().contains("Private"));
 }
 
 // Somebody may have sent the library.
