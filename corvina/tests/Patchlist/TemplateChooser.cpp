@@ -24,6 +24,7 @@
 #include "platform/base/LargestSizes.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/archives/PropertyList.h"
+#include "platform/testing/AnotherUser.h"
 #include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/Screen.h"
@@ -91,6 +92,20 @@ TEST_F(TemplateChooser, listsALimitedNumberOfSomebodyElsesTemplatesAndTheUsersOw
     ASSERT_EQ(categories.size(), 2);
     EXPECT_EQ(categories[0].count(',') + 1, largest::templates / 2);
     EXPECT_EQ(categories[1], "Tour: Mine");
+}
+
+// Whoever shares the library could otherwise read in a new concert what that one has.
+TEST_F(TemplateChooser, leavesOutAPrivateConcertToWhichAMatesLinkLeads)
+{
+    const auto own = makeFolders({"Tour/Mine.concert", "Play", "../Private/Solo.concert/isProject"}).toStdString();
+    const std::pair<const char*, const char*> links[] = {
+        {"Tour/Band.concert", "Solo.concert"}, {"Play/Act.concert", "Solo.concert"}, {"Duo", ""}};
+    for (const auto& [link, target] : links) {
+        std::filesystem::create_directory_symlink(own + "/../Private/" + target, own + '/' + link);
+        if (!giveToStranger(own + '/' + link))
+            GTEST_SKIP() << "only the administrator can make links for others";
+    }
+    EXPECT_EQ(userCategories(WsFanshowTemplateCatalog()), QStringList({"Play: ", "Tour: Mine"}));
 }
 
 TEST_F(TemplateChooser, takesNameAndTextFromTheTemplate)

@@ -11,6 +11,7 @@
 #include "platform/base/LargestSizes.h"
 #include "platform/base/Log.h"
 #include "platform/model/application/UserSettings.h"
+#include "platform/model/files/LinkedFolders.h"
 
 namespace {
 
@@ -21,6 +22,10 @@ void sort(QStringList& texts)
     std::ranges::sort(texts, [](const QString& a, const QString& b) { return numericCompare(a, b) < 0; });
 }
 
+// Whether it is a link that must not be followed: what a new concert takes from a template can get to those who share
+// the library.
+bool isPrivate(const QString& folder) { return QFileInfo(folder).isSymLink() && placeToRead(folder).isEmpty(); }
+
 // The names of the subfolders, but no more than `most`. The chooser lists all templates whenever it opens, and the user
 // may have copied any number of somebody else's.
 QStringList subfoldersOf(const QString& path, int most)
@@ -29,7 +34,7 @@ QStringList subfoldersOf(const QString& path, int most)
     std::error_code gone;
     for (const auto& item : visibleItemsIn(path.toStdString())) {
         const auto name = QString::fromStdString(item.path().filename());
-        if (!item.is_directory(gone))
+        if (!item.is_directory(gone) || isPrivate(path + '/' + name))
             continue;
         if (names.size() >= most) {
             logMessage("Only %d templates in %s are listed.", most, qUtf8Printable(path));
@@ -61,7 +66,7 @@ WsFanshowTemplateCatalog::Item templateAt(const QString& path)
         return std::make_shared<WsFanshowConcertItem>(path, true);
     for (const auto& name : QDir(path).entryList({"*.concert"}, QDir::Dirs | QDir::NoDotAndDotDot)) {
         const auto concert = path + '/' + name;
-        if (QFileInfo::exists(concert + "/isProject"))
+        if (QFileInfo::exists(concert + "/isProject") && !isPrivate(concert))
             return std::make_shared<WsFanshowConcertItem>(concert, true);
     }
     return nullptr;
