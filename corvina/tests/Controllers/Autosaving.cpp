@@ -326,6 +326,8 @@ TEST_F(Autosaving, knowsCopiesOfAProgramThatRunsOnAnotherComputerWithTheSameHome
         const AlertAnswer answer("Not Now");
         documents.applicationDidFinishLaunching();
         EXPECT_EQ(answer.messages(), QStringList());
+        if (giveToStranger(locks.toStdString()))
+            EXPECT_FALSE(autosavedConcerts().first().isOpenElsewhere) << "somebody else says so";
     }
     EXPECT_FALSE(autosavedConcerts().first().isOpenElsewhere);
 

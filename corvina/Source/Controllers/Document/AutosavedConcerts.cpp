@@ -26,6 +26,7 @@
 #include "platform/base/HangingDisks.h"
 #include "platform/base/HeldFolder.h"
 #include "platform/base/LargestSizes.h"
+#include "platform/base/Links.h"
 #include "platform/base/Log.h"
 #include "platform/base/OpenFile.h"
 #include "platform/model/application/UserSettings.h"
@@ -128,7 +129,9 @@ Descriptor locksOfComputers()
 {
     struct stat file {};
     const auto path = folder().toStdString() + "/Computers";
-    return Descriptor(openFile(path, O_RDWR | O_CREAT | O_NOFOLLOW, file, 0600));
+    Descriptor locks(openFile(path, O_RDWR | O_CREAT | O_NOFOLLOW, file, 0600));
+    // With a file of his own, somebody else who shares the library could hide what a crash has left.
+    return isOfThisUser(file.st_uid, folder().toStdString()) ? std::move(locks) : Descriptor(-1);
 }
 
 struct flock byteOf(const QByteArray& computer)
