@@ -19,6 +19,7 @@
 #include "platform/base/HeldFolder.h"
 #include "platform/base/PercentCodes.h"
 #include "platform/base/TextEncoding.h"
+#include "platform/base/WorkFolder.h"
 
 namespace fs = std::filesystem;
 
@@ -158,6 +159,16 @@ int32_t CFileUtilMoveToTrash(const CFileRef& item, const std::function<int16_t(c
 int32_t CFileUtilMoveToTrash(const HeldFolder& folder, const fs::path& item)
 {
     return folder.isOpen() ? throwAway(item, folder.path() / item.filename()) : int32_t(kFileNoFolder);
+}
+
+bool CFileUtilMoveToTrash(const fs::path& path, const Descriptor& item)
+{
+    const auto name = path.filename();
+    WorkFolder work(path.parent_path());
+    if (!work.isOpen() || work.take(name))
+        return false;
+    const HeldFolder taken(work.takenPath(name).parent_path());
+    return taken.has(name, item) && CFileUtilMoveToTrash(taken, path) == kFileOk;
 }
 
 ThrowAway toTrash(const fs::path& path)

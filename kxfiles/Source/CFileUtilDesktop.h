@@ -23,6 +23,10 @@ int32_t CFileUtilMoveToTrash(const CFileRef& item, const std::function<int16_t(c
 // reason for a failure.
 int32_t CFileUtilMoveToTrash(const HeldFolder& folder, const std::filesystem::path& item);
 
+// The same for the very item that is open. What somebody else has put in its place stays. It is looked at where nobody
+// else can exchange it.
+bool CFileUtilMoveToTrash(const std::filesystem::path& path, const Descriptor& item);
+
 // Moves what a save replaces at `path` to the trash: for FileWrapper::write().
 ThrowAway toTrash(const std::filesystem::path& path);
 // Calls replaceFile() for a file whose name the user has chosen: what had that name goes to the trash.

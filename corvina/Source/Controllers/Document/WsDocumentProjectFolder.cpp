@@ -24,7 +24,6 @@
 #include "platform/base/HangingDisks.h"
 #include "platform/base/HeldFolder.h"
 #include "platform/base/MovedFiles.h"
-#include "platform/base/WorkFolder.h"
 #include "platform/model/values/InOneLine.h"
 #include "platform/ui/Alert.h"
 
@@ -80,18 +79,6 @@ bool isFolderOf(const std::optional<ConcertIdentity>& concert, const Descriptor&
 {
     struct stat found {};
     return ::fstat(item.get(), &found) == 0 && (S_ISLNK(found.st_mode) || (concert && concert->folder == found.st_ino));
-}
-
-// Throws away what `concert` holds, but nothing that somebody else has put in its place. It is looked at where nobody
-// else can exchange it.
-bool throwAway(const fs::path& path, const Descriptor& concert)
-{
-    const auto name = path.filename();
-    WorkFolder work(path.parent_path());
-    if (!work.isOpen() || work.take(name))
-        return false;
-    const HeldFolder taken(work.takenPath(name).parent_path());
-    return taken.has(name, concert) && CFileUtilMoveToTrash(taken, path) == kFileOk;
 }
 
 }  // namespace
@@ -229,7 +216,7 @@ bool WsDocument::consolidateProjectWithOVTModeHalvernModeDrumwellModeDeleteUnuse
     };
     if (PnDocumentConsolidateProject(pelionDocument(), consolidation, save) <= 0)
         return false;
-    if (isReplaced && throwAway(old, opened))
+    if (isReplaced && CFileUtilMoveToTrash(old, opened))
         rememberMovedFile(old, path.toStdString());
     return true;
 }

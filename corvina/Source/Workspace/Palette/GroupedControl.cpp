@@ -9,6 +9,7 @@
 
 #include "corvina/Source/Models/WsPreferences.h"
 #include "corvina/Source/Workspace/Standard/Render/Texture/DecodePicture.h"
+#include "kxfiles/Source/CFileUtilDesktop.h"
 #include "platform/base/FilesBelow.h"
 #include "platform/base/Folders.h"
 #include "platform/base/HeldFolder.h"
@@ -253,4 +254,13 @@ std::error_code GroupedControl::setIcon(const QString& path, const QImage& icon)
 {
     const auto tiff = tiffOf(icon);
     return tiff.isEmpty() ? std::make_error_code(std::errc::not_supported) : writeFile(path, iconFile, tiff);
+}
+
+bool GroupedControl::moveToTrash(const QString& path)
+{
+    const std::filesystem::path group = path.toStdString();
+    const auto item = HeldFolder(group.parent_path()).item(group.filename());
+    // Whoever shares the library can have given the name to another folder of the user.
+    const auto folder = HeldFolder::of(item);
+    return (!folder.isOpen() || folder.has(objectFile)) && CFileUtilMoveToTrash(group, item);
 }

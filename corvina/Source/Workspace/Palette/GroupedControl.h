@@ -25,6 +25,8 @@ struct GroupedControl {
     [[nodiscard]] static std::error_code rename(QString& path, const QString& name);
     [[nodiscard]] static std::error_code setDescription(const QString& path, const QString& description);
     [[nodiscard]] static std::error_code setIcon(const QString& path, const QImage& icon);
+    // False if that fails, or if something else has its name by now.
+    [[nodiscard]] static bool moveToTrash(const QString& path);
 
     QString path;
     QString displayName;  // only if it differs from the file's name; else null

@@ -1,10 +1,7 @@
 #include "corvina/Source/Workspace/Palette/WsPaletteCollectionViewItem.h"
 
 #include <QPainter>
-#include <filesystem>
 
-#include "kxfiles/Source/CFileUtilDesktop.h"
-#include "platform/base/HeldFolder.h"
 #include "platform/ui/Alert.h"
 
 WsPaletteCollectionViewItem::WsPaletteCollectionViewItem(
@@ -86,8 +83,7 @@ bool WsPaletteCollectionViewItem::deleteObject()
 {
     if (!isEditable())
         return false;
-    const std::filesystem::path group = path().toStdString();  // a CFileRef would follow a link there
-    if (CFileUtilMoveToTrash(HeldFolder(group.parent_path()), group) == kFileOk)
+    if (GroupedControl::moveToTrash(path()))
         return true;
     Alert alert(Alert::Critical,
         tr("The Grouped Control you have chosen to delete can not be deleted. Please check your file permissions and "

@@ -11,6 +11,7 @@
 #include "platform/model/archives/KeyedArchiver.h"
 #include "platform/model/files/FileContents.h"
 #include "platform/model/files/PropertyListFile.h"
+#include "platform/testing/AlertAnswer.h"
 #include "platform/testing/AnotherUser.h"
 #include "platform/testing/EnvironmentVariable.h"
 #include "platform/testing/ItemExchange.h"
@@ -174,6 +175,19 @@ TEST_F(GroupedControls, areDeletedWithoutWhatALinkInTheirPlaceLeadsTo)
     EXPECT_TRUE(item.deleteObject());
     EXPECT_TRUE(QFileInfo(music).isDir());
     EXPECT_FALSE(QFileInfo(item.path()).isSymLink());
+}
+
+// He can also put a folder there that only the user can read.
+TEST_F(GroupedControls, leaveAnotherFolderThatHasGotTheirNameWhenTheyAreDeleted)
+{
+    make();
+    WsPaletteCollectionViewItem item(all()[0]);
+    const auto takes = GroupedControl::userFolder() + "/Takes";
+    ASSERT_TRUE(QDir().mkpath(takes + "/Solo") && QFile::rename(item.path(), takes + ".mob"));
+    ASSERT_TRUE(QFile::rename(takes, item.path()));
+    const AlertAnswer answer("OK");
+    EXPECT_FALSE(item.deleteObject());
+    EXPECT_TRUE(QFileInfo(item.path() + "/Solo").isDir());
 }
 
 // In a library that several users share, one can give the folder's name to a private one of another at any moment.
