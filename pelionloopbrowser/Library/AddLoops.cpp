@@ -199,6 +199,10 @@ bool linkFolder(LibraryJob& job, const QString& folder, const Destination& desti
     if (isLibrarysOwn)
         QDir().mkpath(place);  // so that the alias gets another name
     const bool isTaken = !isLibrarysOwn && (QFileInfo::exists(place) || QFileInfo(place).isSymLink());
+    // Others who share the library can exchange it while the user is asked.
+    const HeldFolder library(destination.folder.toStdString());
+    const auto name = QFileInfo(place).fileName().toStdString();
+    const auto item = library.item(name);
     const auto answer = isTaken ? job.ask(DfCopyFilesController::folderIsThere(place)) : Alert::Other;
     const bool isWanted = answer == Alert::Default || answer == Alert::Other;
     const auto alias = isWanted ? DfCreateFolderAlias(folder, destination.folder) : QString();
@@ -211,7 +215,7 @@ bool linkFolder(LibraryJob& job, const QString& folder, const Destination& desti
     if (answer != Alert::Default)
         return true;
     const auto former = DfResolveAliasPath(place);
-    if (!throwAwayReplaced(HeldFolder(destination.folder.toStdString()), place))
+    if (!library.has(name, item) || !throwAwayReplaced(library, place))
         return true;  // the new one has another name then
     if (!former.isEmpty())
         forgetFolders(job, {former});

@@ -151,6 +151,7 @@ struct DfCopyFilesController::Item {
     std::vector<Loop> loops = {};
     QString target = {};
     bool replaces = false;
+    Descriptor former {-1};  // what the user has agreed to replace
     bool isStaged = false;  // there is a copy that can be moved to its place
 
     QString pathOf(const Loop& loop) const { return isFolder ? inFolder(source, loop.path) : source; }
@@ -286,10 +287,14 @@ bool DfCopyFilesController::chooseTarget(Item& item)
 {
     const auto isNameTaken = [this](const QString& path) { return isTaken(path); };
     if (isTaken(item.target)) {
+        // Others who share the library can exchange it while the user is asked.
+        const auto place = bytesOf(item.target);
+        auto former = HeldFolder(place.parent_path()).item(place.filename());
         const auto question = QFileInfo(item.target).isDir() ? folderIsThere(item.target) : loopIsThere(item.target);
         switch (m_panel.ask(question)) {
         case Alert::Default:
             item.replaces = true;
+            item.former = std::move(former);
             for (auto& earlier : m_items)  // from the same call of copyFiles()
                 if (earlier.isStaged && earlier.target == item.target)
                     earlier.isStaged = false;
@@ -344,7 +349,7 @@ DfCopyFilesController::Result DfCopyFilesController::putInPlace()
         if (!item.replaces)
             error = work.putInPlace(stagedName, Descriptor(-1));  // what was created since the user was asked stays
         else if (!(error = work.remember(stagedName, {})))
-            error = work.putInPlace(stagedName);
+            error = work.putInPlace(stagedName, item.former);
         if (error) {
             m_failedFiles.append(item.source);
             item.isStaged = false;

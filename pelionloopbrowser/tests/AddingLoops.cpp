@@ -152,6 +152,22 @@ TEST_F(Copying, AsksWhatToDoWithATakenName)
     EXPECT_EQ(copy({write("other/Funk%3A Slow.wav")}), QStringList("SingleFiles/Funk%3A Slow 2.wav"));
 }
 
+// Others who share the library can give the name to a closed folder of the user while he is asked.
+TEST_F(Copying, ReplacesOnlyTheFolderThatTheQuestionWasAbout)
+{
+    const auto drums = QFileInfo(write("Drums/a.wav")).path();
+    copy({drums});
+    OwnHome::write(loops + "/Takes/solo.wav", "private");
+    isCanceled = [&] {
+        if (!questions.isEmpty() && QFile::exists(loops + "/Takes"))
+            return !QFile::rename(loops + "/Drums", loops + "/Former")
+                || !QFile::rename(loops + "/Takes", loops + "/Drums");
+        return false;
+    };
+    EXPECT_EQ(copy({drums}), QStringList());
+    EXPECT_EQ(read("Drums/solo.wav"), "private");
+}
+
 TEST_F(Copying, NumbersALoopWhoseNameHasAPercentSign)
 {
     const auto loop = write("Funk%2C 50%1.wav");
@@ -458,6 +474,29 @@ TEST_F(AddingLoops, MovesTheUsersOwnFolderToTheTrashWhenAnotherReplacesIt)
     EXPECT_EQ(contents(), QStringList("Drums"));
     EXPECT_TRUE(DfIsAliasFile(loops + "/Drums"));
     EXPECT_EQ(thrownAway("Drums/Sunday.wav"), silentLoop());
+}
+
+TEST_F(AddingLoops, ReplacesByALinkOnlyTheFolderThatTheQuestionWasAbout)
+{
+    OwnHome::write(loops + "/Drums/Sunday.wav");
+    OwnHome::write(loops + "/Takes/solo.wav", "private");
+    writeLoop("Downloads/Drums/Drums Funk 01.wav");
+    struct : AlertAnswer {
+        using AlertAnswer::AlertAnswer;
+        bool eventFilter(QObject* receiver, QEvent* event) override
+        {
+            if (qobject_cast<QMessageBox*>(receiver) && event->type() == QEvent::Show)
+                isExchanged = QFile::rename(loops + "/Drums", loops + "/Former")
+                    && QFile::rename(loops + "/Takes", loops + "/Drums");
+            return AlertAnswer::eventFilter(receiver, event);
+        }
+        const QString loops = LBPreferences::sharedPreferences().userLoopLibraryFolder();
+        bool isExchanged = false;
+    } replace("Replace original with new folder");
+    add(library.home.user() + "/Downloads/Drums");
+    EXPECT_TRUE(replace.isExchanged);
+    EXPECT_EQ(read("Drums/solo.wav"), "private");
+    EXPECT_TRUE(DfIsAliasFile(loops + "/Drums 2"));
 }
 
 TEST_F(AddingLoops, AddsNothingWhenEscapeAnswersTheQuestionAboutOneOfThem)
