@@ -10,6 +10,7 @@
 #include "corvina/Source/Controllers/Document/WsDocument.h"
 #include "corvina/Source/Patchlist/PatchFile.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
+#include "platform/base/HeldFolder.h"
 #include "platform/model/application/UserSettings.h"
 #include "platform/model/files/FileWrapper.h"
 #include "platform/ui/Alert.h"
@@ -22,8 +23,8 @@ constexpr QLatin1StringView fileListType {"text/uri-list"};
 QString newFolderForPromisedFiles()
 {
     static std::optional<QTemporaryDir> all;
-    // Many systems delete temporary files after some days.
-    if (!all || !QFileInfo::exists(all->path()))
+    // Many systems delete temporary files after some days. Somebody else can take the name then.
+    if (!all || !HeldFolder(all->path().toStdString()).isOwn())
         all.emplace();
     if (!all->isValid())
         return {};

@@ -20,6 +20,7 @@
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "platform/model/files/FileWrapper.h"
 #include "platform/testing/AlertAnswer.h"
+#include "platform/testing/AnotherUser.h"
 #include "platform/testing/Command.h"
 #include "platform/testing/Screen.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -1252,6 +1253,16 @@ TEST_F(ArrangingPatches, draggedOutFilesAreNamedAfterTheirNodes)
     turn();
     EXPECT_EQ(exported("C S").first().section('/', -1), "04 C.patch") << "the set's patches count";
     UserSettings::standard().setValue(false, "exportPatchWithNumber");
+}
+
+// Somebody else can make one of that name when the system has deleted it.
+TEST_F(ArrangingPatches, areNotDraggedOutIntoATemporaryFolderOfSomebodyElse)
+{
+    QDir temporary(exported("A").first());
+    ASSERT_TRUE(temporary.cd("../.."));
+    if (!giveToStranger(temporary.path().toStdString()))
+        GTEST_SKIP() << "only the administrator can make folders for others";
+    EXPECT_FALSE(exported("A").first().startsWith(temporary.path()));
 }
 
 TEST_F(ArrangingPatches, canBeDraggedOutAfterTheSystemHasDeletedTemporaryFiles)
