@@ -364,13 +364,16 @@ std::map<std::string, std::set<int>> countsOf(const std::vector<std::string>& au
 }
 
 // Whether names such as "A1 Kick" to "A16 Zap" count the pads of a controller: the numbers go on above the highest
-// note.
+// note. So do those of an instrument whose middle C is called C4, but it also has sharps, flats or an octave 0.
 bool countPads(const std::vector<std::string>& audioFiles, int lowestOctave)
 {
     static const std::regex pad("(^|[^A-Za-z])([A-Ha-h])([1-9])(?![0-9])");
+    static const std::regex note("(^|[^A-Za-z])[A-Ha-h]((#|b|s|is)-?[0-9]|-?0)(?![0-9])");
     std::set<std::string> pads;
     for (const auto& file : audioFiles) {
         const auto name = path(file).stem().string();
+        if (std::regex_search(name, note))
+            return false;
         for (std::sregex_iterator found(name.begin(), name.end(), pad), end; found != end; ++found)
             pads.insert(found->str(2) + found->str(3));
     }

@@ -770,6 +770,8 @@ TEST_F(PlugInWindows, soundsWithoutARootKeyGetAKeyEach)
         Ranges({"36-36 whole", "37-37 whole", "38-38 whole", "39-39 whole"}))
         << "named after their pads";
     EXPECT_EQ(rangesOf({"Harp C7", "Harp C8"}), Ranges({"0-114", "115-127"}));
+    for (const auto* another : {"Harp G#2", "Harp Eb3", "Harp C0"})
+        EXPECT_EQ(rangesOf({"Harp C8", "Harp C9", another})[0].find("whole"), std::string::npos) << another;
     EXPECT_EQ(rangesOf({"Kick 14", "Snare 36", "808 52"}), Ranges({"36-36 whole", "37-37 whole", "38-38 whole"}))
         << "from sample packs";
     EXPECT_EQ(rangesOf({"1 Kick 14", "2 Snare 36", "3 808 52"}), Ranges({"36-36 whole", "37-37 whole", "38-38 whole"}))
