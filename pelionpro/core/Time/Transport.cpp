@@ -356,7 +356,7 @@ bool Transport::hasSong() const
 
 bool Transport::hasTempoOfLoops() const { return std::abs(m_tempoOfHeardLoop / tempo - 1) < kSameTempo; }
 
-bool Transport::playsWithLoops() const { return isPlaying() && m_numSoundingLoops > 0 && hasTempoOfLoops(); }
+bool Transport::playsWithLoops() const { return isPlaying() && m_isLoopHeard && hasTempoOfLoops(); }
 
 void Transport::stopAfterLoops()
 {
@@ -630,6 +630,7 @@ std::optional<Transport::Beat> Transport::advance(int32_t frames, double rate, i
 {
     m_rate = rate;
     m_numPlayingLoops = m_numSoundingLoops.load();
+    m_isLoopHeard = timeOfLoops(position).has_value();
     if (!hasSong() && !playsWithLoops())
         takeTimeAfterSong();
     beginBarOfNewMeter();

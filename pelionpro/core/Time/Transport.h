@@ -32,8 +32,8 @@ public:
     void setMeterOfPatch(const void* patch, PnMeter bar, bool isNew);
     // Sets the tempo when no song keeps time with the clock any more, or another one starts.
     void setTempoAfterSong(double bpm);
-    // The same for a tempo that is tapped or turned. It also waits for recorded loops that keep time with the clock:
-    // they cannot follow, and those that are recorded next would not fit them.
+    // The same for a tempo that is tapped or turned. It also waits for recorded loops that are heard and keep time with
+    // the clock: they cannot follow, and those that are recorded next would not fit them.
     void setTempoByHand(double bpm);
     // The same for the tempo of an outside clock, which recorded loops do not follow if the clock plays only for them.
     // Returns false then.
@@ -176,6 +176,7 @@ private:
     std::atomic<HeardLoop> m_heardLoop {};
     std::atomic<HeardLoop> m_nextLoop {};  // that begins at this position
     std::atomic<double> m_tempoOfHeardLoop = 120;
+    std::atomic<bool> m_isLoopHeard = false;  // one that was left in another patch plays on unheard
     // That the first loop has given, and the patch's own before. 0: none.
     std::atomic<double> m_tempoOfLoops = 0;
     std::atomic<double> m_tempoBeforeLoops = 0;

@@ -926,6 +926,15 @@ TEST(SongTime, isThatOfLoopsUntilTheyEndWhateverIsTapped)
     band.transport.setTempo(113);
     band.loop->SetControlValue(Loopback::Play, 1);
     band.play(bar);
+    band.loopHost.isSilenced = true;
+    band.play(0.1);
+    band.transport.setTempoByHand(90);
+    band.play(0.1);
+    EXPECT_EQ(band.transport.tempo, 90) << "it was left in another patch";
+
+    band.loopHost.isSilenced = false;
+    band.transport.setTempo(113);
+    band.play(bar);
     band.transport.setTempoByHand(84);
     band.transport.stop();
     band.play(0.1);
