@@ -528,6 +528,31 @@ TEST_F(MappedControllers, aMessageIsSentAgainAfterAnotherPatchHasSentItsOwn)
     EXPECT_EQ(sendLevel(*piano), 80);
 }
 
+TEST_F(MappedControllers, aMessageIsSentAgainToAStripThatAnUndoBringsBack)
+{
+    constexpr int drawbar = 72, other = 73;
+    const auto knob = addMapping(*patch, addControl(20), messageTo(piano, drawbar));
+    const auto button = addMapping(*patch, addControl(21, WsController::ButtonMomentary), messageTo(piano, other));
+    button->setMomentaryType(true);
+    changeTo(patch);
+    turn(20, 30);
+    turn(21, 127);
+    undo.endAction();
+    patch->deleteChannelsInteractively({piano}, true);
+    rebuild();
+    turn(21, 0);
+    undo.endAction();
+    undo.undo();
+    rebuild();
+    deliver();
+    EXPECT_EQ(knob->longValue(), 30);
+    std::map<int, int> values;
+    for (const auto& event : PnStripSoundControllers(document.pelionDocument(), piano->instID()))
+        values[event.data1] = event.value7();
+    EXPECT_EQ(values[drawbar], 30) << "which the control shows";
+    EXPECT_EQ(values[other], 0) << "the button has come up";
+}
+
 TEST_F(MappedControllers, anOrganOfTheConcertGetsItsDrawbarsBackAfterAPatchWithItsOwnRegistration)
 {
     const auto organ = add(WsChannelType::Instrument, document.concert());

@@ -238,6 +238,8 @@ void MappingEngine::takeOver(const Control& control, const Control* before, bool
             : nullptr;
         if (message && message->takeIsUnsent())
             reopenMessage(control, record);
+        if (isNew && !isPatchChange)
+            repeatMessage(control, before, record);
         if (!isNew)
             control.shownValues[index] = before->shownValues[index].load();
         if (hardware && followsHardware(control, record, *hardware))

@@ -151,6 +151,8 @@ private:
     void takeOver(const mapping::Control& control, const mapping::Control* before, bool isPatchChange);
     // Has the instruments get the value again that a message had when the concert was saved.
     void reopenMessage(const mapping::Control& control, const mapping::Record& record);
+    // A strip that comes back, as by an undo, has forgotten what the control had sent.
+    void repeatMessage(const mapping::Control& control, const mapping::Control* before, const mapping::Record& record);
     void takeOverHardware(const mapping::Control& control, const mapping::Record& record, mapping::Position position);
     void takeOverValue(const mapping::Control& control, const mapping::Record& record, bool isNew);
     // Has the controls of messages show what the node's instruments have received last.

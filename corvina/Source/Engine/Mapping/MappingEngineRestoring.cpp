@@ -814,6 +814,14 @@ void MappingEngine::restoreValue(const Control& control, const Record& record, i
     m_restoredMessages.insert(place, {{&control, &record}, value});
 }
 
+void MappingEngine::repeatMessage(const Control& control, const Control* before, const Record& record)
+{
+    const auto* message = dynamic_cast<WsDirectToChannelMIDIParameterMapping*>(record.parameter.get());
+    const bool isNewTarget = !before || !drives(*before, record.target);
+    if (message && record.target.isMessage() && isNewTarget && message->currentValueToSave() >= 0)
+        m_restoredMessages.push_back({{&control, &record}, message->currentValueToSave()});
+}
+
 void MappingEngine::sendRestoredMessages()
 {
     std::ranges::stable_sort(
