@@ -3113,10 +3113,9 @@ TEST_F(MappedControllers, aMomentaryButtonHoldsAPatchUntilItIsReleased)
 {
     const auto second = addPatch("Second"), third = addPatch("Third");
     const auto button = addControl(20, WsController::ButtonMomentary);
-    int32_t program = 0;
-    for (const auto& each : {patch, second, third}) {
+    for (const auto& [each, program] : {std::pair {patch, 0}, {second, 6}, {third, 3}}) {
         each->setHasProgramChange(true);
-        each->setPatchChangeNumber(program++);
+        each->setPatchChangeNumber(program);
     }
     for (const auto& each : {patch, second}) {
         const auto hold = addMapping(*each, button,
@@ -3124,14 +3123,8 @@ TEST_F(MappedControllers, aMomentaryButtonHoldsAPatchUntilItIsReleased)
                 int32_t(WsAction::CurrentProgramNumber), {}, &document));
         hold->setMomentaryType(true);
         hold->setRangeLow(0);
-        hold->setRangeHigh(1);
+        hold->setRangeHigh(6);
     }
-    const auto certain = addMapping(*third, button,
-        WsActionParameterMapping::actionMappingWithIndexReferenceDocument(
-            int32_t(WsAction::CurrentProgramNumber), {}, &document));
-    certain->setMomentaryType(true);
-    certain->setRangeLow(0);
-    certain->setRangeHigh(0);
     changeTo(patch);
     for (int i = 0; i < 2; ++i) {
         turn(20, 127);
@@ -3141,12 +3134,11 @@ TEST_F(MappedControllers, aMomentaryButtonHoldsAPatchUntilItIsReleased)
         EXPECT_EQ(engine->chosenNode(), patch->engineNode());
         changeTo(patch);
     }
+    turn(20, 60);
+    EXPECT_EQ(engine->chosenNode(), second->engineNode()) << "pressed softly";
     changeTo(third);
-    turn(20, 127);
-    EXPECT_EQ(engine->chosenNode(), patch->engineNode());
-    changeTo(second);
     turn(20, 0);
-    EXPECT_EQ(engine->chosenNode(), second->engineNode()) << "chosen meanwhile";
+    EXPECT_EQ(engine->chosenNode(), third->engineNode()) << "chosen meanwhile";
 }
 
 TEST_F(MappedControllers, aSustainPedalIsAButtonForActionsAndAFaderForParameters)

@@ -11,7 +11,7 @@
 #include "corvina/Source/Engine/Mapping/MappingTableBuilder.h"
 #include "corvina/Source/Engine/PartPlayer.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
-#include "corvina/Source/Mappings/Actions/WsAction.h"
+#include "corvina/Source/Mappings/Actions/ActionTable.h"
 #include "corvina/Source/Mappings/Channel/WsPlugInParameterMapping.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
@@ -70,9 +70,17 @@ bool followsHardware(const Control& control, const Record& record, Position posi
     return isReleased || isFollowedInParts(control, record.target) || passes(record);
 }
 
-// Whether a momentary action gets its lower value when the button comes up, as a mute, a tuning or a patch does. A
-// command has none, and a certain patch must not be chosen again.
-bool endsWithButton(const Record& record) { return !record.isCommand && record.rangeLow != record.rangeHigh; }
+// Whether a momentary action gets its lower value when the button comes up, as a mute or a tuning does. A command has
+// none, and the patch that the button has chosen may have been left since.
+bool endsWithButton(const Record& record)
+{
+    const auto* action = dynamic_cast<const WsActionParameterMapping*>(record.parameter.get());
+    const auto engine = action ? action->corvinaEngine() : nullptr;
+    if (!record.choosesPatch || !engine)
+        return !record.isCommand;
+    const auto& row = rowOf(WsAction(record.target.index));
+    return row.shown.value({*action, engine, engine->chosenNode()}) == record.output(top);
+}
 
 bool haveSameMappings(const Control& a, const Control& b)
 {

@@ -132,7 +132,7 @@ std::optional<Position> Control::positionOf(const Record& record, const Move& mo
         return {};
     // Pads switch regardless of how hard they are hit.
     if (record.isMomentary && move.held)
-        return record.isBinary() && *move.held > 0 ? top : *move.held;
+        return (record.isBinary() || record.choosesPatch) && *move.held > 0 ? top : *move.held;
     if (!move.position)
         return {};
     if (record.isTrigger && move.isPress)

@@ -84,6 +84,7 @@ struct Record {
     bool isMomentary = false;   // held while its button is pressed; other mappings toggle
     bool isTrigger = false;     // has no state to toggle: each press sends the maximum
     bool isCommand = false;     // an action that is run, such as Play, not switched on and off or set to a value
+    bool choosesPatch = false;  // an action that selects a patch or set by its number
     bool followsFirst = false;  // on/off only: switches when the group's first mapping that toggles crosses its middle
 
     bool isBinary() const { return int64_t(rangeHigh) - rangeLow == 1; }

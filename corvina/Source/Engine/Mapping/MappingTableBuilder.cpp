@@ -8,7 +8,7 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsNodeEngine.h"
 #include "corvina/Source/Foundation/WsColorSource.h"
-#include "corvina/Source/Mappings/Actions/WsAction.h"
+#include "corvina/Source/Mappings/Actions/ActionTable.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Mappings/WsSameAsInputMIDIParameterMapping.h"
@@ -234,6 +234,8 @@ Record TableBuilder::createCorvinaMappingForMappingLinkController(
     record.isTrigger = record.target.kind == Target::Kind::Parameter && mapping.needsMomentaryFeedback();
     record.isCommand = record.target.kind == Target::Kind::Action && mapping.needsMomentaryFeedback()
         && !isSwitch(WsAction(record.target.index));
+    record.choosesPatch = record.target.kind == Target::Kind::Action && !record.isCommand
+        && rowOf(WsAction(record.target.index)).done.select;
 
     const int64_t width = int64_t(record.rangeHigh) - record.rangeLow;
     std::shared_ptr<const Curve> own;
