@@ -37,7 +37,7 @@ bool runToTheEnd(const PnCopying& copying);
 // are those of the project's folder and of all above it as the user knows them: see FileCollector::limits.
 int32_t PnDocumentPrepareSave(PNDOCUMENT document, PnSaveKind kind, const std::string& path, PnSaveToken& token,
     const std::function<bool(const PnCopying& copying)>& run, const std::vector<Permissions>& limits = {});
-// Whether files were missing that this save should have copied. A later one can, when their disk is back.
+// Whether this save left out files that were missing or too large for the disk. A later one can copy them.
 bool PnSaveLacksFiles(const PnSaveToken& token);
 
 // Finds out whether files have changed that a project has copied, such as a song of which there is a new mix. Until it

@@ -213,7 +213,8 @@ int32_t PnDocumentPrepareSave(PNDOCUMENT document, PnSaveKind kind, const std::s
 
 bool PnSaveLacksFiles(const PnSaveToken& token)
 {
-    return token.before && token.before->collector && !token.before->collector->missing.empty();
+    const auto collector = token.before ? token.before->collector : nullptr;
+    return collector && !(collector->missing.empty() && collector->tooLarge.empty());
 }
 
 int32_t PnDocumentConcludeSave(PNDOCUMENT document, bool wasWritten, const PnSaveToken& token)

@@ -657,6 +657,24 @@ TEST_F(ProjectFolders, areSavedWithoutWhatTheirDiskHasNoRoomFor)
     ::umount2(show.c_str(), MNT_DETACH);
 }
 
+TEST_F(ProjectFolders, canBeSavedAgainWhenTheirDiskHasRoomForAllFiles)
+{
+    addSong(makeSound(stage.folder, "library/Song.wav", "synth 1 sine 440"));
+    if (!mountSmallDisk())
+        GTEST_SKIP() << "only the administrator can mount a disk";
+    const auto film = show / "Film.mkv";
+    std::ofstream(film) << std::string(900 << 10, 'x');
+    const auto lacksFiles = [&] {
+        PnSaveToken token;
+        return PnDocumentPrepareSave(stage.document, kPnSave, concert, token) == 0 && PnSaveLacksFiles(token);
+    };
+    EXPECT_TRUE(lacksFiles());
+    fs::remove(film);
+    EXPECT_FALSE(lacksFiles());
+    EXPECT_TRUE(fs::exists(show / "Audio Files/Song.wav"));
+    ::umount2(show.c_str(), MNT_DETACH);
+}
+
 // The next save of a full disk changes nothing there.
 TEST_F(ProjectFolders, keepTheInstrumentOfASampleThatFindsNoRoom)
 {
