@@ -3141,6 +3141,28 @@ TEST_F(MappedControllers, aMomentaryButtonHoldsAPatchUntilItIsReleased)
     EXPECT_EQ(engine->chosenNode(), third->engineNode()) << "chosen meanwhile";
 }
 
+TEST_F(MappedControllers, aFootThatRestsOnAPedalHoldsNoPatch)
+{
+    const auto second = addPatch("Second");
+    const auto hold = addMapping(*patch, addControl(midi::Sustain, WsController::ButtonMomentary),
+        WsActionParameterMapping::actionMappingWithIndexReferenceDocument(
+            int32_t(WsAction::CurrentProgramNumber), {}, &document));
+    hold->setMomentaryType(true);
+    hold->setRangeLow(0);
+    hold->setRangeHigh(1);
+    for (const auto& [each, program] : {std::pair {patch, 0}, {second, 1}}) {
+        each->setHasProgramChange(true);
+        each->setPatchChangeNumber(program);
+    }
+    changeTo(patch);
+    turn(midi::Sustain, 20);
+    EXPECT_EQ(engine->chosenNode(), patch->engineNode());
+    turn(midi::Sustain, 90);
+    EXPECT_EQ(engine->chosenNode(), second->engineNode());
+    turn(midi::Sustain, 20);
+    EXPECT_EQ(engine->chosenNode(), patch->engineNode());
+}
+
 TEST_F(MappedControllers, aSustainPedalIsAButtonForActionsAndAFaderForParameters)
 {
     const auto mute = make<NotedAction>(masterMute, 1);

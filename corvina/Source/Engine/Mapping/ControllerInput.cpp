@@ -63,7 +63,8 @@ bool toggles(const Control& control, const Record& record)
 {
     using enum Target::Kind;
     if (record.target.kind == Action)
-        return !record.isMomentary || record.isCommand || isSwitch(WsAction(record.target.index));
+        return !record.isMomentary || record.isCommand || record.choosesPatch
+            || isSwitch(WsAction(record.target.index));
     const bool isHeld = record.isMomentary && control.tellsRelease();
     return !isHeld && record.target.kind != None && record.target.kind != PassThrough;
 }
