@@ -112,7 +112,7 @@ QString neededDisks(const QStringList& paths, const std::vector<kxfiles::Volume>
         return {};
     names.removeDuplicates();
     return AudioFileProblem::tr("Corvina plays %1 from the disk %2. Before you unplug it, save the concert as a "
-                                "project, or copy the music to this computer and use the copy.")
+                                "project and open it again, or copy the music to this computer and use the copy.")
         .arg(shortList(files, mostNames).join(", "), names.join(", "));
 }
 
