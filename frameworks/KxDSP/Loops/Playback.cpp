@@ -76,6 +76,16 @@ void rememberMovedFolder(const std::filesystem::path& former, const std::filesys
         rememberMovedFile(former.parent_path(), presentPlace(former, chosen).parent_path());
 }
 
+// Returns where the marker at `frame` is in another version of the file.
+std::optional<int64_t> sameMarker(const SoundStream& before, int64_t frame, const SoundStream& now)
+{
+    const auto marker = std::ranges::find(before.markers(), frame, &LoopView::Marker::frame);
+    if (marker == before.markers().end())
+        return std::nullopt;
+    const auto same = std::ranges::find(now.markers(), marker->name, &LoopView::Marker::name);
+    return same == now.markers().end() ? std::nullopt : std::optional(same->frame);
+}
+
 }  // namespace
 
 Playback::Playback() : LoopPlugIn(kPlugInID, controls()), m_reading(new Reading {.view = view()}) {}
@@ -263,7 +273,7 @@ bool Playback::Reading::work()
         const std::lock_guard lock(mutex);
         failures.push_back(current->path());
     };
-    if (isStarting.exchange(false)) {
+    if (mayHaveChanged.exchange(false)) {
         current->setGrowing(false);  // it may have been stopped long ago, while somebody was exporting a new mix
         if (current->isOutdated()) {
             isOutdated = true;
@@ -392,6 +402,8 @@ void Playback::takeStream()
     m_rest = isSameFile ? placeIn(*now, scaled(frame)) : 0;
     m_startedAt = std::min(m_startedAt.load(), m_rest);
     if (!m_voices[Main].stream) {
+        if (isSameFile)
+            m_rest = sameMarker(*before, frame, *now).value_or(m_rest);
         m_stream.letGoOfPrevious();
         return;
     }
@@ -445,6 +457,8 @@ void Playback::obeyControls()
         }
         if (!m_joins && !areWholeBars(*frame - before, asLeader(song(m_now))))
             cancelCountIn();  // it leads to the former place in the bar, and begins anew
+        m_reading->mayHaveChanged = true;  // a new mix can have its markers elsewhere
+        m_reader->wake();
         ++view()->transportChanges;
     }
     const bool shouldPlay = isOn(Play);
@@ -553,7 +567,7 @@ void Playback::start(int32_t position)
     }
     if (m_voices[Main].stream)  // a jump that has waited for the bar
         endVoice();
-    m_reading->isStarting = true;
+    m_reading->mayHaveChanged = true;
     m_startedAt = m_rest;
     m_followed.reset();
     beginVoice(m_rest);

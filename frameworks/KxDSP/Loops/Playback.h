@@ -107,8 +107,9 @@ private:
         std::mutex mutex;
         std::shared_ptr<SoundStream> stream {};  // guarded by the mutex
         std::vector<std::string> failures {};    // files with errors; guarded by the mutex
-        std::atomic<bool> isStarting = false;    // Play was pressed, so look whether the file is still the same
-        std::atomic<bool> isOutdated = false;    // it is not
+        // Set by Play, and by a jump while the song is stopped: look whether the file is still the same.
+        std::atomic<bool> mayHaveChanged = false;
+        std::atomic<bool> isOutdated = false;  // it is not
     };
     const std::shared_ptr<Reading> m_reading;
     std::unique_ptr<ReadingThread> m_reader;  // created with the first stream

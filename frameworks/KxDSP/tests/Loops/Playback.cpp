@@ -304,6 +304,30 @@ TEST_F(PlaybackPlugIn, aSongThatWasStoppedBeyondTheEndOfItsNewMixBeginsAnew)
     EXPECT_EQ(plugIn.GetControlValue(Playback::Play), 1);
 }
 
+TEST_F(PlaybackPlugIn, aStoppedSongJumpsToWhereItsMarkerIsInTheNewMix)
+{
+    const TemporaryFolder folder;
+    const auto path = (folder.path() / "song").string();
+    const auto exportSong = [&](int seconds, std::vector<KxDSPSoundFile::Marker> markers) {
+        host.files[path] = {sine(seconds, 100), std::move(markers)};
+        std::ofstream(path) << std::string(size_t(seconds), 's');
+    };
+    const auto at = [](double seconds) { return int64_t(seconds * kRate); };
+    exportSong(12, {{"Intro", at(1)}, {"Waltz", at(3)}, {"Lift", at(9)}});
+    load(path);
+    exportSong(8, {{"Waltz", at(2)}, {"Lift", at(5)}});
+    const std::unique_ptr<KxDSPDataSource> source(plugIn.MakeViewDataSource(int(KxDSPDataSourceType::Waveform)));
+    const auto& waveform = dynamic_cast<KxDSPWaveformDataSource&>(*source);
+    isMainThreadBusy = true;
+    for (int i = 0; i < 3; ++i) {
+        set(Playback::NextMarker);
+        play(0.01);
+    }
+    EXPECT_TRUE(eventually([&] { return waveform.length() == 8; }, [&] { plugIn.Idle(); }));
+    play(0.01);
+    EXPECT_EQ(waveform.currentPlaybackPosition(), 5);
+}
+
 TEST_F(PlaybackPlugIn, aMixThatIsSlowlyExportedOverTheSongPlaysToItsOwnEnd)
 {
     const TemporaryFolder folder;
