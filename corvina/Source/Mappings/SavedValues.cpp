@@ -9,10 +9,12 @@
 #include "corvina/Source/Mappings/Channel/WsDirectToChannelMIDIParameterMapping.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Mixer/Models/ChannelParameters.h"
+#include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Models/ConcertDocument.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
 #include "pelionpro/core/Strips/PnEvent.h"
+#include "pelionpro/core/Strips/PnStrip.h"
 #include "platform/midi/Midi.h"
 
 namespace savedValues {
@@ -134,6 +136,27 @@ WsChannels editedChannels(WsAbstractChannel& channel)
     return inForce.isEmpty() ? held : inForce;
 }
 
+// See ControlFlag::OfSong.
+bool isOfSong(const WsAbstractChannel& strip, const WsParameterMapping& mapping)
+{
+    const auto plugIn = mapping.kind() == PlugInParameter ? strip.currentPlugInForSlot(mapping.slot()) : nullptr;
+    return plugIn && plugIn->controlFlags(mapping.index()) & ControlFlag::OfSong;
+}
+
+// Those of the played patch that drive the strip.
+std::vector<std::shared_ptr<WsParameterMapping>> playedOfSong(const WsAbstractChannel& strip)
+{
+    std::vector<std::shared_ptr<WsParameterMapping>> found;
+    const auto played = strip.document() ? strip.document()->lastPlayedNode() : nullptr;
+    for (const auto& parameter : played ? parametersOf(*played) : std::set<std::shared_ptr<WsParameterMapping>>()) {
+        const auto* ofChannel = dynamic_cast<const WsAbstractChannelParameterMapping*>(parameter.get());
+        const auto channel = ofChannel ? ofChannel->channel() : nullptr;
+        if (channel && channel->instID() == strip.instID() && isOfSong(strip, *parameter))
+            found.push_back(parameter);
+    }
+    return found;
+}
+
 // As saveEverywhere(), after the strip's instrument has got another sound. That has its own values of controllers such
 // as drawbars, too, but an instrument does not tell them.
 Former saveNewSound(WsAbstractChannel& strip, const auto& isMeant)
@@ -143,7 +166,12 @@ Former saveNewSound(WsAbstractChannel& strip, const auto& isMeant)
         return mapping.kind() == DirectToChannelMIDI && mapping.midiStatus() == midi::ControlChange
             && std::ranges::any_of(controllers, [&](const CEv& event) { return event.isController(mapping.index()); });
     };
-    auto former = saveEverywhere(strip, [&](const auto& mapping) { return isMeant(mapping) || isDrawbar(mapping); });
+    auto former = saveEverywhere(strip,
+        [&](const auto& mapping) { return (isMeant(mapping) || isDrawbar(mapping)) && !isOfSong(strip, mapping); });
+    for (const auto& parameter : playedOfSong(strip))
+        if (const int32_t value = parameter->savedValue(); value >= 0)
+            PnStripSetParam(
+                strip.document()->pelionDocument(), strip.instID(), parameter->slot(), parameter->index(), value);
     for (const auto& [parameter, value] : former) {
         if (isDrawbar(*parameter))
             static_cast<WsDirectToChannelMIDIParameterMapping&>(*parameter).forgetValue();
@@ -209,6 +237,16 @@ void didEditPlugIn(WsAbstractChannel& channel, int slot, int32_t parameter)
         return mapping.kind() == PlugInParameter && mapping.slot() == slot && mapping.index() == parameter
             && !startsPlayback(mapping);
     });
+}
+
+void willReplaceSound(WsAbstractChannel& channel)
+{
+    // Undo can have just come to the patch, whose values are not in force yet.
+    if (const auto* undo = channel.document() ? channel.document()->undoManager() : nullptr;
+        undo && (undo->isUndoing() || undo->isRedoing()))
+        return;
+    for (const auto& parameter : playedOfSong(channel))
+        save(*parameter);
 }
 
 Former didReplaceSetting(WsAbstractChannel& channel, int slot)

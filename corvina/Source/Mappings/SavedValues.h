@@ -50,8 +50,9 @@ void didEditStrip(WsAbstractChannel& channel, int32_t parameter);
 void didEditPlugIn(WsAbstractChannel& channel, int slot, int32_t parameter);
 // Call for an alias that was added by hand: its node keeps the sound that the strip has now.
 void didAddAlias(const std::shared_ptr<WsAbstractChannel>& alias);
-// Call when the strip, or the plug-in in that slot, has got another sound. The new values are saved in all patches that
-// share the strip. Returns those of before, for undo.
+// Call before and after the strip, or the plug-in in that slot, gets another sound. The new values are saved in all
+// patches that share the strip, except for the key of each song. Returns those of before, for undo.
+void willReplaceSound(WsAbstractChannel& channel);
 [[nodiscard]] Former didReplaceStrip(WsAbstractChannel& channel);
 [[nodiscard]] Former didReplaceSetting(WsAbstractChannel& channel, int slot);
 

@@ -14,6 +14,7 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "corvina/tests/Mixer/PlayedConcert.h"
+#include "kxaudioengine/Sampler/Controls/SamplerControls.h"
 #include "platform/base/Notices.h"
 #include "platform/model/application/EngineServices.h"
 #include "platform/testing/EnvironmentVariable.h"
@@ -121,6 +122,50 @@ TEST_F(MappedPlugIns, loadNoOtherInstrumentWhenTheirPatchIsChosen)
     concert->previousPatch(nullptr);
     ASSERT_TRUE(eventually([&] { return concert->currentNode() == patch; }));
     EXPECT_TRUE(staysTrue([&] { return sampler->fullSettingPath() == instrument; }, std::chrono::seconds(1)));
+}
+
+TEST_F(MappedPlugIns, takeTheValuesOfANewInstrumentThatIsStillLoadingExceptForTheKeyOfEachSong)
+{
+    const auto song = concert->currentNode();
+    concert->nextPatch(nullptr);
+    ASSERT_TRUE(eventually([&] { return concert->currentNode() != song; }));
+    const auto other = concert->currentNode();
+    concert->previousPatch(nullptr);
+    ASSERT_TRUE(eventually([&] { return concert->currentNode() == song; }));
+    const auto guitar = piano();
+    const auto alias = WsChannelAlias::aliasOfChannel(guitar);
+    other->addChannelInteractively(alias, false);
+    const auto sampler = guitar->currentPlugInForSlot(0);
+    const auto valueOf = [&](int32_t parameter) { return sampler->longValueOfParam(parameter); };
+    const auto drive = [&](const auto& channel, Control control, int32_t parameter, int32_t value) {
+        PnStripSetParam(concert->pelionDocument(), guitar->instID(), 0, parameter, value);
+        map(control, WsController::Absolute,
+            WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(channel, 0, parameter));
+        EXPECT_EQ(valueOf(parameter), value);
+    };
+    const auto play = [&](const auto& patch) {
+        patch == song ? concert->previousPatch(nullptr) : concert->nextPatch(nullptr);
+        EXPECT_TRUE(eventually([&] { return concert->currentNode() == patch; }));
+    };
+    const int32_t plain = sampler->defaultLongValueOfParam(kControlTranspose);
+    drive(guitar, Knob, kControlTranspose, plain + 3);
+    drive(guitar, Fader, kControlEnv2Attack, 90);
+    play(other);
+    drive(alias, Knob, kControlTranspose, plain - 2);
+    play(song);
+    ASSERT_TRUE(eventually([&] { return valueOf(kControlTranspose) == plain + 3; }));
+
+    const auto organ = sampler->settingPaths().filter("Organ");
+    ASSERT_EQ(organ.size(), 1);
+    ASSERT_TRUE(guitar->loadSettingFromFileForSlot(organ.first(), 0));
+    ASSERT_EQ(valueOf(kControlEnv2Attack), 90) << "it is on its way";
+    ASSERT_TRUE(eventually([&] { return valueOf(kControlEnv2Attack) == 0; }));
+    EXPECT_EQ(valueOf(kControlTranspose), plain + 3);
+    play(other);
+    EXPECT_TRUE(eventually([&] { return valueOf(kControlTranspose) == plain - 2; }));
+    play(song);
+    EXPECT_TRUE(eventually([&] { return valueOf(kControlTranspose) == plain + 3; }));
+    EXPECT_EQ(valueOf(kControlEnv2Attack), 0);
 }
 
 TEST_F(MappedPlugIns, areLearnedWhenASettingIsChosenButNotWhenTheirWindowCloses)

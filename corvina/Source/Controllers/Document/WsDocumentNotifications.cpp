@@ -14,6 +14,7 @@
 #include "corvina/Source/Mappings/Channel/WsBypassParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsPlugInPresetNameMapping.h"
 #include "corvina/Source/Mappings/Channel/WsPlugInPresetNumberMapping.h"
+#include "corvina/Source/Mappings/SavedValues.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Mixer/Models/ChannelParameters.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
@@ -24,6 +25,7 @@
 #include "pelionpro/core/Engine/PnAudio.h"
 #include "pelionpro/core/Listening/PnFeedback.h"
 #include "pelionpro/core/PlugIns/PnPlugIn.h"
+#include "pelionpro/core/PlugIns/PnPlugInEditor.h"
 #include "pelionpro/core/PnCallbacks.h"
 #include "pelionpro/ui/CPnPluginManager.h"
 #include "pelionpro/ui/CPnPluginWindow.h"
@@ -286,6 +288,9 @@ void WsDocument::plugInSettingsChanged(const PnPlugInChange& change, bool isTouc
     const auto channel = m_mixerModel ? m_mixerModel->channelForInstID(change.instID) : nullptr;
     if (const auto plugIn = channel ? channel->currentPlugInForSlot(change.slot) : nullptr) {
         plugIn->settingChanged();
+        // The instrument was still loading when its values were saved. Undo has those of before already.
+        if (isTouched && PnSamplerInstrumentsAreArriving())
+            std::ignore = savedValues::didReplaceSetting(*channel, change.slot);
         if (isTouched && !channel->shouldInhibitExternalUpdates())
             m_corvinaController->parameterTouchedAndUpdated(presetMapping(channel, plugIn));
     }

@@ -88,6 +88,7 @@ bool ChannelStripSetting::replace(
 {
     const auto old = stateOf(channel);
     auto removed = mappings == Mappings::All ? state.removedMappings : m_removedMappings;
+    savedValues::willReplaceSound(channel);
     const bool isReplaced = channel.replaceStrip([&] {
         const auto project = channel.pelionDocument();
         const auto strip = channel.instID();

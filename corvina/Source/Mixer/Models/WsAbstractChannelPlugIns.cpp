@@ -143,6 +143,8 @@ bool WsAbstractChannel::changeSettingForSlot(int slot, const std::function<bool(
     setCompareActive(false);
     const auto old = PnInsertGetData(pelionDocument(), instID(), slot);
     const auto oldName = name(), oldSong = songOf(*this);
+    if (slot < plugInSlotBase())
+        savedValues::willReplaceSound(*this);
     {
         const QScopedValueRollback editing(ChannelStripSetting::of(*this).isEditing, true);
         if (!currentPlugInForSlot(slot) || !load())
