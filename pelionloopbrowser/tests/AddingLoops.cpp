@@ -377,6 +377,17 @@ struct AddingLoops : Copying {
         engine.findOrCreateIndexFile(enginePath(library.home.user() + '/' + name))
             ->setState(loop::IndexState::FirstIndexing);
     }
+    // Neither when the program starts nor when the user has the whole library indexed again.
+    static void expectNeverIndexed(const QString& recording)
+    {
+        DfVelvoManager::sharedVelvoManager();
+        looplibrary::indexUnfinished();
+        LibraryJobs::shared().waitForEnd();
+        EXPECT_FALSE(sharedSEWrapper().isFileIndexed(enginePath(recording)));
+        looplibrary::searchEngineReIndexAll(nullptr);
+        LibraryJobs::shared().waitForEnd();
+        EXPECT_FALSE(sharedSEWrapper().isFileIndexed(enginePath(recording)));
+    }
     // One that the index takes.
     QString writeLoop(const QString& name) const { return write(name, silentLoop()); }
 };
@@ -654,13 +665,7 @@ TEST_F(AddingLoops, LeavesOutALinkToAllThatTheUserHas)
     const auto recording = library.home.user() + "/Private/Drums Funk 01.wav";
     writeLoop("Private/Drums Funk 01.wav");
     ASSERT_TRUE(QDir().mkpath(loops) && QFile::link(library.home.user(), loops + "/Beats"));
-    DfVelvoManager::sharedVelvoManager();
-    looplibrary::indexUnfinished();
-    LibraryJobs::shared().waitForEnd();
-    EXPECT_FALSE(sharedSEWrapper().isFileIndexed(enginePath(recording)));
-    looplibrary::searchEngineReIndexAll(nullptr);
-    LibraryJobs::shared().waitForEnd();
-    EXPECT_FALSE(sharedSEWrapper().isFileIndexed(enginePath(recording)));
+    expectNeverIndexed(recording);
 }
 
 // A band may share the library.
@@ -671,13 +676,7 @@ TEST_F(AddingLoops, LeavesOutAMatesLinkToWhatOnlyTheUserCanRead)
     ASSERT_TRUE(QDir().mkpath(loops) && QFile::link(QFileInfo(recording).path(), loops + "/Beats"));
     if (!giveToStranger((loops + "/Beats").toStdString()))
         GTEST_SKIP() << "only the administrator can make links for others";
-    DfVelvoManager::sharedVelvoManager();
-    looplibrary::indexUnfinished();
-    LibraryJobs::shared().waitForEnd();
-    EXPECT_FALSE(sharedSEWrapper().isFileIndexed(enginePath(recording)));
-    looplibrary::searchEngineReIndexAll(nullptr);
-    LibraryJobs::shared().waitForEnd();
-    EXPECT_FALSE(sharedSEWrapper().isFileIndexed(enginePath(recording)));
+    expectNeverIndexed(recording);
 }
 
 TEST_F(AddingLoops, NamesTheFilesThatAreNotShown)
