@@ -58,14 +58,20 @@ void flushNames(const HeldFolder& folder)
     ::fsync(descriptor.get());
 }
 
+// `place` is behindLinks() of the path.
+bool isThrownAway(const HeldPlace& place, const fs::path& path)
+{
+    std::error_code error;
+    return !place.folder.limitsIfShared().empty()
+        || place.folder.place() / place.name != fs::absolute(path, error).lexically_normal();
+}
+
 }  // namespace
 
 bool isThrownAway(const fs::path& path)
 {
     std::error_code error;
-    const auto place = behindLinks(path, error);
-    return !place.folder.limitsIfShared().empty()
-        || place.folder.place() / place.name != fs::absolute(path, error).lexically_normal();
+    return isThrownAway(behindLinks(path, error), path);
 }
 
 std::error_code replaceFile(
@@ -80,6 +86,7 @@ std::error_code replaceFileByWriting(const fs::path& path, const std::function<s
 {
     std::error_code error;
     auto place = behindLinks(path, error);
+    const bool keepsOld = throwAway && isThrownAway(place, path);
     // A link from a stranger's archive is the user's own, and can lead to any of his files.
     if (std::error_code unknown; fs::is_symlink(path, unknown) && place.name.extension() != path.extension())
         place = {HeldFolder(path.parent_path()), path.filename()};
@@ -106,7 +113,7 @@ std::error_code replaceFileByWriting(const fs::path& path, const std::function<s
         around->shareItem(file);
     if (::fsync(file.get()) != 0)
         return lastError();
-    if ((error = putInPlace(work, place, old, throwAway && isThrownAway(path) ? throwAway : ThrowAway())))
+    if ((error = putInPlace(work, place, old, keepsOld ? throwAway : ThrowAway())))
         return error;
     flushNames(place.folder);
     return {};
